@@ -1,0 +1,23 @@
+/** The part of a JID before "/", in lower case: the form in which accounts and rooms are compared. */
+export function bareJid(jid: string): string {
+  const slash = jid.indexOf('/');
+  return (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase();
+}
+
+/** The domain of a JID in lower case. */
+export function jidDomain(jid: string): string {
+  const bare = bareJid(jid);
+  return bare.slice(bare.indexOf('@') + 1);
+}
+
+/** The part before "@", or "" for a JID that is only a domain. */
+export function jidLocal(jid: string): string {
+  const bare = bareJid(jid);
+  return bare.slice(0, Math.max(0, bare.indexOf('@')));
+}
+
+/** The part after "/", as written; a room occupant's nick. "" when there is none. */
+export function jidResource(jid: string): string {
+  const slash = jid.indexOf('/');
+  return slash < 0 ? '' : jid.slice(slash + 1);
+}

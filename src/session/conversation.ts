@@ -1,0 +1,33 @@
+import { bareJid } from '../common/jid';
+import type { ChatMessage } from './types';
+
+/** Names the conversation of two JIDs, whichever of them is given first. */
+export function conversationKey(a: string, b: string): string {
+  const first = bareJid(a);
+  const second = bareJid(b);
+  return first <= second ? `${first}|${second}` : `${second}|${first}`;
+}
+
+/** Names a message within its conversation; a second copy of the message has the same key. */
+export function messageKey(message: ChatMessage): string {
+  const sender = message.mine ? 'me' : message.mucNick || message.from || '?';
+  return `${sender} ${message.id}`;
+}
+
+/** The element id of the message's line in the conversation view. */
+export function messageDomId(message: ChatMessage): string {
+  return `msg-${messageKey(message).replace(/[^A-Za-z0-9_-]+/g, '_')}`;
+}
+
+/** The order of every message list: oldest first, the same on every device. */
+export function compareMessages(a: ChatMessage, b: ChatMessage): number {
+  const byTime = finiteTime(a) - finiteTime(b);
+  if (byTime !== 0) return byTime;
+  const keyA = messageKey(a);
+  const keyB = messageKey(b);
+  return keyA < keyB ? -1 : keyA > keyB ? 1 : 0;
+}
+
+function finiteTime(message: ChatMessage): number {
+  return Number.isFinite(message.ts) ? message.ts : 0;
+}

@@ -1,0 +1,172 @@
+/** State of the connection to the XMPP server, as the screens show it. */
+export type ConnState = 'idle' | 'connecting' | 'online' | 'error' | 'offline' | 'reconnecting';
+
+/** Groups and channels are both rooms; an entry without a kind is a "chat". */
+export type ChatKind = 'chat' | 'group' | 'channel';
+
+export type RosterSubscription = 'none' | 'to' | 'from' | 'both';
+
+/** What a person is doing in a chat right now (XEP-0085). */
+export type ChatState = 'active' | 'composing' | 'paused' | 'inactive' | 'gone';
+
+export type MucAffiliation = 'owner' | 'admin' | 'member';
+
+/** One entry of a room's affiliation list: who belongs to the room, present or not. */
+export interface MucMember {
+  /** Lower-case bare JID. */
+  jid: string;
+  nick?: string;
+  affiliation: MucAffiliation;
+}
+
+/** One entry of the chat list: a person, a group or a channel. */
+export interface Contact {
+  /** Bare JID of the peer or room. Compare with `bareJid`, because letter case may differ. */
+  jid: string;
+  /** Shown when the user gave no nickname: roster name, room title, else the local part. */
+  name: string;
+  kind?: ChatKind;
+  /** Present only on entries that stand on the roster. */
+  subscription?: RosterSubscription;
+  /** Roster groups. */
+  circles?: string[];
+  unread?: number;
+  lastPreview?: string;
+  /** Time of the newest message in milliseconds since the epoch. */
+  lastTs?: number;
+  /** Online full JIDs, the preferred one first; in a room those of the present occupants. */
+  resources?: string[];
+  status?: 'online' | 'offline';
+  chatState?: ChatState;
+  chatStateAt?: number;
+  /** Archive id of the oldest loaded archive message: where the next older page begins. */
+  mamFirstId?: string;
+  /** The archive holds nothing older. */
+  mamComplete?: boolean;
+  /** At least one archive page request has finished. */
+  mamLoaded?: boolean;
+  subject?: string;
+  /** Own nickname in the room. */
+  mucNick?: string;
+  /** The kind chosen when this client created the room. */
+  mucRole?: 'group' | 'channel';
+  mucJoined?: boolean;
+  /** Nicks of the occupants who are present now. */
+  mucOccupants?: string[];
+  /** Real bare JIDs by nick, where the room tells them. Nicks are foreign text: read with `ownValue`. */
+  mucOccupantJids?: Record<string, string>;
+  mucOccupantColors?: Record<string, string>;
+  mucMembers?: MucMember[];
+  /** Occupants in the room's group call. */
+  callNicks?: string[];
+  /** Occupants who are about to join that call. */
+  callPreparingNicks?: string[];
+}
+
+/** The id that one archive gave a message (XEP-0359). */
+export interface StanzaIdRef {
+  /** The archive: the own bare JID or the room. */
+  by: string;
+  id: string;
+}
+
+/** Delivery of an own message, from the lowest to the highest rank. */
+export type ReceiptState = 'failed' | 'sending' | 'sent' | 'delivered' | 'displayed';
+
+export type MediaKind = 'text' | 'image' | 'video' | 'audio' | 'file' | 'sticker' | 'videonote';
+
+/** A request to the sender to send an undecryptable message again. */
+export interface RecoveryRequestState {
+  requestedAt: number;
+  expiresAt: number;
+  state: 'waiting' | 'failed';
+}
+
+export interface ChatMessage {
+  /** The sender's origin id, else the stanza's id, else one made here. */
+  id: string;
+  originId?: string;
+  stanzaIds?: StanzaIdRef[];
+  /** The peer's or the room's bare JID; the own JID (bare or full) on an own message. */
+  from: string;
+  /** Bare JID of the peer, the own account or the room. */
+  to: string;
+  /** The text shown; for a file its link; for an undecryptable message a fallback text. */
+  body: string;
+  /** Milliseconds since the epoch; the archive's or the delay's time where one is known. */
+  ts: number;
+  /** Sent by this account, from any of its devices. */
+  mine: boolean;
+  /** The sender's nickname in a room. */
+  mucNick?: string;
+  fromArchive?: boolean;
+  /** Only on own messages; a room message has none once it is sent. */
+  receipt?: ReceiptState;
+  /** Why the last attempt to send failed. */
+  sendError?: string;
+  /** Nicks of room occupants whose displayed marker named this message. */
+  readBy?: string[];
+  /** Bare JIDs of the people by emoji. Emoji are foreign text: read with `ownValue`. */
+  reactions?: Record<string, string[]>;
+  /** Deleted for everyone. */
+  retracted?: boolean;
+  edited?: boolean;
+  encrypted?: boolean;
+  /** Could not be decrypted; `body` holds the fallback text. */
+  omemoError?: boolean;
+  /** Lower-case bare JID of the sender as the encryption proved it. */
+  authenticatedSender?: string;
+  recoveryRequest?: RecoveryRequestState;
+  /** Missing counts as "text". */
+  mediaKind?: MediaKind;
+  /** An aesgcm or https link, or a local object link while an own file is on its way. */
+  mediaUrl?: string;
+  fileName?: string;
+  mime?: string;
+  /** In bytes; on own file messages. */
+  fileSize?: number;
+  replyToId?: string;
+  replyToFrom?: string;
+  replyToBody?: string;
+  /** Makes this a line about a call, whose text stands in `body`. */
+  callEvent?: 'missed' | 'no-answer';
+}
+
+/** Message lists by `conversationKey`, each in the order of `compareMessages`. */
+export type MessageMap = Readonly<Record<string, readonly ChatMessage[]>>;
+
+/** What the user and the client decided for one chat; survives a restart. */
+export interface ChatPrefsEntry {
+  /** Newest message time seen; only moves forward. */
+  lastTs?: number;
+  unread?: number;
+  readUpToId?: string;
+  /** Only moves forward. */
+  readUpToTs?: number;
+  /** Time up to which the peer has read own messages; only moves forward. */
+  peerReadUpToTs?: number;
+  /** Missing: rooms count as pinned, people as not pinned. */
+  pinned?: boolean;
+  /** When the chat was pinned, in milliseconds. */
+  pinOrder?: number;
+  /** -1 for ever, else muted until this time. */
+  muteUntil?: number;
+  nickname?: string;
+  /** The background picture: a key of the picture store, or a data URL from an older version. */
+  wallpaper?: string | null;
+  archived?: true;
+}
+
+export interface ChatFolder {
+  id: string;
+  name: string;
+  /** Lower-case bare JIDs. */
+  jids: string[];
+  order: number;
+}
+
+export type ChatFilter =
+  | { type: 'all' }
+  | { type: 'archive' }
+  | { type: 'circle'; circle: string }
+  | { type: 'folder'; folderId: string };

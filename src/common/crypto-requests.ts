@@ -1,0 +1,87 @@
+import type { OmemoSnapshot } from './omemo-snapshot';
+
+/** What this device publishes so that others can write to it. */
+export interface PublicBundle {
+  deviceId: number;
+  registrationId: number;
+  identityKeyB64: string;
+  signedPreKeyId: number;
+  signedPreKeyPubB64: string;
+  signedPreKeySigB64: string;
+  preKeys: { id: number; pubB64: string }[];
+}
+
+/** Another device's bundle, as fetched from the server: all keys in base64. */
+export interface PeerBundle {
+  identityKey: string;
+  registrationId?: number;
+  signedPreKey: { keyId: number; publicKey: string; signature: string };
+  preKey?: { keyId: number; publicKey: string };
+}
+
+/** A message's sealed payload; `hash` is its address in the payload-key cache. */
+export interface PayloadRef {
+  ivB64: string;
+  payloadB64: string;
+  hash: string;
+}
+
+export interface PinnedIdentity {
+  deviceId: number;
+  identityKeyB64: string;
+}
+
+/** A message key sealed for one device; type 3 is a pre-key message, 1 a normal one. */
+export interface SealedKey {
+  type: 1 | 3;
+  body: string;
+  prekey: boolean;
+}
+
+interface Device {
+  jid: string;
+  deviceId: number;
+}
+
+/** Operations that answer with the whole record after a change, so that it can be made durable. */
+interface Changed {
+  snapshot?: OmemoSnapshot;
+}
+
+/** Every operation of the crypto worker with its arguments and its result. */
+export interface CryptoWorkerOps {
+  ping: { args: object; result: 'pong' };
+  loadSnapshot: { args: { snapshot?: OmemoSnapshot }; result: undefined };
+  dumpSnapshot: { args: object; result: OmemoSnapshot };
+  ensureIdentity: { args: object; result: { deviceId: number; registrationId: number } };
+  getPublicBundle: { args: object; result: PublicBundle };
+  processPreKey: {
+    args: Device & { bundle: PeerBundle; refresh?: boolean };
+    result: OmemoSnapshot;
+  };
+  hasSession: { args: Device; result: boolean };
+  encryptKey: { args: Device & { keyB64: string }; result: SealedKey & Changed };
+  decryptKey: {
+    args: Device & { bodyB64: string; prekey: boolean };
+    result: { keyB64: string } & Changed;
+  };
+  decryptPreKeyFresh: { args: Device & { bodyB64: string }; result: { keyB64: string } & Changed };
+  decryptPayload: {
+    args: Device & { bodyB64: string; prekey: boolean; payload: PayloadRef; fresh?: boolean };
+    result: { keyB64: string; text: string } & Changed;
+  };
+  removeSession: { args: Device; result: OmemoSnapshot };
+  getCachedPayloadKey: { args: { hash: string }; result: string | null };
+  putCachedPayloadKey: { args: { hash: string; keyB64: string }; result: OmemoSnapshot };
+  getPinnedIdentity: { args: Device; result: string | null };
+  getPinnedIdentities: { args: { jid: string }; result: PinnedIdentity[] };
+}
+
+export type CryptoWorkerOp = keyof CryptoWorkerOps;
+
+export type CryptoWorkerRequest<Op extends CryptoWorkerOp = CryptoWorkerOp> = {
+  [Name in Op]: { id: number; op: Name } & CryptoWorkerOps[Name]['args'];
+}[Op];
+
+export type CryptoWorkerReply =
+  { id: number; ok: true; result?: unknown } | { id: number; ok: false; error: string };

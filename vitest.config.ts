@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { HOUSEHOLD_FLAGS, household } from './server/browser-tests.mjs';
 import { findChromium, QUIET_BROWSER_FLAGS } from './scripts/chromium.mjs';
 
 const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].map(
@@ -9,6 +10,7 @@ const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: { name: 'node', environment: 'node', include: NODE_TESTS },
@@ -24,10 +26,11 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            commands: { household },
             provider: playwright({
               launchOptions: {
                 executablePath: findChromium() ?? undefined,
-                args: QUIET_BROWSER_FLAGS,
+                args: [...QUIET_BROWSER_FLAGS, ...HOUSEHOLD_FLAGS],
               },
             }),
             instances: [{ browser: 'chromium' }],

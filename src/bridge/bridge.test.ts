@@ -1,0 +1,31 @@
+import { expect, it, vi } from 'vitest';
+import { getBridge, getHostBridge, installSubstitutes } from './bridge';
+
+function setHost(host?: Record<string, unknown>) {
+  Object.assign(globalThis, { ruredazidar: host });
+}
+
+it('takes the Windows host as it is and nothing beside it', () => {
+  const host = Object.freeze({ platform: 'win32', saveFile: vi.fn() });
+  setHost(host);
+  installSubstitutes({ saveFile: vi.fn(), netFetch: vi.fn() });
+  expect(getBridge()).toBe(host);
+});
+
+it('adds the page’s own members to a frozen host on another system', async () => {
+  const host = Object.freeze({ platform: 'linux', saveFile: vi.fn(), logPath: async () => '/log' });
+  setHost(host);
+  const saveFile = vi.fn();
+  installSubstitutes({ saveFile });
+  expect(getBridge()).toMatchObject({ platform: 'linux', saveFile });
+  expect(await getBridge().logPath?.()).toBe('/log');
+});
+
+it('serves a plain browser without a host', async () => {
+  setHost(undefined);
+  installSubstitutes({});
+  expect(getHostBridge()).toBeNull();
+  expect(getBridge().platform).toBe('web');
+  expect(await getBridge().notifyShow?.({ title: 'Мама', body: 'Привет' })).toEqual({ ok: true });
+  expect(getBridge().onAppFlush).toBeUndefined();
+});

@@ -1,0 +1,64 @@
+import { BRIDGE_GLOBAL, type PlatformBridge } from '../common/bridge';
+import { isNativeAndroid } from './mobile';
+
+/** Builds without a host offer a part of the members: test each before use. */
+export type AvailableBridge = Partial<PlatformBridge>;
+
+const APPLICATION_VERSION = '0.6.13';
+
+/** Members that the page serves itself where no desktop host does. */
+export type BridgeSubstitutes = Partial<Omit<PlatformBridge, 'platform' | 'version'>>;
+
+let merged: AvailableBridge | null = null;
+
+/** The desktop host's own object, or null. It is frozen: nothing on the page can change it. */
+export function getHostBridge(): Readonly<AvailableBridge> | null {
+  const host = (globalThis as Record<string, unknown>)[BRIDGE_GLOBAL];
+  return typeof host === 'object' && host !== null ? host : null;
+}
+
+/** All members that this build has, from the host and from the page's substitutes. */
+export function getBridge(): AvailableBridge {
+  merged ??= mergeBridge({});
+  return merged;
+}
+
+/**
+ * Adds what the page serves itself. A desktop host on Windows serves everything, so there the
+ * substitutes stay unused; a host on another system keeps its other members.
+ */
+export function installSubstitutes(substitutes: BridgeSubstitutes): void {
+  merged = mergeBridge(substitutes);
+}
+
+function mergeBridge(substitutes: BridgeSubstitutes): AvailableBridge {
+  const host = getHostBridge();
+  if (host?.platform === 'win32') return host;
+  const android = isNativeAndroid();
+  if (host) return { ...host, ...substitutes, ...(android && { platform: 'android' }) };
+  return {
+    platform: android ? 'android' : 'web',
+    version: APPLICATION_VERSION,
+    ...pageSubstitutes,
+    ...substitutes,
+  };
+}
+
+const pageSubstitutes = {
+  logWrite(line) {
+    console.log(line);
+  },
+  async notifyShow({ title, body }) {
+    try {
+      // Never asks: a permission dialog out of nowhere is worse than a missed notice.
+      if (Notification.permission === 'granted') new Notification(title, { body });
+    } catch {
+      // Some browsers only allow notices from a service worker.
+    }
+    return { ok: true };
+  },
+  windowFlash: async () => ({ ok: true }),
+  windowFocus: async () => ({ ok: true }),
+  windowIsFocused: async () => document.hasFocus(),
+  setCloseToTray: async () => ({ ok: true, closeToTray: false }),
+} satisfies BridgeSubstitutes;

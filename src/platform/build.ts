@@ -1,0 +1,18 @@
+/** Fixed when the client is built; a household that builds its own names its server here. */
+export const BuildConfig = {
+  /** Used wherever neither the login nor the settings name a domain. */
+  domain: import.meta.env.VITE_XMPP_DOMAIN || 'household.test',
+  /** A TURN server known at build time; an empty host means none. */
+  turn: {
+    host: import.meta.env.VITE_TURN_HOST || '',
+    port: Number(import.meta.env.VITE_TURN_PORT) || 3478,
+    turnsPort: Number(import.meta.env.VITE_TURNS_PORT) || 5349,
+  },
+};
+
+export const DEFAULT_CHAT_DOMAIN = BuildConfig.domain;
+
+/** The application's version, the same on every platform. */
+export function buildVersion(): string {
+  return '0.6.13';
+}

@@ -1,0 +1,17 @@
+import { appLog } from '../platform/log';
+
+/**
+ * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
+ * only finish what is pending.
+ */
+const WRITES: readonly (() => Promise<void>)[] = [];
+
+/** Writes everything pending; one failure neither stops nor hides the others. */
+export async function writeBeforeQuit(): Promise<void> {
+  const outcomes = await Promise.allSettled(WRITES.map(async (write) => write()));
+  for (const outcome of outcomes) {
+    if (outcome.status === 'rejected')
+      appLog.error('app', 'write before quit failed', outcome.reason);
+  }
+  appLog.info('app', 'дозапись перед выходом завершена');
+}

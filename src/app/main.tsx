@@ -1,0 +1,33 @@
+import { createRoot } from 'react-dom/client';
+import { getHostBridge } from '../bridge/bridge';
+import { applyShellDataset, detectPlatform } from '../platform/detect';
+import { appLog } from '../platform/log';
+import { App } from './App';
+import { writeBeforeQuit } from './before-quit';
+import { ErrorBoundary } from './ErrorBoundary';
+
+// The order matters: the host can ask for the last writes from the first moment on, and everything
+// that logs comes after the logger's session line.
+const host = getHostBridge();
+host?.onAppFlush?.(writeBeforeQuit);
+
+applyShellDataset();
+window.addEventListener('resize', applyShellDataset);
+
+appLog.sessionStart();
+appLog.installCrashHooks();
+appLog.info('app', 'renderer boot', {
+  hasBridge: host !== null,
+  platform: host?.platform,
+  detected: detectPlatform(),
+  href: location.href,
+});
+appLog.marker('BOOT');
+
+const root = document.getElementById('root');
+if (!root) throw new Error('the page has no root element');
+createRoot(root).render(
+  <ErrorBoundary>
+    <App />
+  </ErrorBoundary>,
+);

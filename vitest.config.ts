@@ -1,8 +1,8 @@
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { HOUSEHOLD_FLAGS, household } from './server/browser-tests.mjs';
 import { findChromium, QUIET_BROWSER_FLAGS } from './scripts/chromium.mjs';
+import { HOUSEHOLD_FLAGS, household } from './server/browser-tests.mjs';
 
 const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].map(
   (folder) => `${folder}/**/*.test.ts`,
@@ -18,6 +18,13 @@ export default defineConfig({
       {
         plugins: [react()],
         worker: { format: 'es' },
+        // Prepared before the first test: one found later would reload the page under it.
+        optimizeDeps: {
+          include: [
+            ...['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime', 'zustand'],
+            ...['@xmpp/client', '@xmpp/jid', '@xmpp/xml'],
+          ],
+        },
         test: {
           name: 'browser',
           include: ['src/**/*.test.{ts,tsx}'],

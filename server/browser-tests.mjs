@@ -1,0 +1,36 @@
+// Gives the tests that run in Chromium a hold on servers that run here, in the test runner.
+// src/session/testing.ts is the other end.
+import { startHousehold } from './household.mjs';
+
+/** Every server's name leads to this machine; the port tells which server is meant. */
+export const HOUSEHOLD_FLAGS = [
+  '--host-resolver-rules=MAP household.test 127.0.0.1, MAP *.household.test 127.0.0.1',
+  '--ignore-certificate-errors',
+];
+
+const held = new Map();
+let shared = null;
+
+/**
+ * Calls `method` of a server or link that the browser holds by its handle. Results with methods
+ * of their own stay here, and the browser gets a handle to them with their plain values.
+ */
+export async function household(_context, handle, method, ...args) {
+  if (method === 'start') return hold(await startHousehold(...args));
+  if (method === 'shared') {
+    shared ??= startHousehold().then(hold);
+    return shared;
+  }
+  return hold(await held.get(handle)[method](...args));
+}
+
+function hold(result) {
+  const entries = Object.entries(result ?? {});
+  if (!entries.some(([, value]) => typeof value === 'function')) return result;
+  const handle = `household-${held.size + 1}`;
+  held.set(handle, result);
+  return {
+    ...Object.fromEntries(entries.filter(([, value]) => typeof value !== 'function')),
+    handle,
+  };
+}

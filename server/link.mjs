@@ -1,0 +1,92 @@
+import { once } from 'node:events';
+import { connect, createServer } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createRecorder } from './recorder.mjs';
+
+/**
+ * Opens a port of its own whose connections run to the server through this process.
+ *
+ * - `latencyMs`: the round trip that the link adds; half of it each way.
+ * - `record`: keep what is said on the WebSocket, in the clear; see `heard()`.
+ */
+export async function openLink({ domain, ports, certificate, latencyMs = 0, record = false }) {
+  const recorder = record ? await createRecorder(certificate, ports.http) : null;
+  const target = recorder?.port ?? ports.https;
+  const sockets = new Set();
+  let oneWayMs = latencyMs / 2;
+  let isCut = false;
+  let thaw = null;
+
+  const server = createServer({ noDelay: true }, (near) => {
+    if (isCut) {
+      near.resetAndDestroy();
+      return;
+    }
+    const far = connect({ port: target, host: '127.0.0.1', noDelay: true });
+    carry(near, far);
+    carry(far, near);
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  server.unref();
+
+  return {
+    wsUrl: `wss://${domain}:${server.address().port}/xmpp-websocket`,
+    port: server.address().port,
+    /** The line breaks: every connection is reset, and new ones are refused until `restore`. */
+    cut() {
+      isCut = true;
+      for (const socket of sockets) socket.resetAndDestroy();
+    },
+    /** The cable is pulled: nobody hears anything any more, and nobody is told. */
+    freeze() {
+      thaw ??= makeGate();
+    },
+    /** The line is back. What a frozen connection had still to say arrives now. */
+    restore() {
+      isCut = false;
+      thaw?.open();
+      thaw = null;
+    },
+    setLatency(ms) {
+      oneWayMs = ms / 2;
+    },
+    /** What was said so far, one entry a WebSocket message: { from: 'client' | 'server', text }. */
+    heard: () => recorder?.heard() ?? [],
+    async close() {
+      thaw?.open();
+      for (const socket of sockets) socket.destroy();
+      server.close();
+      await recorder?.close();
+    },
+  };
+
+  function carry(source, destination) {
+    sockets.add(source);
+    let order = Promise.resolve();
+    const later = (action) => {
+      const dueAt = performance.now() + oneWayMs;
+      order = order.then(async () => {
+        const restMs = dueAt - performance.now();
+        if (restMs > 0) await sleep(restMs);
+        while (thaw) await thaw.opened;
+        if (!destination.destroyed) action();
+      });
+    };
+    source.on('data', (chunk) => later(() => destination.write(chunk)));
+    source.on('end', () => later(() => destination.end()));
+    source.on('error', () => later(() => destination.resetAndDestroy()));
+    source.on('close', () => {
+      sockets.delete(source);
+      later(() => destination.destroySoon());
+    });
+  }
+}
+
+function makeGate() {
+  let open;
+  const opened = new Promise((resolve) => {
+    open = resolve;
+  });
+  return { open, opened };
+}

@@ -1,0 +1,72 @@
+import { existsSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+
+const OWN_MODULES = fileURLToPath(new URL('./modules', import.meta.url));
+const DEBIAN_MODULES = '/usr/lib/prosody/modules';
+
+/** The configuration of one run. All values come from this folder's own code. */
+export function prosodyConfig({ folder, domain, ports, certificate, controlToken, turnSecret }) {
+  const groupModules = ['muc_mam'];
+  if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
+  return `
+-- Written at every start; changes here are lost.
+run_as_root = true
+pidfile = ${lua(`${folder}/prosody.pid`)}
+data_path = ${lua(`${folder}/data`)}
+plugin_paths = { ${lua(OWN_MODULES)} }
+log = { info = ${lua(`${folder}/prosody.log`)} }
+
+interfaces = { "127.0.0.1" }
+http_interfaces = { "127.0.0.1" }
+certificates = ${lua(folder)}
+c2s_ports = {}
+s2s_ports = {}
+http_ports = { ${ports.http} }
+https_ports = { ${ports.https} }
+https_certificate = ${lua(certificate.cert)}
+https_ssl = { certificate = ${lua(certificate.cert)}, key = ${lua(certificate.key)} }
+modules_disabled = { "s2s" }
+modules_enabled = {
+  "disco", "roster", "saslauth", "tls", "ping", "version", "time",
+  "http", "websocket", "smacks", "csi_simple",
+  "carbons", "mam", "pep", "bookmarks", "private", "vcard_legacy", "blocklist",
+  ${turnSecret ? '"turn_external",' : ''}
+}
+
+authentication = "internal_hashed"
+-- The link that tests cut and record ends the encryption itself and speaks plainly to this machine.
+consider_websocket_secure = true
+smacks_hibernation_time = 300
+archive_expires_after = "never"
+limits = {}
+${turnSecret ? turnOptions(domain, ports.turn, turnSecret) : ''}
+VirtualHost ${lua(domain)}
+  modules_enabled = { "household_control" }
+  household_control_token = ${lua(controlToken)}
+  http_host = ${lua(domain)}
+  disco_items = { { ${lua(`groups.${domain}`)}, "Groups" }, { ${lua(`share.${domain}`)}, "Files" } }
+
+Component ${lua(`groups.${domain}`)} "muc"
+  modules_enabled = { ${groupModules.map(lua).join(', ')} }
+  muc_log_by_default = true
+  max_history_messages = 20
+
+Component ${lua(`share.${domain}`)} "http_file_share"
+  http_external_url = ${lua(`https://share.${domain}:${ports.https}/`)}
+  http_file_share_size_limit = 100 * 1024 * 1024
+  http_file_share_daily_quota = 10 * 1024 * 1024 * 1024
+`;
+}
+
+function turnOptions(domain, port, secret) {
+  return `
+turn_external_host = ${lua(domain)}
+turn_external_port = ${port}
+turn_external_tcp = true
+turn_external_secret = ${lua(secret)}
+`;
+}
+
+function lua(text) {
+  return JSON.stringify(text);
+}

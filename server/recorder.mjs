@@ -1,0 +1,84 @@
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { createServer } from 'node:tls';
+
+/** Ends the encryption in front of the server, so that what is said can be read. */
+export async function createRecorder(certificate, serverPort) {
+  const [cert, key] = await Promise.all([readFile(certificate.cert), readFile(certificate.key)]);
+  const sockets = new Set();
+  const said = [];
+  const server = createServer({ cert, key }, (near) => {
+    const far = connect({ port: serverPort, host: '127.0.0.1', noDelay: true });
+    for (const [source, destination, from] of [
+      [near, far, 'client'],
+      [far, near, 'server'],
+    ]) {
+      sockets.add(source);
+      const read = webSocketReader((text) => said.push({ from, text }));
+      source.on('data', read);
+      source.on('error', () => destination.destroy());
+      source.on('close', () => sockets.delete(source));
+      source.pipe(destination);
+    }
+  });
+  server.on('tlsClientError', () => {});
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  server.unref();
+  return {
+    port: server.address().port,
+    heard: () => [...said],
+    async close() {
+      for (const socket of sockets) socket.destroy();
+      server.close();
+    },
+  };
+}
+
+/** Reads one direction of a WebSocket connection, from its HTTP head on, into whole messages. */
+export function webSocketReader(onMessage) {
+  let rest = Buffer.alloc(0);
+  let isHeadRead = false;
+  let parts = [];
+
+  return (chunk) => {
+    rest = Buffer.concat([rest, chunk]);
+    if (!isHeadRead) {
+      const end = rest.indexOf('\r\n\r\n');
+      if (end < 0) return;
+      isHeadRead = true;
+      rest = rest.subarray(end + 4);
+    }
+    for (let frame = readFrame(rest); frame; frame = readFrame(rest)) {
+      rest = rest.subarray(frame.size);
+      if (frame.opcode > 2) continue;
+      parts.push(frame.payload);
+      if (!frame.isLast) continue;
+      onMessage(Buffer.concat(parts).toString('utf8'));
+      parts = [];
+    }
+  };
+}
+
+function readFrame(bytes) {
+  if (bytes.length < 2) return null;
+  const isMasked = bytes[1] >= 0x80;
+  let length = bytes[1] & 0x7f;
+  let at = 2;
+  if (length === 126) {
+    if (bytes.length < 4) return null;
+    length = bytes.readUInt16BE(2);
+    at = 4;
+  } else if (length === 127) {
+    if (bytes.length < 10) return null;
+    length = Number(bytes.readBigUInt64BE(2));
+    at = 10;
+  }
+  const mask = isMasked ? bytes.subarray(at, at + 4) : null;
+  if (isMasked) at += 4;
+  if (bytes.length < at + length) return null;
+  const payload = Buffer.from(bytes.subarray(at, at + length));
+  if (mask) for (let i = 0; i < length; i++) payload[i] ^= mask[i & 3];
+  return { opcode: bytes[0] & 0x0f, isLast: bytes[0] >= 0x80, payload, size: at + length };
+}

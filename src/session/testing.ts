@@ -1,0 +1,117 @@
+// For tests only: accounts and servers of the real kind. server/browser-tests.mjs runs them.
+import { commands } from 'vitest/browser';
+
+export interface TestAccount {
+  user: string;
+  password: string;
+  domain: string;
+  jid: string;
+  /** Goes into the setting of the server's address. */
+  wsUrl: string;
+}
+
+interface TestContact {
+  jid: string;
+  name?: string;
+  subscription?: 'both' | 'to' | 'from' | 'none';
+}
+
+/** A Prosody of its own or, from `sharedServer`, the one that all tests of a run use. */
+export interface TestServer {
+  domain: string;
+  wsUrl: string;
+  /** The same without encryption. */
+  plainWsUrl: string;
+  addAccount(user: string, password: string): Promise<void>;
+  /** Puts contacts on the roster of `user`; a client that is online gets the push. */
+  addContacts(user: string, contacts: TestContact[]): Promise<void>;
+  /** A hibernating session has lost its line and waits to be resumed. */
+  sessions(user: string): Promise<{ resource: string; hibernating: boolean }[]>;
+  /** Ends the account's sessions with a stream error, "undefined-condition" unless named. */
+  closeSessions(user: string, condition?: string): Promise<number>;
+  /** Delivers a stanza to an account of this server, from whatever address the stanza names. */
+  deliver(xml: string): Promise<void>;
+  /** A road to this server that can be cut, delayed and listened to. */
+  openLink(options?: { latencyMs?: number; record?: boolean }): Promise<TestLink>;
+  /** 'SIGTERM' says goodbye to the clients, 'SIGKILL' doesn't. The data stays. */
+  stopProsody(signal?: 'SIGTERM' | 'SIGKILL'): Promise<void>;
+  /** The same server again, at the same address. */
+  startProsody(): Promise<void>;
+  /** Not needed: what still runs after the last test is ended then. */
+  stop(): Promise<void>;
+}
+
+export interface TestLink {
+  wsUrl: string;
+  /** Every connection is reset, and new ones are refused until `restore`. */
+  cut(): Promise<void>;
+  /** The cable is pulled: nothing arrives any more, and nobody is told. */
+  freeze(): Promise<void>;
+  restore(): Promise<void>;
+  /** The round trip that this link adds. */
+  setLatency(ms: number): Promise<void>;
+  /** With `record`: every WebSocket message so far, as it was written. */
+  heard(): Promise<{ from: 'client' | 'server'; text: string }[]>;
+  close(): Promise<void>;
+}
+
+declare module 'vitest/internal/browser' {
+  interface BrowserCommands {
+    household(handle: string | null, method: string, ...args: unknown[]): Promise<unknown>;
+  }
+}
+
+/** A server that this test may stop, restart and fill. Takes a quarter of a second. */
+export async function startServer(options: { turn?: boolean } = {}): Promise<TestServer> {
+  return (await callHousehold(null, 'start', options)) as TestServer;
+}
+
+/** The server that all tests of this run share. Leave it running. */
+export async function sharedServer(): Promise<TestServer> {
+  return (await callHousehold(null, 'shared')) as TestServer;
+}
+
+/** New accounts: mama and papa have each other on their rosters, the stranger knows nobody. */
+export async function householdAccounts(server?: TestServer): Promise<{
+  mama: TestAccount;
+  papa: TestAccount;
+  stranger: TestAccount;
+}> {
+  const home = server ?? (await sharedServer());
+  const [mama, papa, stranger] = await Promise.all([
+    addAccount(home, 'mama'),
+    addAccount(home, 'papa'),
+    addAccount(home, 'stranger'),
+  ]);
+  await home.addContacts(mama.user, [{ jid: papa.jid, name: 'Папа' }]);
+  await home.addContacts(papa.user, [{ jid: mama.jid, name: 'Мама' }]);
+  return { mama, papa, stranger };
+}
+
+async function addAccount(server: TestServer, name: string): Promise<TestAccount> {
+  const user = `${name}-${crypto.randomUUID().slice(0, 8)}`;
+  const password = crypto.randomUUID();
+  await server.addAccount(user, password);
+  const { domain, wsUrl } = server;
+  return { user, password, domain, jid: `${user}@${domain}`, wsUrl };
+}
+
+async function callHousehold(handle: string | null, method: string, ...args: unknown[]) {
+  const result = await commands.household(handle, method, ...args);
+  return isHeld(result) ? remote(result) : result;
+}
+
+function isHeld(result: unknown): result is { handle: string } {
+  return typeof result === 'object' && result !== null && 'handle' in result;
+}
+
+/** Plain values are here already; everything else is a method at the other end. */
+function remote(held: { handle: string }): object {
+  return new Proxy(held, {
+    get(values, name) {
+      if (typeof name === 'symbol' || name === 'then') return undefined;
+      if (name in values) return Reflect.get(values, name);
+      return (...args: unknown[]) => callHousehold(held.handle, name, ...args);
+    },
+  });
+}

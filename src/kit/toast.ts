@@ -1,0 +1,59 @@
+import { appLog } from '../platform/log';
+import './toast.css';
+
+const TOAST_MS = 8000;
+const FADE_MS = 220;
+const MAX_TOASTS = 4;
+const LOGGED_LENGTH = 200;
+
+export interface ToastOptions {
+  /** Stays until its close button is pressed. */
+  sticky?: boolean;
+}
+
+let toastRoot: HTMLElement | null = null;
+
+/** Shows a message at the edge of the window without stopping anyone. */
+export function showToast(text: unknown, { sticky = false }: ToastOptions = {}): void {
+  const message = String(text ?? '').trim() || 'Ошибка';
+  appLog.info('ui', 'toast', { text: message.slice(0, LOGGED_LENGTH), sticky });
+
+  const toast = document.createElement('div');
+  toast.className = 'toast';
+  toast.role = 'alert';
+  const body = document.createElement('div');
+  body.className = 'toast-text';
+  body.textContent = message;
+  const closeButton = document.createElement('button');
+  closeButton.type = 'button';
+  closeButton.className = 'toast-close';
+  closeButton.title = 'Закрыть';
+  closeButton.textContent = '✕';
+  toast.append(body, closeButton);
+
+  const timer = sticky ? undefined : setTimeout(close, TOAST_MS);
+  closeButton.addEventListener('click', close);
+  function close() {
+    clearTimeout(timer);
+    toast.classList.add('out');
+    setTimeout(() => toast.remove(), FADE_MS);
+  }
+
+  const root = openToastRoot();
+  root.append(toast);
+  for (const old of [...root.children].slice(0, -MAX_TOASTS)) old.remove();
+}
+
+/** A blocking alert would stop calls and timers, so every one of the page becomes a toast. */
+export function installAlertToast(): void {
+  window.alert = (message?: unknown) => showToast(String(message ?? ''));
+  appLog.info('app', 'alert() routed to non-blocking toast');
+}
+
+function openToastRoot(): HTMLElement {
+  if (toastRoot?.isConnected) return toastRoot;
+  toastRoot = document.createElement('div');
+  toastRoot.id = 'toast-root';
+  document.body.append(toastRoot);
+  return toastRoot;
+}

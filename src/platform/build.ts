@@ -12,6 +12,14 @@ export const BuildConfig = {
 
 export const DEFAULT_CHAT_DOMAIN = BuildConfig.domain;
 
+const updateHost = import.meta.env.VITE_UPDATE_HOST || 'updates.household.test';
+
+/** Where problem reports go when the user sends one. */
+export const REPORT_URL = `https://${updateHost}/report`;
+
+/** The maker's support chat; a build that names none opens Telegram's own page. */
+export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || 'https://t.me/';
+
 /** The application's version, the same on every platform. */
 export function buildVersion(): string {
   return '0.6.13';

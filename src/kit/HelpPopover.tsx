@@ -1,0 +1,70 @@
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { SUPPORT_CHAT_URL } from '../platform/build';
+import './HelpPopover.css';
+
+const WINDOW_MARGIN = 8;
+
+interface HelpPopoverProps {
+  title?: string;
+  /** Offers the maker's support chat below the explanation. */
+  support?: boolean;
+  children?: ReactNode;
+}
+
+/** A small "?" beside a control that opens and closes its explanation. */
+export function HelpPopover({ title = 'Подробнее', support = false, children }: HelpPopoverProps) {
+  const [isOpen, setOpen] = useState(false);
+  const panelId = useId();
+  return (
+    <span className="help">
+      <button
+        type="button"
+        className={isOpen ? 'help-btn on' : 'help-btn'}
+        title={title}
+        aria-label={title}
+        aria-expanded={isOpen}
+        aria-controls={panelId}
+        onClick={() => setOpen(!isOpen)}
+      >
+        ?
+      </button>
+      {isOpen && (
+        <HelpPanel id={panelId} title={title}>
+          {children}
+          {support && (
+            <button type="button" className="help-support" onClick={openSupportChat}>
+              Поддержка в Telegram
+            </button>
+          )}
+        </HelpPanel>
+      )}
+    </span>
+  );
+}
+
+function HelpPanel({ id, title, children }: { id: string; title: string; children: ReactNode }) {
+  const panelRef = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    if (panelRef.current) keepInWindow(panelRef.current);
+  }, []);
+  return (
+    <section ref={panelRef} id={id} className="help-panel" aria-label={title}>
+      {children}
+    </section>
+  );
+}
+
+/** The panel hangs centred below its button; near an edge it moves sideways or to the top. */
+function keepInWindow(panel: HTMLElement) {
+  const { left, right, bottom, height } = panel.getBoundingClientRect();
+  const { clientWidth, clientHeight } = document.documentElement;
+  const overRight = Math.max(0, right + WINDOW_MARGIN - clientWidth);
+  const shift = Math.max(-overRight, WINDOW_MARGIN - left);
+  if (shift) panel.style.marginInlineStart = `${shift}px`;
+  const buttonTop = panel.parentElement?.getBoundingClientRect().top ?? 0;
+  if (bottom + WINDOW_MARGIN > clientHeight && buttonTop > height) panel.classList.add('above');
+}
+
+function openSupportChat() {
+  window.open(SUPPORT_CHAT_URL, '_blank', 'noopener,noreferrer');
+}

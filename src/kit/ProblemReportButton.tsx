@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { type ProblemReportKind, sendProblemReport } from './problem-report';
+import './ProblemReportButton.css';
+
+interface ProblemReportButtonProps {
+  kind: ProblemReportKind;
+  title: string;
+  /** Called when the button is pressed, so the report holds the latest state. */
+  getText: () => string;
+  extra?: Record<string, unknown>;
+  withAppLog?: boolean;
+  className?: string;
+}
+
+type Sending =
+  { at: 'idle' } | { at: 'sending' } | { at: 'sent' } | { at: 'failed'; error: string };
+
+export function ProblemReportButton(props: ProblemReportButtonProps) {
+  const { kind, title, getText, extra, withAppLog, className = 'devs-btn' } = props;
+  const [sending, setSending] = useState<Sending>({ at: 'idle' });
+
+  async function send() {
+    setSending({ at: 'sending' });
+    try {
+      const result = await sendProblemReport({ kind, title, text: getText(), extra, withAppLog });
+      setSending(result.ok ? { at: 'sent' } : { at: 'failed', error: result.error });
+    } catch {
+      setSending({ at: 'failed', error: '' });
+    }
+  }
+
+  if (sending.at === 'sent') return <span className="devs-thanks">Спасибо Вам 🪐</span>;
+  const isSending = sending.at === 'sending';
+  return (
+    <>
+      <button type="button" className={className} disabled={isSending} onClick={send}>
+        {isSending ? 'Отправляю…' : 'Отправить разработчикам'}
+      </button>
+      {sending.at === 'failed' && (
+        <span className="devs-failed" role="status">
+          {sending.error || 'Не отправилось'}
+        </span>
+      )}
+    </>
+  );
+}

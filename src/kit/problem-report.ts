@@ -1,0 +1,120 @@
+import { redactLogData, redactLogText } from '../common/redact';
+import { REPORT_URL } from '../platform/build';
+import { detectPlatform } from '../platform/detect';
+import { appLog } from '../platform/log';
+
+const REPORT_LOG_LINES = 1500;
+const REPORT_MAX_BYTES = 400_000;
+const CUT_RESERVE_BYTES = 200;
+const ANSWER_LENGTH = 120;
+
+const REPORT_KINDS = {
+  call: 'Звонок',
+  'video-call': 'Видеозвонок',
+  omemo: 'Шифрование',
+  media: 'Расшифровка файла',
+  crash: 'Вылет приложения',
+  settings: 'Параметры',
+  push: 'Уведомления',
+  app: 'Общий журнал',
+};
+
+export type ProblemReportKind = keyof typeof REPORT_KINDS;
+
+export interface ProblemReportRequest {
+  kind: ProblemReportKind;
+  title: string;
+  text: string;
+  extra?: Record<string, unknown>;
+  /** Adds the tail of the application's log. */
+  withAppLog?: boolean;
+}
+
+export type ProblemReportResult = { ok: true } | { ok: false; error: string };
+
+let readOwnJid: () => string | null = () => null;
+
+/** The session stands above this module, so it tells who is logged in. */
+export function provideReportUser(read: () => string | null): void {
+  readOwnJid = read;
+}
+
+/** Sends a redacted report to the maker. Never rejects: the answer says what went wrong. */
+export async function sendProblemReport(
+  request: ProblemReportRequest,
+): Promise<ProblemReportResult> {
+  try {
+    const response = await fetch(REPORT_URL, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(buildReport(request)),
+    });
+    if (response.ok) {
+      appLog.info('net', 'отчёт отправлен', { kind: request.kind });
+      return { ok: true };
+    }
+    appLog.warn('net', 'отчёт не отправлен', { status: response.status });
+    return { ok: false, error: await describeRefusal(response) };
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    appLog.warn('net', 'отчёт не ушёл', message);
+    return { ok: false, error: `нет связи с сервером (${message})` };
+  }
+}
+
+/** The logger's redaction, and behind it a second net for keys, tokens and passwords. */
+export function redactReportText(text: string): string {
+  return redactLogText(text)
+    .replace(/(aesgcm:\/\/[^\s"'#]*)#[\da-f]{80,}/gi, '$1#<ключ вырезан>')
+    .replace(/\b[\da-f]{64,}\b/gi, '<ключ вырезан>')
+    .replace(/\b\d{8,}:[\w-]{30,}/g, '<токен вырезан>')
+    .replace(
+      /("?\b(?:passwordPlain|passwordEnc|password|pass)"? *[:=] *)"[^"]*"/gi,
+      '$1"<вырезано>"',
+    );
+}
+
+function buildReport({ kind, title, text, extra, withAppLog }: ProblemReportRequest) {
+  let body = redactReportText(text);
+  if (withAppLog) {
+    const log = redactReportText(tailLines(appLog.getText(), REPORT_LOG_LINES));
+    body += `\n\n===== Общий журнал приложения =====\n${log}`;
+  }
+  return {
+    v: 1,
+    user: readOwnJid() || 'не вошёл',
+    kind,
+    kindLabel: REPORT_KINDS[kind],
+    title: redactLogText(title),
+    at: new Date().toISOString(),
+    app: {
+      version: document.documentElement.dataset.appVersion || '?',
+      platform: detectPlatform(),
+      ua: navigator.userAgent || '?',
+      lang: navigator.language || '?',
+    },
+    extra: redactLogData(extra ?? {}),
+    body: cutToBytes(body, REPORT_MAX_BYTES),
+  };
+}
+
+function tailLines(text: string, count: number): string {
+  const lines = text.split('\n');
+  if (lines.length <= count) return text;
+  const note = `…начало отрезано, показаны последние ${count} строк из ${lines.length}`;
+  return [note, ...lines.slice(-count)].join('\n');
+}
+
+function cutToBytes(text: string, maxBytes: number): string {
+  const encoder = new TextEncoder();
+  if (encoder.encode(text).length <= maxBytes) return text;
+  const { read } = encoder.encodeInto(text, new Uint8Array(maxBytes - CUT_RESERVE_BYTES));
+  return `${text.slice(0, read)}\n…дальше обрезано, отчёт был слишком длинным`;
+}
+
+async function describeRefusal(response: Response): Promise<string> {
+  if (response.status === 429) return 'Отчётов пришло слишком много, попробуйте позже';
+  const answer = await response.text().catch(() => '');
+  const refusal = `сервер ответил ${response.status}`;
+  return answer ? `${refusal}: ${answer.slice(0, ANSWER_LENGTH)}` : refusal;
+}

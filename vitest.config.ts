@@ -22,7 +22,9 @@ export default defineConfig({
         optimizeDeps: {
           include: [
             ...['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime', 'zustand'],
-            ...['@xmpp/client', '@xmpp/jid', '@xmpp/xml'],
+            ...['@xmpp/client', '@xmpp/jid', '@xmpp/xml', '@xmpp/client-core', '@xmpp/websocket'],
+            ...['@xmpp/middleware', '@xmpp/stream-features', '@xmpp/stream-management'],
+            ...['@xmpp/resource-binding', '@xmpp/iq/caller.js', '@xmpp/iq/callee.js'],
           ],
         },
         test: {

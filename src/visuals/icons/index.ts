@@ -1,0 +1,2 @@
+export { Emblem } from './Emblem';
+export { Icon, type IconName } from './Icon';

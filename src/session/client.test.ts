@@ -1,0 +1,99 @@
+import { expect, it, vi } from 'vitest';
+import { createXmppClient, type XmppClient } from './client';
+import { NS, parseXml, xml } from './stanza';
+import {
+  householdAccounts,
+  sharedServer,
+  startServer,
+  type TestAccount,
+  type TestLink,
+} from './testing';
+
+function makeClient(account: TestAccount, service = account.wsUrl): XmppClient {
+  const { domain, user: username, password } = account;
+  return createXmppClient({ service, domain, username, password, resource: 'desk' });
+}
+
+async function said(link: TestLink, by: 'client' | 'server') {
+  const lines = (await link.heard()).filter(({ from }) => from === by);
+  return lines.flatMap(({ text }) => parseXml(text) ?? []);
+}
+
+const ping = () => xml('iq', { type: 'get' }, xml('ping', { xmlns: NS.PING }));
+
+it('comes online with stream management and leaves no session behind', async () => {
+  const { mama } = await householdAccounts();
+  const client = makeClient(mama);
+  const events: string[] = [];
+  client.on('online', (jid) => events.push(jid));
+  client.on('offline', () => events.push('offline'));
+  await client.start();
+  expect(client.streamManagement).toMatchObject({ enabled: true, id: expect.stringMatching(/.+/) });
+  await client.stop();
+  await client.stop();
+  expect(events).toEqual([`${mama.jid}/desk`, 'offline']);
+  const server = await sharedServer();
+  expect(await server.sessions(mama.user)).toEqual([]);
+});
+
+it('counts every stanza for the server, answers to its own requests too', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink({ record: true });
+  const client = makeClient(mama, link.wsUrl);
+  await client.start();
+  for (let round = 0; round < 3; round++) await client.iqCaller.request(ping());
+  await client.stop();
+
+  const fromServer = await said(link, 'server');
+  const sinceEnabled = fromServer.slice(fromServer.findIndex((element) => element.is('enabled')));
+  const stanzas = sinceEnabled.filter(({ name }) => /^(iq|message|presence)$/.test(name));
+  const lastCount = (await said(link, 'client')).findLast((element) => element.is('a'))?.attrs.h;
+  expect(stanzas.length).toBeGreaterThanOrEqual(3);
+  expect(Number(lastCount)).toBe(stanzas.length);
+});
+
+it('tells a refused login from a server that is not there', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await expect(makeClient({ ...mama, password: 'Пароль' }).start()).rejects.toMatchObject({
+    name: 'SASLError',
+    condition: 'not-authorized',
+  });
+  await link.cut();
+  await expect(makeClient(mama, link.wsUrl).start()).rejects.toThrow('Нет связи с сервером');
+});
+
+it('logs in with letters of any alphabet, also over an open line', async () => {
+  const server = await startServer();
+  const account = { user: 'бабушка', password: 'пирог с вишней €', domain: server.domain, jid: '' };
+  await server.addAccount(account.user, account.password);
+  for (const wsUrl of [server.wsUrl, server.plainWsUrl]) {
+    const client = makeClient({ ...account, wsUrl });
+    await client.start();
+    await client.stop();
+  }
+});
+
+it('fails what waits for an answer as soon as the line breaks', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const client = makeClient(mama, link.wsUrl);
+  const offline = vi.fn();
+  client.on('offline', offline);
+  await client.start();
+  await link.freeze();
+  const answer = client.iqCaller.request(ping());
+  await link.cut();
+  await expect(answer).rejects.toThrow('Нет связи с сервером');
+  await expect(client.send(xml('presence'))).rejects.toThrow('Нет связи с сервером');
+  await vi.waitFor(() => expect(offline).toHaveBeenCalledOnce());
+});
+
+it('can be stopped in the middle of its start', async () => {
+  const { mama } = await householdAccounts();
+  const client = makeClient(mama);
+  const started = client.start();
+  await Promise.all([expect(started).rejects.toThrow('Нет связи с сервером'), client.stop()]);
+  const server = await sharedServer();
+  expect(await server.sessions(mama.user)).toEqual([]);
+});

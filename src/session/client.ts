@@ -1,0 +1,196 @@
+import { Client } from '@xmpp/client-core';
+import createIqCallee from '@xmpp/iq/callee.js';
+import createIqCaller from '@xmpp/iq/caller.js';
+import createMiddleware from '@xmpp/middleware';
+import bindResource from '@xmpp/resource-binding';
+import createStreamFeatures from '@xmpp/stream-features';
+import createStreamManagement from '@xmpp/stream-management';
+import addWebSocket from '@xmpp/websocket';
+import { authenticate, SASL_NS } from './sasl/authenticate';
+import { newStanzaId, type XmlElement, xml } from './stanza';
+
+const BIND_NS = 'urn:ietf:params:xml:ns:xmpp-bind';
+const SESSION_NS = 'urn:ietf:params:xml:ns:xmpp-session';
+const START_LIMIT_MS = 20_000;
+/** A dead line never says goodbye; the server notices by itself. */
+const STOP_LIMIT_MS = 1_000;
+const REQUEST_LIMIT_MS = 30_000;
+
+const NO_LINE = 'Нет связи с сервером';
+const NO_ANSWER = 'Сервер не отвечает';
+
+/** An element is the result, or the refusal when it is an `error`; true is an empty result. */
+export type IqAnswer = XmlElement | true | undefined;
+type IqHandler = (iq: XmlElement) => IqAnswer | Promise<IqAnswer>;
+
+interface XmppEvents {
+  /** Every incoming message, presence and IQ. */
+  stanza: XmlElement;
+  /** The bound full JID. */
+  online: string;
+  /** What the server or a handler complained about while online, perhaps with a `condition`. */
+  error: Error & { condition?: string };
+  /** The session that was online has ended, whoever ended it. */
+  offline: undefined;
+}
+
+/** One connection: started once, stopped once, and then replaced by a new one. */
+export interface XmppClient {
+  /** Fails when the client isn't online. */
+  send(element: XmlElement): Promise<void>;
+  readonly iqCaller: {
+    /** Gives the "result"; fails with the answer's `condition`, without an answer, or at the end. */
+    request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
+  };
+  /**
+   * Answers for requests whose one child has this name and namespace. This is the only place that
+   * answers: what no handler claims, or a handler leaves undefined, is "service-unavailable".
+   */
+  readonly iqCallee: {
+    get(xmlns: string, name: string, handler: IqHandler): void;
+    set(xmlns: string, name: string, handler: IqHandler): void;
+  };
+  on<Name extends keyof XmppEvents>(event: Name, listener: (value: XmppEvents[Name]) => void): void;
+  /** Resolves after "online". A client that fails to start has stopped itself. */
+  start(): Promise<void>;
+  /** Never fails, and never takes much longer than two seconds. */
+  stop(): Promise<void>;
+  readonly streamManagement: { readonly enabled: boolean; readonly id: string };
+}
+
+export interface XmppClientOptions {
+  /** A wss or ws address. */
+  service: string;
+  domain: string;
+  username: string;
+  password: string;
+  resource: string;
+}
+
+export function createXmppClient(options: XmppClientOptions): XmppClient {
+  const { service, domain, username, password, resource } = options;
+  const entity = new Client({ service, domain });
+  entity.timeout = START_LIMIT_MS;
+  // The packages would carry the login to whatever host the server names.
+  entity._onSeeOtherHost = (error) => entity.emit('error', error);
+  addWebSocket({ entity });
+
+  const middleware = createMiddleware({ entity });
+  const streamFeatures = createStreamFeatures({ middleware });
+  streamFeatures.use('mechanisms', SASL_NS, async (_context, _next, offer) => {
+    await authenticate(entity, offer, { username, password }, service);
+    await entity.restart();
+  });
+  streamFeatures.use('bind', BIND_NS, async ({ stanza }, next) => {
+    await next();
+    const session = stanza.getChild('session', SESSION_NS);
+    if (session && !session.getChild('optional')) {
+      const iq = xml('iq', { type: 'set' }, xml('session', { xmlns: SESSION_NS }));
+      await iqCaller.request(iq, REQUEST_LIMIT_MS);
+    }
+    comeOnline();
+  });
+  // Before the callers and handlers of IQs, which keep what they take from the ones behind them:
+  // the server compares its count of stanzas with the one that is kept here.
+  const streamManagement = createStreamManagement({ streamFeatures, entity, middleware });
+  const iqCaller = createIqCaller({ middleware, entity });
+  const iqCallee = createIqCallee({ middleware, entity });
+  bindResource({ streamFeatures, iqCaller }, resource);
+
+  const listeners: { [Name in keyof XmppEvents]: ((value: XmppEvents[Name]) => void)[] } = {
+    stanza: [],
+    online: [],
+    error: [],
+    offline: [],
+  };
+  /** Those who wait for the client to start or for an answer; they fail when it ends. */
+  const waiting = new Set<(error: Error) => void>();
+  let phase: 'starting' | 'online' | 'ended' = 'starting';
+  let reportStart = () => {};
+  let stopped = Promise.resolve();
+
+  entity.on('stanza', (stanza) => tell('stanza', stanza));
+  entity.on('disconnect', () => end(new Error(NO_LINE)));
+  entity.on('error', (error) => {
+    if (phase === 'starting') end(readable(error));
+    // A broken socket closes next, and that says it all.
+    else if (phase === 'online' && !isSocketError(error)) tell('error', error);
+  });
+
+  function tell<Name extends keyof XmppEvents>(event: Name, value: XmppEvents[Name]): void {
+    for (const listener of listeners[event]) listener(value);
+  }
+
+  function comeOnline(): void {
+    if (phase !== 'starting') return;
+    phase = 'online';
+    tell('online', String(entity.jid));
+    reportStart();
+  }
+
+  function end(reason: Error): Promise<void> {
+    if (phase === 'ended') return stopped;
+    const wasOnline = phase === 'online';
+    phase = 'ended';
+    for (const fail of waiting) fail(reason);
+    entity.timeout = STOP_LIMIT_MS;
+    stopped = entity.stop().then(() => {
+      if (wasOnline) tell('offline', undefined);
+    });
+    return stopped;
+  }
+
+  /** Like the promise that `begin` makes, but never outlives this client. */
+  function whileAlive<Result>(begin: () => Promise<Result>): Promise<Result> {
+    if (phase === 'ended') return Promise.reject(new Error(NO_LINE));
+    return new Promise((resolve, reject) => {
+      waiting.add(reject);
+      begin()
+        .then(resolve, (error) => reject(readable(error)))
+        .finally(() => waiting.delete(reject));
+    });
+  }
+
+  return {
+    streamManagement,
+    async send(element) {
+      if (phase !== 'online') throw new Error(NO_LINE);
+      await entity.send(element);
+    },
+    iqCaller: {
+      request(iq, timeoutMs = REQUEST_LIMIT_MS) {
+        iq.attrs.id ??= newStanzaId('iq');
+        return whileAlive(() => iqCaller.request(iq, timeoutMs));
+      },
+    },
+    iqCallee: {
+      get: (xmlns, name, handler) => iqCallee.get(xmlns, name, ({ stanza }) => handler(stanza)),
+      set: (xmlns, name, handler) => iqCallee.set(xmlns, name, ({ stanza }) => handler(stanza)),
+    },
+    on: (event, listener) => {
+      listeners[event].push(listener);
+    },
+    start() {
+      const limit = setTimeout(() => end(new Error(NO_ANSWER)), START_LIMIT_MS);
+      const online = new Promise<void>((resolve) => {
+        reportStart = resolve;
+      });
+      entity
+        .connect(service)
+        .then(() => entity.open({ domain }))
+        .catch((error) => end(readable(error)));
+      return whileAlive(() => online).finally(() => clearTimeout(limit));
+    },
+    stop: () => end(new Error(NO_LINE)),
+  };
+}
+
+function isSocketError(error: Error): boolean {
+  return 'code' in error && error.code === 'ECONNERROR';
+}
+
+/** These reach the user as they are. */
+function readable(error: Error): Error {
+  if (isSocketError(error)) return new Error(NO_LINE);
+  return error.name === 'TimeoutError' ? new Error(NO_ANSWER) : error;
+}

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 
 // The shell becomes the program itself. The reader it leaves behind ends the program as soon as
 // the pipe from this process closes, so nothing outlives a killed test run.
@@ -37,4 +39,8 @@ export function startProgram(program, args, options = {}) {
       clearTimeout(force);
     },
   };
+}
+
+export function isProgramInstalled(name) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
 }

@@ -1,0 +1,41 @@
+/** The account that a user name and a domain mean. A name may be a whole address already. */
+export function accountJid(user: string, domain: string): string {
+  return (user.includes('@') ? user : `${user}@${domain}`).toLowerCase();
+}
+
+/**
+ * Where the server of `domain` is reached: at the configured address if it names another host, else
+ * at the usual place on the domain. "" without a domain.
+ */
+export function buildXmppWsUrl(domain: string, configuredUrl: string): string {
+  const host = domain.trim();
+  const url = configuredUrl.trim();
+  if (!host) return '';
+  const configuredHost = hostOf(url);
+  return configuredHost && configuredHost !== host.toLowerCase() ? url : defaultAddress(host);
+}
+
+/**
+ * The same for stored settings. Each login stores its server's address, so what is stored may be
+ * the usual place of the domain before; the next password must not go there.
+ */
+export function storedServerAddress(
+  domain: string,
+  stored: { xmppDomain: string; xmppWsUrl: string },
+): string {
+  const isUsualPlace = stored.xmppWsUrl.trim() === defaultAddress(stored.xmppDomain.trim());
+  return buildXmppWsUrl(domain, isUsualPlace ? '' : stored.xmppWsUrl);
+}
+
+function defaultAddress(domain: string): string {
+  return `wss://${domain}/xmpp-websocket`;
+}
+
+/** With its port, when one is given; "" for what is not an address. */
+function hostOf(url: string): string {
+  try {
+    return new URL(url.replace(/^ws/, 'http')).host;
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
+
+/** Open overlays, the newest last: Escape belongs to the one on top. */
+const escapeOrder: symbol[] = [];
+
+/** Closes an overlay on Escape, wherever the focus is, and nothing below it. */
+export function useEscape(onClose: () => void): void {
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    const overlay = Symbol('overlay');
+    escapeOrder.push(overlay);
+    function handleKey(event: KeyboardEvent) {
+      if (event.key !== 'Escape' || escapeOrder.at(-1) !== overlay) return;
+      event.stopPropagation();
+      close();
+    }
+    document.addEventListener('keydown', handleKey, { capture: true });
+    return () => {
+      document.removeEventListener('keydown', handleKey, { capture: true });
+      escapeOrder.splice(escapeOrder.indexOf(overlay), 1);
+    };
+  }, []);
+}
+
+/** Where the focus returns once no overlay is left: one may open while another closes. */
+let focusToReturn: HTMLElement | null = null;
+
+/** Takes the focus into an overlay and gives it back when the overlay goes. */
+export function useBorrowedFocus(
+  overlayRef: RefObject<HTMLElement | null>,
+  takeFocus: ((overlay: HTMLElement) => void) | null,
+): void {
+  const take = useEffectEvent((overlay: HTMLElement) => takeFocus?.(overlay));
+  const borrows = takeFocus !== null;
+  useLayoutEffect(() => {
+    const overlay = overlayRef.current;
+    if (!borrows || !overlay) return;
+    const focused = document.activeElement;
+    const isElsewhere = focused !== document.body && !overlay.contains(focused);
+    const opener = isElsewhere && focused instanceof HTMLElement ? focused : focusToReturn;
+    take(overlay);
+    return () => {
+      focusToReturn = opener;
+      setTimeout(() => {
+        const isFree = !document.activeElement || document.activeElement === document.body;
+        if (isFree && opener?.isConnected) opener.focus({ preventScroll: true });
+        focusToReturn = null;
+      });
+    };
+  }, [overlayRef, borrows]);
+}

@@ -43,7 +43,12 @@ interface Device {
   deviceId: number;
 }
 
-/** Operations that answer with the whole record after a change, so that it can be made durable. */
+/** Operations that change the key store answer with the whole record, to be made durable. */
+interface Change {
+  /** More changes follow at once, and the last of them brings the record for all. */
+  snapshotLater?: boolean;
+}
+
 interface Changed {
   snapshot?: OmemoSnapshot;
 }
@@ -56,23 +61,30 @@ export interface CryptoWorkerOps {
   ensureIdentity: { args: object; result: { deviceId: number; registrationId: number } };
   getPublicBundle: { args: object; result: PublicBundle };
   processPreKey: {
-    args: Device & { bundle: PeerBundle; refresh?: boolean };
-    result: OmemoSnapshot;
+    args: Device & Change & { bundle: PeerBundle; refresh?: boolean };
+    result: OmemoSnapshot | undefined;
   };
   hasSession: { args: Device; result: boolean };
-  encryptKey: { args: Device & { keyB64: string }; result: SealedKey & Changed };
+  encryptKey: { args: Device & Change & { keyB64: string }; result: SealedKey & Changed };
   decryptKey: {
-    args: Device & { bodyB64: string; prekey: boolean };
+    args: Device & Change & { bodyB64: string; prekey: boolean };
     result: { keyB64: string } & Changed;
   };
-  decryptPreKeyFresh: { args: Device & { bodyB64: string }; result: { keyB64: string } & Changed };
+  decryptPreKeyFresh: {
+    args: Device & Change & { bodyB64: string };
+    result: { keyB64: string } & Changed;
+  };
   decryptPayload: {
-    args: Device & { bodyB64: string; prekey: boolean; payload: PayloadRef; fresh?: boolean };
+    args: Device &
+      Change & { bodyB64: string; prekey: boolean; payload: PayloadRef; fresh?: boolean };
     result: { keyB64: string; text: string } & Changed;
   };
-  removeSession: { args: Device; result: OmemoSnapshot };
+  removeSession: { args: Device & Change; result: OmemoSnapshot | undefined };
   getCachedPayloadKey: { args: { hash: string }; result: string | null };
-  putCachedPayloadKey: { args: { hash: string; keyB64: string }; result: OmemoSnapshot };
+  putCachedPayloadKey: {
+    args: Change & { hash: string; keyB64: string };
+    result: OmemoSnapshot | undefined;
+  };
   getPinnedIdentity: { args: Device; result: string | null };
   getPinnedIdentities: { args: { jid: string }; result: PinnedIdentity[] };
 }

@@ -1,0 +1,7 @@
+import type { CryptoWorkerRequest } from '../common/crypto-requests';
+import { createRequestHandler } from './operations';
+
+const answer = createRequestHandler();
+
+// Every operation runs to its end before the next message is taken, so none sees another half-way.
+self.onmessage = ({ data }: MessageEvent<CryptoWorkerRequest>) => self.postMessage(answer(data));

@@ -1,0 +1,133 @@
+import { expect, it } from 'vitest';
+import { bytesToBase64 } from '../common/bytes';
+import { sealOmemoPayload } from '../common/omemo-payload';
+import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
+import { WorkerKeyStore } from './key-store';
+import { createRequestHandler } from './operations';
+import { MAX_CACHED_KEYS } from './payload-key-cache';
+import { makeOwnDevice } from './testing/devices';
+
+const MAMA = 'mama@household.test';
+const PAPA = 'papa@household.test';
+const MAMAS_DEVICE = { jid: MAMA, deviceId: 7 };
+
+it('makes all keys of an account once, and later only the used one-time keys', async () => {
+  const { ask } = await makeOwnDevice(MAMA, PAPA);
+  const first = structuredClone(ask('dumpSnapshot', {}));
+  expect(isDeviceId(first.deviceId)).toBe(true);
+  expect(first.preKeyIds).toEqual(Array.from({ length: 20 }, (_, index) => index + 1));
+  expect(first.nextPreKeyId).toBe(21);
+
+  ask('ensureIdentity', {});
+  expect(ask('dumpSnapshot', {})).toEqual(first);
+
+  const { 'prekey:7': _used, ...rest } = first;
+  ask('loadSnapshot', { snapshot: { ...rest, registrationId: 0, 'devices:x': [1] } });
+  expect(ask('ensureIdentity', {}).registrationId).toBe(0);
+  const next = ask('dumpSnapshot', {});
+  expect(next.preKeyIds).toEqual([1, 2, 3, 4, 5, 6, ...range(8, 20), 21]);
+  expect(next).not.toHaveProperty('devices:x');
+
+  ask('loadSnapshot', { snapshot: { ...first, preKeyIds: [5, 9], nextPreKeyId: undefined } });
+  ask('ensureIdentity', {});
+  expect(ask('dumpSnapshot', {}).preKeyIds).toEqual([5, 9, ...range(10, 27)]);
+});
+
+it('leaves no trace of a message that does not open, and then opens the genuine one', async () => {
+  const { mama, papa } = await makeCouple();
+  const sealed = sealOmemoPayload('Ужин в семь \n \t');
+  const { body: bodyB64, prekey } = mama.ask('encryptKey', {
+    jid: PAPA,
+    deviceId: 7,
+    keyB64: bytesToBase64(sealed.keyAndTag),
+  });
+  const open = (payload: Uint8Array, hash = 'v2:1') =>
+    papa.ask('decryptPayload', {
+      ...MAMAS_DEVICE,
+      bodyB64,
+      prekey,
+      payload: { ivB64: bytesToBase64(sealed.iv), payloadB64: bytesToBase64(payload), hash },
+    });
+  const before = structuredClone(papa.ask('dumpSnapshot', {}));
+  const flipped = sealed.payload.with(0, Number(sealed.payload[0]) ^ 1);
+  expect(() => open(flipped)).toThrow();
+  expect(() => open(sealed.payload, '')).toThrow('OMEMO payload cache address is missing');
+  expect(papa.ask('dumpSnapshot', {})).toEqual(before);
+
+  expect(open(sealed.payload).text).toBe('Ужин в семь \n');
+  expect(papa.ask('getCachedPayloadKey', { hash: 'v2:1' })).toBe(bytesToBase64(sealed.keyAndTag));
+});
+
+it('refuses another identity key for a known device, whichever way it comes', async () => {
+  const { mama, papa } = await makeCouple();
+  await papa.read(await mama.write('hello'));
+  const stranger = await makeOwnDevice(MAMA, PAPA);
+  await stranger.meet(await papa.bundle());
+  const before = structuredClone(papa.ask('dumpSnapshot', {}));
+  const { bodyB64 } = await stranger.write('It is me, mama');
+  const attempts = [
+    papa.meet(await stranger.bundle()),
+    papa.read({ bodyB64, prekey: true }),
+    (async () => papa.ask('decryptPreKeyFresh', { ...MAMAS_DEVICE, bodyB64 }))(),
+  ];
+  for (const attempt of attempts) await expect(attempt).rejects.toThrow('OMEMO_IDENTITY_CHANGED');
+  expect(papa.ask('dumpSnapshot', {})).toEqual(before);
+  expect(await papa.read(await mama.write('Still me'))).toBe('Still me');
+});
+
+it('refuses a bundle whose signed key was exchanged', async () => {
+  const { mama, papa } = await makeCouple();
+  const bundle = await papa.bundle();
+  const other = await mama.bundle();
+  bundle.signedPreKey.publicKey = other.signedPreKey.publicKey;
+  await expect(mama.meet(bundle)).rejects.toThrow('InvalidBundle');
+});
+
+it('does without up to 2000 messages, and says when there are more', async () => {
+  const { mama, papa } = await makeCouple();
+  await papa.read(await mama.write('0'));
+  for (let lost = 0; lost < 2000; lost++) await mama.write('lost');
+  const reachable = await mama.write('here');
+  await mama.write('lost');
+  const tooFar = await mama.write('too far');
+  await expect(papa.read(tooFar)).rejects.toThrow('Over 2000 messages into the future');
+  expect(await papa.read(reachable)).toBe('here');
+  expect(await papa.read(tooFar)).toBe('too far');
+  const record = String(papa.ask('dumpSnapshot', {})[`session:${MAMA}.7`]);
+  expect(JSON.parse(record)[0].ratchet.receiving[0].skipped).toHaveLength(2000);
+});
+
+it('keeps the newest payload keys', () => {
+  const cache = Object.fromEntries(range(1, MAX_CACHED_KEYS).map((id) => [`v2:${id}`, 'old']));
+  const snapshot: OmemoSnapshot = { keycache: cache, keycacheOrder: Object.keys(cache) };
+  const answer = createRequestHandler();
+  const put = (hash: string) => answer({ id: 1, op: 'putCachedPayloadKey', hash, keyB64: 'new' });
+  const get = (hash: string) => answer({ id: 1, op: 'getCachedPayloadKey', hash });
+  answer({ id: 1, op: 'loadSnapshot', snapshot });
+  put('v2:1');
+  put('v2:new');
+  expect([get('v2:1'), get('v2:2'), get('v2:new')]).toMatchObject([
+    { result: null },
+    { result: 'old' },
+    { result: 'new' },
+  ]);
+});
+
+it('tells the devices of one JID from those of a longer one', () => {
+  const store = new WorkerKeyStore();
+  const others = { 'session:mama@home.example.7': 'b', 'session:mama@home.07': 'c' };
+  store.loadSnapshot({ 'session:mama@home.7': 'a', ...others });
+  store.removeAllSessions('mama@home');
+  expect(store.dumpSnapshot()).toEqual(others);
+});
+
+async function makeCouple() {
+  const mama = await makeOwnDevice(MAMA, PAPA);
+  const papa = await makeOwnDevice(PAPA, MAMA);
+  await mama.meet(await papa.bundle());
+  return { mama, papa };
+}
+
+function range(first: number, last: number): number[] {
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}

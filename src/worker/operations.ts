@@ -1,0 +1,139 @@
+import { base64ToBytes, bytesToBase64 } from '../common/bytes';
+import type {
+  CryptoWorkerOp,
+  CryptoWorkerOps,
+  CryptoWorkerReply,
+  CryptoWorkerRequest,
+  PeerBundle,
+} from '../common/crypto-requests';
+import { openOmemoPayload } from '../common/omemo-payload';
+import type { OmemoSnapshot } from '../common/omemo-snapshot';
+import { ensureIdentity, getPublicBundle } from './identity';
+import { WorkerKeyStore } from './key-store';
+import { getCachedPayloadKey, putCachedPayloadKey } from './payload-key-cache';
+import {
+  type DeviceBundle,
+  decrypt,
+  decryptPreKeyMessage,
+  encrypt,
+  hasSession,
+  startSession,
+} from './signal/session';
+
+type Operations = {
+  [Op in CryptoWorkerOp]: (request: CryptoWorkerOps[Op]['args']) => CryptoWorkerOps[Op]['result'];
+};
+
+/** Answers the requests of one worker, each wholly done or without any trace in the key store. */
+export function createRequestHandler(): (request: CryptoWorkerRequest) => CryptoWorkerReply {
+  const store = new WorkerKeyStore();
+  const operations = createOperations(store);
+  return (request) => {
+    const { id, op } = request;
+    if (!Object.hasOwn(operations, op)) return { id, ok: false, error: 'unknown op' };
+    try {
+      const run = operations[op] as (request: CryptoWorkerRequest) => unknown;
+      return { id, ok: true, result: store.transaction(() => run(request)) };
+    } catch (error) {
+      return { id, ok: false, error: errorText(error) };
+    }
+  };
+}
+
+function createOperations(store: WorkerKeyStore): Operations {
+  const record = (request: { snapshotLater?: boolean }): OmemoSnapshot | undefined =>
+    request.snapshotLater ? undefined : store.dumpSnapshot();
+
+  return {
+    ping: () => 'pong',
+    loadSnapshot({ snapshot }) {
+      store.loadSnapshot(snapshot ?? {});
+    },
+    dumpSnapshot: () => store.dumpSnapshot(),
+    ensureIdentity: () => ensureIdentity(store),
+    getPublicBundle: () => getPublicBundle(store),
+
+    processPreKey(request) {
+      const address = addressOf(request);
+      if (request.refresh || !hasSession(store, address)) {
+        startSession(store, address, readBundle(request.bundle));
+      }
+      return record(request);
+    },
+    hasSession: (request) => hasSession(store, addressOf(request)),
+    removeSession(request) {
+      store.removeSession(addressOf(request));
+      return record(request);
+    },
+
+    encryptKey(request) {
+      const { type, body } = encrypt(store, addressOf(request), base64ToBytes(request.keyB64));
+      return { type, body: bytesToBase64(body), prekey: type === 3, snapshot: record(request) };
+    },
+    decryptKey(request) {
+      const keyB64 = bytesToBase64(openKey(store, request));
+      return { keyB64, snapshot: record(request) };
+    },
+    decryptPreKeyFresh(request) {
+      const keyB64 = bytesToBase64(openKey(store, { ...request, prekey: true, fresh: true }));
+      return { keyB64, snapshot: record(request) };
+    },
+    decryptPayload(request) {
+      const { ivB64, payloadB64, hash } = request.payload;
+      const key = openKey(store, request);
+      const text = openOmemoPayload(key, base64ToBytes(ivB64), base64ToBytes(payloadB64));
+      if (!hash) throw new Error('OMEMO payload cache address is missing');
+      const keyB64 = bytesToBase64(key);
+      putCachedPayloadKey(store, hash, keyB64);
+      return { keyB64, text, snapshot: record(request) };
+    },
+
+    getCachedPayloadKey: ({ hash }) => getCachedPayloadKey(store, hash),
+    putCachedPayloadKey(request) {
+      putCachedPayloadKey(store, request.hash, request.keyB64);
+      return record(request);
+    },
+    getPinnedIdentity: (request) => pinnedIdentity(store, addressOf(request)),
+    getPinnedIdentities: ({ jid }) =>
+      store.devicesOf('identity', jid).flatMap((deviceId) => {
+        const identityKeyB64 = pinnedIdentity(store, addressOf({ jid, deviceId }));
+        return identityKeyB64 ? [{ deviceId, identityKeyB64 }] : [];
+      }),
+  };
+}
+
+function openKey(
+  store: WorkerKeyStore,
+  message: { jid: string; deviceId: number; bodyB64: string; prekey: boolean; fresh?: boolean },
+): Uint8Array {
+  const address = addressOf(message);
+  // The message then starts a session of its own; a failure brings the old one back.
+  if (message.fresh) store.removeSession(address);
+  const open = message.prekey || message.fresh ? decryptPreKeyMessage : decrypt;
+  return open(store, address, base64ToBytes(message.bodyB64));
+}
+
+function readBundle({ identityKey, signedPreKey, preKey }: PeerBundle): DeviceBundle {
+  return {
+    identityKey: base64ToBytes(identityKey),
+    signedPreKey: {
+      keyId: signedPreKey.keyId,
+      publicKey: base64ToBytes(signedPreKey.publicKey),
+      signature: base64ToBytes(signedPreKey.signature),
+    },
+    preKey: preKey && { keyId: preKey.keyId, publicKey: base64ToBytes(preKey.publicKey) },
+  };
+}
+
+function pinnedIdentity(store: WorkerKeyStore, address: string): string | null {
+  const key = store.get(`identity:${address}`);
+  return typeof key === 'string' ? key : null;
+}
+
+function addressOf({ jid, deviceId }: { jid: string; deviceId: number }): string {
+  return `${jid}.${deviceId}`;
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+}

@@ -1,0 +1,64 @@
+/** One table of an indexed database, for values too large for the key-value storage. */
+export interface IndexedTable<T> {
+  get(key: string): Promise<T | undefined>;
+  put(key: string, value: T): Promise<void>;
+  delete(key: string): Promise<void>;
+}
+
+const TABLE = 'values';
+
+/** The database is opened at the first use. Every operation fails where the browser has none. */
+export function createIndexedTable<T>(databaseName: string): IndexedTable<T> {
+  let opening: Promise<IDBDatabase> | null = null;
+
+  function database(): Promise<IDBDatabase> {
+    opening ??= openDatabase(databaseName, () => {
+      opening = null;
+    });
+    // A failed opening may succeed the next time, for instance once there is space again.
+    opening.catch(() => {
+      opening = null;
+    });
+    return opening;
+  }
+
+  async function write(change: (table: IDBObjectStore) => void): Promise<void> {
+    const transaction = (await database()).transaction(TABLE, 'readwrite');
+    const done = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error ?? new Error('write aborted'));
+    });
+    change(transaction.objectStore(TABLE));
+    await done;
+  }
+
+  return {
+    async get(key) {
+      const table = (await database()).transaction(TABLE).objectStore(TABLE);
+      return answerOf<T | undefined>(table.get(key));
+    },
+    put: (key, value) => write((table) => table.put(value, key)),
+    delete: (key) => write((table) => table.delete(key)),
+  };
+}
+
+function openDatabase(name: string, onClosed: () => void): Promise<IDBDatabase> {
+  const request = indexedDB.open(name, 1);
+  request.onupgradeneeded = () => request.result.createObjectStore(TABLE);
+  return answerOf(request).then((database) => {
+    database.onclose = onClosed;
+    // Another tab with a newer version must not wait for this one.
+    database.onversionchange = () => {
+      database.close();
+      onClosed();
+    };
+    return database;
+  });
+}
+
+function answerOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error ?? new Error('request failed'));
+  });
+}

@@ -1,0 +1,40 @@
+/**
+ * The client's key-value storage. It may be missing, full or forbidden, and none of that may stop
+ * a chat: a failed read answers null, a failed write false.
+ */
+export interface TextStorage {
+  read(key: string): string | null;
+  /** null removes the key. */
+  write(key: string, text: string | null): boolean;
+}
+
+export const storedText: TextStorage = {
+  read(key) {
+    try {
+      return localStorage.getItem(key);
+    } catch {
+      return null;
+    }
+  },
+
+  write(key, text) {
+    try {
+      if (text === null) localStorage.removeItem(key);
+      else localStorage.setItem(key, text);
+      return true;
+    } catch {
+      return false;
+    }
+  },
+};
+
+/** The stored JSON value, or undefined when there is none or it can't be read. */
+export function readStoredJson(storage: TextStorage, key: string): unknown {
+  const text = storage.read(key);
+  if (text === null) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

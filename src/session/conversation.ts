@@ -1,11 +1,18 @@
-import { bareJid } from '../common/jid';
+import { bareJid, jidLocal } from '../common/jid';
 import type { ChatMessage } from './types';
+
+const CABIN_ROOM_PREFIX = 'music-';
 
 /** Names the conversation of two JIDs, whichever of them is given first. */
 export function conversationKey(a: string, b: string): string {
   const first = bareJid(a);
   const second = bareJid(b);
   return first <= second ? `${first}|${second}` : `${second}|${first}`;
+}
+
+/** Cabins are rooms too, but live only in the rooms screen. */
+export function isCabinJid(jid: string): boolean {
+  return jidLocal(jid).startsWith(CABIN_ROOM_PREFIX);
 }
 
 /** Names a message within its conversation; a second copy of the message has the same key. */

@@ -1,0 +1,62 @@
+import { bareJid, jidLocal } from '../common/jid';
+import { isRoom } from './contact-list';
+import type { Contact } from './types';
+
+/** The name of the own account's chat with itself. */
+export const SAVED_MESSAGES_NAME = 'Избранное';
+
+const SHOWN_MEMBERS = 2;
+
+export type NicknameOf = (jid: string) => string | undefined;
+
+export function sameBareJid(a: string | null | undefined, b: string | null | undefined): boolean {
+  return Boolean(a && b) && bareJid(a ?? '') === bareJid(b ?? '');
+}
+
+export function chatDisplayName(
+  contact: Contact,
+  ownJid: string | null | undefined,
+  nicknameOf: NicknameOf,
+): string {
+  const nickname = nicknameOf(contact.jid);
+  if (nickname) return nickname;
+  if (sameBareJid(contact.jid, ownJid) || contact.name === SAVED_MESSAGES_NAME) {
+    return SAVED_MESSAGES_NAME;
+  }
+  const membersName = isAutoNamedRoom(contact)
+    ? roomNameFromMembers(contact, ownJid, nicknameOf)
+    : null;
+  return membersName || contact.name || jidLocal(contact.jid) || contact.jid;
+}
+
+/** A room that nobody named: it still shows the address that a client made up for it. */
+export function isAutoNamedRoom(contact: Contact): boolean {
+  const local = jidLocal(contact.jid);
+  const name = contact.name.trim().toLowerCase();
+  return isRoom(contact) && (name === '' || name === local) && isGeneratedRoomName(local);
+}
+
+export function isGeneratedRoomName(name: string): boolean {
+  return /^room-[a-z0-9]+$/.test(name) || /^[-_]?(?=[a-z0-9]{8,}$)[a-z0-9]*\d[a-z]/.test(name);
+}
+
+/** A room's name made of the people in it, or null when nobody is known. */
+export function roomNameFromMembers(
+  contact: Contact,
+  ownJid: string | null | undefined,
+  nicknameOf: NicknameOf,
+): string | null {
+  const members = new Map<string, string>();
+  for (const member of contact.mucMembers ?? []) {
+    const jid = bareJid(member.jid);
+    if (!jid || sameBareJid(jid, ownJid) || members.has(jid)) continue;
+    members.set(jid, nicknameOf(jid) || member.nick || jidLocal(jid));
+  }
+  const present = (contact.mucOccupants ?? []).filter((nick) => nick !== contact.mucNick);
+  const names = (members.size > 0 ? [...members.values()] : present)
+    .map((name) => name.trim())
+    .filter(Boolean);
+  if (names.length === 0) return null;
+  const shown = names.slice(0, SHOWN_MEMBERS).join(', ');
+  return names.length > SHOWN_MEMBERS ? `${shown} и ещё ${names.length - SHOWN_MEMBERS}` : shown;
+}

@@ -1,0 +1,84 @@
+import { bareJid } from '../common/jid';
+import { withFields } from '../common/record';
+import { compareNames } from '../common/text';
+import type { Contact } from './types';
+
+export function findContact(contacts: readonly Contact[], jid: string): Contact | undefined {
+  const bare = bareJid(jid);
+  return (
+    contacts.find((contact) => contact.jid === bare) ??
+    contacts.find((contact) => bareJid(contact.jid) === bare)
+  );
+}
+
+export function isRoom(contact: Contact | undefined): boolean {
+  return contact?.kind === 'group' || contact?.kind === 'channel';
+}
+
+/** The list with the entry's new fields, or the list itself when the entry has them or is missing. */
+export function updateContact(
+  contacts: readonly Contact[],
+  jid: string,
+  change: (contact: Contact) => Partial<Contact>,
+): readonly Contact[] {
+  const contact = findContact(contacts, jid);
+  if (!contact) return contacts;
+  const changed = withFields(contact, change(contact));
+  return changed === contact
+    ? contacts
+    : contacts.map((other) => (other === contact ? changed : other));
+}
+
+/** Newest message first, then most unread, then by name. A list in order stays the same list. */
+export function orderContacts(contacts: readonly Contact[]): readonly Contact[] {
+  const ordered = contacts.toSorted(compareContacts);
+  return ordered.every((contact, index) => contact === contacts[index]) ? contacts : ordered;
+}
+
+/** What an entry becomes when the roster, a bookmark or a screen names it again. */
+export function mergeContact(existing: Contact, incoming: Contact): Contact {
+  return keepEqualContact(existing, {
+    ...incoming,
+    lastPreview: existing.lastPreview ?? incoming.lastPreview,
+    lastTs: existing.lastTs ?? incoming.lastTs,
+    unread: existing.unread ?? incoming.unread ?? 0,
+    resources: existing.resources ?? incoming.resources,
+    status: existing.status ?? incoming.status,
+    mucJoined: existing.mucJoined ?? incoming.mucJoined,
+    mucOccupants: existing.mucOccupants ?? incoming.mucOccupants,
+    mucOccupantJids: existing.mucOccupantJids ?? incoming.mucOccupantJids,
+    mucOccupantColors: existing.mucOccupantColors ?? incoming.mucOccupantColors,
+    mucMembers: existing.mucMembers ?? incoming.mucMembers,
+    chatState: existing.chatState,
+    chatStateAt: existing.chatStateAt,
+    mamFirstId: existing.mamFirstId,
+    mamComplete: existing.mamComplete,
+    mamLoaded: existing.mamLoaded,
+    kind: incoming.kind || existing.kind,
+    mucNick: incoming.mucNick || existing.mucNick,
+    mucRole: incoming.mucRole || existing.mucRole,
+    subject: incoming.subject || existing.subject,
+  });
+}
+
+function compareContacts(a: Contact, b: Contact): number {
+  return (
+    (b.lastTs ?? 0) - (a.lastTs ?? 0) ||
+    (b.unread ?? 0) - (a.unread ?? 0) ||
+    compareNames(a.name || a.jid, b.name || b.jid)
+  );
+}
+
+/** The existing record when nothing differs, so that a repeated roster redraws no row. */
+function keepEqualContact(existing: Contact, merged: Contact): Contact {
+  const keys = new Set([...Object.keys(existing), ...Object.keys(merged)]) as Set<keyof Contact>;
+  for (const key of keys) {
+    if (!isEqualField(existing[key], merged[key])) return merged;
+  }
+  return existing;
+}
+
+function isEqualField(a: unknown, b: unknown): boolean {
+  if (!Array.isArray(a) || !Array.isArray(b)) return Object.is(a, b);
+  return a.length === b.length && a.every((value, index) => Object.is(value, b[index]));
+}

@@ -1,0 +1,81 @@
+import { bareJid } from '../common/jid';
+import { withFields } from '../common/record';
+import { isRoom } from './contact-list';
+import { mirrorToPrefs } from './mirror';
+import type { SessionAccess, SessionState } from './session-state';
+import type { Contact } from './types';
+
+export interface ConnectionActions {
+  setConnecting(jid?: string): void;
+  setOnline(fullJid: string): void;
+  setError(text: string): void;
+  /** An error of the stream that may leave the session online. */
+  noteStreamError(text: string): void;
+  setOffline(options?: { clearJid?: boolean }): void;
+  setReconnecting(): void;
+}
+
+export function connectionActions({ get, change }: SessionAccess): ConnectionActions {
+  /** Whoever was in a room or call is unknown once the line is gone. */
+  function leaveOnline(fields: Partial<SessionState>): void {
+    const { conn, contacts } = get();
+    change(conn === 'online' ? { ...fields, contacts: clearLiveRoomState(contacts) } : fields);
+  }
+
+  return {
+    setConnecting(jid) {
+      if (jid) mirrorToPrefs((prefs) => prefs.switchAccount(bareJid(jid)));
+      leaveOnline({ conn: 'connecting', error: null, ...(jid ? { jid } : {}) });
+    },
+
+    setOnline(fullJid) {
+      mirrorToPrefs((prefs) => prefs.switchAccount(bareJid(fullJid)));
+      change({ conn: 'online', jid: fullJid, error: null });
+    },
+
+    setError: (text) => leaveOnline({ conn: 'error', error: text }),
+
+    noteStreamError(text) {
+      change({ conn: get().conn === 'online' ? 'online' : 'error', error: text });
+    },
+
+    setOffline({ clearJid = true } = {}) {
+      leaveOnline({ conn: 'offline', ...(clearJid ? { jid: null } : {}) });
+    },
+
+    setReconnecting: () => leaveOnline({ conn: 'reconnecting' }),
+  };
+}
+
+function clearLiveRoomState(contacts: readonly Contact[]): readonly Contact[] {
+  return contacts.some(hasLiveRoomState)
+    ? contacts.map((contact) =>
+        hasLiveRoomState(contact) ? withoutLiveRoomState(contact) : contact,
+      )
+    : contacts;
+}
+
+function hasLiveRoomState(contact: Contact): boolean {
+  return (
+    isRoom(contact) &&
+    Boolean(
+      contact.mucJoined ||
+        contact.mucOccupants?.length ||
+        contact.callNicks?.length ||
+        contact.callPreparingNicks?.length ||
+        contact.mucMembers?.length ||
+        Object.keys(contact.mucOccupantJids ?? {}).length,
+    )
+  );
+}
+
+function withoutLiveRoomState(contact: Contact): Contact {
+  return withFields(contact, {
+    mucJoined: false,
+    mucOccupants: [],
+    callNicks: [],
+    callPreparingNicks: [],
+    mucMembers: [],
+    mucOccupantJids: {},
+  });
+}

@@ -1,0 +1,289 @@
+import { bareJid } from '../common/jid';
+import { withFields, withoutKey } from '../common/record';
+import { appLog } from '../platform/log';
+import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
+import { conversationKey } from './conversation';
+import { sessionHooks } from './hooks';
+import type { MessageIndex } from './message-index';
+import { placeOf } from './message-order';
+import { mirrorToPrefs, storedReadState } from './mirror';
+import { withNewestMessage } from './newest-message';
+import {
+  addNoReturn,
+  canNoReturn,
+  isNoReturnCatchUp,
+  noReturnBoundary,
+  noReturnEntry,
+  removeNoReturn,
+} from './no-return';
+import type { RemovedContacts } from './removed-contacts';
+import type { SessionAccess } from './session-state';
+import type { ChatMessage, ChatState, Contact } from './types';
+
+// Full JIDs of other XMPP clients, which people rather use for calls than this one.
+const PREFERRED_CLIENTS = /snikket|conversations|siskin|monal/i;
+const OWN_CLIENT = /ruredazidar/i;
+
+export interface ContactActions {
+  /** Merges a list into the chat list; what the session knows about an entry stays. */
+  setContacts(contacts: readonly Contact[]): void;
+  /** Removes people, never rooms and never the own account. */
+  removeContacts(jids: readonly string[]): void;
+  /** Removes the people who stood on the roster and no longer do. */
+  pruneRoster(rosterJids: readonly string[]): void;
+  setContactName(jid: string, name: string): void;
+  touchContact(jid: string, preview: string, ts: number): void;
+  incrementUnread(jid: string): void;
+  markRead(jid: string, mark?: { upToId?: string; upToTs?: number }): void;
+  /** Takes over a read mark of another device; false when its message isn't loaded. */
+  markReadUpTo(jid: string, messageId: string): boolean;
+  totalUnread(): number;
+  setResourceOnline(fullJid: string, online: boolean): void;
+  getBestResource(jid: string): string | null;
+  setActive(jid: string | null): void;
+  setChatState(jid: string, state?: ChatState | null): void;
+  setMamMeta(jid: string, meta: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>): void;
+  setMamLoading(jid: string, loading: boolean): void;
+  setUploadProgress(percent: number | null): void;
+  /** Deletes a chat from this device; a room is left as well. */
+  removeChatLocal(jid: string): void;
+  allowChatBack(jid: string): void;
+  addSubRequest(jid: string): void;
+  removeSubRequest(jid: string): void;
+  /** Takes over higher unread counts of the last run. */
+  syncUnreadFromPrefs(): void;
+}
+
+export function contactActions(
+  { get, change }: SessionAccess,
+  removed: RemovedContacts,
+  index: MessageIndex,
+): ContactActions {
+  function update(jid: string, fields: (contact: Contact) => Partial<Contact>): void {
+    change({ contacts: updateContact(get().contacts, jid, fields) });
+  }
+
+  function isDeleted(jid: string): boolean {
+    return noReturnEntry(get().jid, jid) !== undefined;
+  }
+
+  function messagesOf(jid: string): readonly ChatMessage[] {
+    const { jid: account, messages } = get();
+    return (account && messages[conversationKey(account, jid)]) || [];
+  }
+
+  /** Puts a chat back on the list, at its place. */
+  function restore(jid: string, fields: Partial<Contact>): void {
+    change({ contacts: orderContacts([...get().contacts, removed.restore(jid, fields)]) });
+  }
+
+  function removeWhere(isGone: (contact: Contact) => boolean): void {
+    const { contacts, activeJid } = get();
+    const gone = contacts.filter(isGone);
+    if (gone.length === 0) return;
+    const active = activeJid && findContact(gone, activeJid);
+    change({
+      contacts: contacts.filter((contact) => !gone.includes(contact)),
+      activeJid: active ? null : activeJid,
+    });
+  }
+
+  const actions: ContactActions = {
+    setContacts(incoming) {
+      const { jid: account, contacts } = get();
+      const merged = new Map(contacts.map((contact) => [bareJid(contact.jid), contact]));
+      for (const contact of incoming) {
+        const jid = bareJid(contact.jid);
+        if (isDeleted(jid) && canNoReturn(account ?? '', jid, contact)) continue;
+        removed.forget(jid);
+        const existing = merged.get(jid);
+        merged.set(
+          jid,
+          existing
+            ? mergeContact(existing, contact)
+            : withFields(contact, { unread: contact.unread ?? storedReadState(jid).unread ?? 0 }),
+        );
+      }
+      const result = orderContacts([...merged.values()]);
+      const isSame =
+        result.length === contacts.length && result.every((entry, at) => entry === contacts[at]);
+      if (!isSame) change({ contacts: result });
+    },
+
+    removeContacts(jids) {
+      const named = new Set(jids.map(bareJid));
+      named.delete(bareJid(get().jid ?? ''));
+      removeWhere((contact) => !isRoom(contact) && named.has(bareJid(contact.jid)));
+    },
+
+    pruneRoster(rosterJids) {
+      const onRoster = new Set(rosterJids.map(bareJid));
+      const gone = get().contacts.filter(
+        (contact) =>
+          !isRoom(contact) && contact.subscription && !onRoster.has(bareJid(contact.jid)),
+      );
+      actions.removeContacts(gone.map((contact) => contact.jid));
+    },
+
+    setContactName(jid, name) {
+      const trimmed = name.trim();
+      if (trimmed) update(jid, () => ({ name: trimmed }));
+    },
+
+    touchContact(jid, preview, ts) {
+      if (!findContact(get().contacts, jid) && isDeleted(jid)) return;
+      change({ contacts: withNewestMessage(get(), jid, { preview, ts }, removed) });
+      mirrorToPrefs((prefs) => prefs.touchChat(jid, ts));
+    },
+
+    incrementUnread(jid) {
+      if (isDeleted(jid)) return;
+      const contact = findContact(get().contacts, jid);
+      const unread = (contact?.unread ?? 0) + 1;
+      if (contact) {
+        change({ contacts: orderContacts(updateContact(get().contacts, jid, () => ({ unread }))) });
+      } else {
+        restore(jid, { unread, lastTs: Date.now() });
+      }
+      mirrorToPrefs((prefs) => prefs.setReadState(jid, { unread }));
+    },
+
+    markRead(jid, { upToId, upToTs } = {}) {
+      update(jid, () => ({ unread: 0 }));
+      const last = messagesOf(jid).at(-1);
+      const readUpToTs = upToTs ?? (upToId ? undefined : (last?.ts ?? Date.now()));
+      mirrorToPrefs((prefs) =>
+        prefs.setReadState(jid, { unread: 0, readUpToId: upToId || last?.id, readUpToTs }),
+      );
+    },
+
+    markReadUpTo(jid, messageId) {
+      const { jid: account, contacts, messages } = get();
+      if (!account || !messageId) return false;
+      const [message] = index.find(messages, conversationKey(account, jid), messageId);
+      if (!message) return false;
+      const list = messagesOf(jid);
+      const later = list.slice(placeOf(list, message) + 1);
+      const unseen = later.filter((other) => !other.mine && !other.retracted).length;
+      const unread = Math.min(findContact(contacts, jid)?.unread ?? unseen, unseen);
+      const { readUpToTs } = storedReadState(jid);
+      if (readUpToTs !== undefined && message.ts < readUpToTs) {
+        appLog.debug('msg', 'MDS-отметка старее локальной – игнорируем', {
+          peer: bareJid(jid),
+          markTs: message.ts,
+          prevTs: readUpToTs,
+        });
+        return true;
+      }
+      update(jid, () => ({ unread }));
+      mirrorToPrefs((prefs) =>
+        prefs.setReadState(jid, { unread, readUpToId: message.id, readUpToTs: message.ts }),
+      );
+      return true;
+    },
+
+    totalUnread: () => get().contacts.reduce((sum, { unread }) => sum + (unread ?? 0), 0),
+
+    setResourceOnline(fullJid, online) {
+      if (!fullJid.includes('/')) return;
+      update(fullJid, ({ resources = [] }) => {
+        const others = resources.filter((resource) => resource !== fullJid);
+        const isKnown = others.length < resources.length;
+        const next = online ? (isKnown ? resources : [...resources, fullJid]) : others;
+        return {
+          resources: online === isKnown ? resources : orderResources(next),
+          status: next.length > 0 ? 'online' : 'offline',
+        };
+      });
+    },
+
+    getBestResource: (jid) => findContact(get().contacts, jid)?.resources?.[0] ?? null,
+
+    setActive(jid) {
+      if (jid && isDeleted(jid)) {
+        actions.allowChatBack(jid);
+        if (!findContact(get().contacts, jid)) restore(jid, { unread: 0 });
+      }
+      change({ activeJid: jid });
+      if (jid) actions.markRead(jid);
+    },
+
+    setChatState(jid, state) {
+      update(jid, () => ({
+        chatState: state ?? undefined,
+        chatStateAt: state ? Date.now() : undefined,
+      }));
+    },
+
+    setMamMeta(jid, meta) {
+      if (findContact(get().contacts, jid)) update(jid, () => meta);
+      else if (!isDeleted(jid)) {
+        change({ contacts: [...get().contacts, removed.restore(jid, meta)] });
+      }
+    },
+
+    setMamLoading(jid, loading) {
+      change({ mamLoading: withFields(get().mamLoading, { [bareJid(jid)]: loading }) });
+    },
+
+    setUploadProgress: (percent) => change({ uploadProgress: percent }),
+
+    removeChatLocal(jid) {
+      const { jid: account, contacts, messages, activeJid, conn } = get();
+      const contact = findContact(contacts, jid);
+      const room = bareJid(jid);
+      if (isRoom(contact)) {
+        const { leaveMuc, removeBookmark } = sessionHooks;
+        void Promise.allSettled([leaveMuc, removeBookmark].map(async (ask) => ask(room)));
+      }
+      const others = contacts.filter((other) => other !== contact);
+      if (!account) {
+        if (contact) change({ contacts: others });
+        return;
+      }
+      if (contact && canNoReturn(account, jid, contact)) {
+        const isBehind = isNoReturnCatchUp() || conn !== 'online';
+        removed.remember(contact);
+        addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), Date.now(), isBehind));
+      }
+      sessionHooks.dropQueuedChat(room);
+      change({
+        contacts: contact ? others : contacts,
+        messages: withoutKey(messages, conversationKey(account, jid)),
+        activeJid: activeJid && bareJid(activeJid) === room ? null : activeJid,
+      });
+    },
+
+    allowChatBack: (jid) => removeNoReturn(get().jid, jid),
+
+    addSubRequest(jid) {
+      const { subRequests } = get();
+      const bare = bareJid(jid);
+      if (bare && !subRequests.includes(bare)) change({ subRequests: [...subRequests, bare] });
+    },
+
+    removeSubRequest(jid) {
+      const { subRequests } = get();
+      const others = subRequests.filter((other) => other !== bareJid(jid));
+      if (others.length < subRequests.length) change({ subRequests: others });
+    },
+
+    syncUnreadFromPrefs() {
+      const { contacts } = get();
+      const synced = contacts.map((contact) => {
+        const stored = storedReadState(contact.jid).unread ?? 0;
+        return stored > (contact.unread ?? 0) ? { ...contact, unread: stored } : contact;
+      });
+      if (synced.some((contact, at) => contact !== contacts[at])) {
+        change({ contacts: orderContacts(synced) });
+      }
+    },
+  };
+  return actions;
+}
+
+/** Other clients first and this one last, so that a call rings where people expect it. */
+function orderResources(resources: readonly string[]): string[] {
+  const rank = (jid: string) => (PREFERRED_CLIENTS.test(jid) ? 0 : OWN_CLIENT.test(jid) ? 2 : 1);
+  return resources.toSorted((a, b) => rank(a) - rank(b));
+}

@@ -1,0 +1,164 @@
+import { beforeEach, expect, it } from 'vitest';
+import { useChatPrefs } from './chat-prefs';
+import { provideSessionHooks } from './hooks';
+import { noReturnAt } from './no-return';
+import { useSession } from './store';
+import type { ChatMessage, Contact } from './types';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+
+const session = () => useSession.getState();
+const entry = (jid: string) => session().contacts.find((contact) => contact.jid === jid);
+
+function message(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { id, from: PEER, to: ME, body: `text ${id}`, ts: 1000, mine: false, ...fields };
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  session().reset();
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+  session().setOnline(`${ME}/desk`);
+});
+
+it('keeps what the session knows when the roster names an entry again', () => {
+  const listed: Contact = { jid: PEER, name: 'Борис', subscription: 'both', circles: ['Семья'] };
+  session().setContacts([listed]);
+  session().touchContact(PEER, 'привет', 5000);
+  session().setResourceOnline(`${PEER}/phone`, true);
+  const known = entry(PEER);
+
+  session().setContacts([{ ...listed, circles: ['Семья'] }]);
+  expect(entry(PEER)).toBe(known);
+
+  session().setContacts([{ ...listed, name: 'Боря' }]);
+  expect(entry(PEER)).toMatchObject({ name: 'Боря', lastPreview: 'привет', status: 'online' });
+});
+
+it('offers the resource of another client first', () => {
+  session().setContacts([{ jid: PEER, name: 'Борис' }]);
+  for (const resource of ['ruredazidar-1', 'phone', 'Conversations.x']) {
+    session().setResourceOnline(`${PEER}/${resource}`, true);
+  }
+  expect(entry(PEER)?.resources).toEqual(
+    ['Conversations.x', 'phone', 'ruredazidar-1'].map((resource) => `${PEER}/${resource}`),
+  );
+  session().setResourceOnline(PEER, false);
+  expect(session().getBestResource(PEER)).toBe(`${PEER}/Conversations.x`);
+});
+
+it('brings a deleted chat back with a new message, not with an old one', () => {
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  session().addMessage(message('old', { fromArchive: true, ts: 1000 }));
+  session().addMessage(message('live', { ts: 2000 }));
+  session().removeChatLocal(PEER);
+  expect(entry(PEER)).toBeUndefined();
+
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  session().touchContact(PEER, 'старое', 1500);
+  session().incrementUnread(PEER);
+  const copies = [message('live', { ts: 3000 }), message('older', { ts: 900 })];
+  expect(session().prependMessages(PEER, copies)).toBe(0);
+  expect(entry(PEER)).toBeUndefined();
+
+  expect(session().addMessage(message('new', { ts: 4000 }))).toBe(true);
+  expect(entry(PEER)).toMatchObject({
+    name: 'Боря',
+    subscription: 'both',
+    lastPreview: 'text new',
+  });
+  expect(noReturnAt(ME, PEER)).toBeUndefined();
+});
+
+it('leaves nothing of an account behind for the next one', () => {
+  session().setContacts([{ jid: PEER, name: 'Тайное имя' }]);
+  session().addMessage(message('1'));
+  session().incrementUnread(PEER);
+  session().addSubRequest('stranger@household.test');
+  session().removeChatLocal(PEER);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().incrementUnread(ROOM);
+  session().reset();
+  session().setOnline('clara@household.test/desk');
+
+  expect(session()).toMatchObject({ contacts: [], subRequests: [], messages: {}, activeJid: null });
+  session().touchContact(PEER, 'привет', 1);
+  expect(entry(PEER)?.name).toBe('boris');
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  expect(entry(ROOM)?.unread).toBe(0);
+
+  session().reset();
+  session().setOnline(`${ME}/desk`);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  expect(entry(ROOM)?.unread).toBe(1);
+});
+
+it('takes over the read mark of another device, unless its own is newer', () => {
+  for (const [index, id] of ['a', 'b', 'c'].entries()) {
+    session().addMessage(message(id, { ts: 1000 + index }));
+    session().incrementUnread(PEER);
+  }
+  expect(session().markReadUpTo(PEER, 'unknown')).toBe(false);
+  expect(session().markReadUpTo(PEER, 'b')).toBe(true);
+  expect(entry(PEER)?.unread).toBe(1);
+  expect(useChatPrefs.getState().get(PEER)).toMatchObject({ readUpToId: 'b', readUpToTs: 1001 });
+  expect(session().markReadUpTo(PEER, 'a')).toBe(true);
+  expect(entry(PEER)?.unread).toBe(1);
+  expect(session().totalUnread()).toBe(1);
+});
+
+it('removes people who left the roster, and nobody else', () => {
+  session().setContacts([
+    { jid: ME, name: 'Избранное', subscription: 'none' },
+    { jid: PEER, name: 'Борис', subscription: 'both' },
+    { jid: 'guest@household.test', name: 'Гость' },
+    { jid: ROOM, name: 'Семья', kind: 'group' },
+  ]);
+  session().setActive(PEER);
+  session().pruneRoster([]);
+  session().removeContacts([ROOM, ME]);
+  expect(session().contacts.map((contact) => contact.jid)).toEqual([
+    'guest@household.test',
+    ME,
+    ROOM,
+  ]);
+  expect(session().activeJid).toBeNull();
+});
+
+it('forgets who is in a room when the line is gone', async () => {
+  let retries = 0;
+  provideSessionHooks({ retryPendingMucDecrypt: async () => ++retries });
+  session().setMucOccupant(ROOM, 'Боря', true, `${PEER}/phone`);
+  session().setMucOccupant(ROOM, 'constructor', true);
+  session().setMucJoined(ROOM, true);
+  session().setMucMembers(ROOM, [
+    { jid: PEER, affiliation: 'member' },
+    { jid: PEER.toUpperCase(), nick: ' Боря ', affiliation: 'owner' },
+    { jid: 'clara@household.test' },
+    { jid: 'banned@household.test', affiliation: 'outcast' },
+    { jid: ME, affiliation: 'admin' },
+  ]);
+  expect(entry(ROOM)).toMatchObject({
+    kind: 'group',
+    resources: [`${ROOM}/Боря`, `${ROOM}/constructor`],
+  });
+  expect(entry(ROOM)?.mucMembers).toContainEqual({
+    jid: PEER,
+    nick: 'Боря',
+    affiliation: 'owner',
+  });
+  expect(session().getMucMemberBareJids(ROOM)).toEqual([PEER, 'clara@household.test']);
+  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
+  expect(session().resolveMucOccupantJid(ROOM, 'constructor')).toBeNull();
+  await expect.poll(() => retries).toBe(1);
+
+  const before = entry(ROOM);
+  session().setMucCallState(ROOM, 'Боря', false, true);
+  session().noteStreamError('шум');
+  expect(entry(ROOM)).toBe(before);
+
+  session().setReconnecting();
+  expect(entry(ROOM)).toMatchObject({ mucJoined: false, mucOccupants: [], mucMembers: [] });
+});

@@ -1,0 +1,80 @@
+import { sessionHooks } from './hooks';
+import { messageIds } from './message-ids';
+import { isSealedControlJson } from './sealed-control-json';
+import type { ChatMessage, StanzaIdRef } from './types';
+
+export const MESSAGE_RECOVERY_PREFIX = 'urn:orvanta:message-recovery:1\n';
+export const MESSAGE_ACTION_PREFIX = 'urn:orvanta:message-action:1\n';
+export const ROOM_INVITE_PREFIX = 'urn:orvanta:room-invite:1\n';
+
+export const HIDDEN_BODY_PREFIXES = [
+  MESSAGE_RECOVERY_PREFIX,
+  MESSAGE_ACTION_PREFIX,
+  ROOM_INVITE_PREFIX,
+] as const;
+
+const MAX_RECORD_LENGTH = 262_144;
+const RECOVERY_ID = /^om(rec|rep)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+
+/** What the test reads of a message; a stanza that is still being parsed offers this much. */
+export interface BodyOrigin {
+  id?: string;
+  originId?: string;
+  stanzaIds?: StanzaIdRef[];
+  encrypted?: boolean;
+  omemoError?: boolean;
+}
+
+/** Whether a body carries a record between clients instead of something to read. */
+export function isHiddenServiceBody(body: unknown, origin: BodyOrigin = {}): boolean {
+  if (typeof body !== 'string') return false;
+  if (HIDDEN_BODY_PREFIXES.some((prefix) => body.startsWith(prefix))) return true;
+  const recoveryKind = recoveryKindOf(origin);
+  if (recoveryKind && origin.omemoError) return true;
+  if (!mayBeRecord(body)) return false;
+  let record: unknown;
+  try {
+    record = JSON.parse(body);
+  } catch {
+    return false;
+  }
+  if (isSealedControlJson(record)) return true;
+  return (
+    recoveryKind !== null &&
+    origin.encrypted === true &&
+    sessionHooks.readRecoveryContent(MESSAGE_RECOVERY_PREFIX + body)?.type === recoveryKind
+  );
+}
+
+export function isHiddenMessage(message: ChatMessage): boolean {
+  return isHiddenServiceBody(message.body, message);
+}
+
+/** The list without hidden messages: the list itself when there are none. */
+export function withoutHiddenMessages<T extends readonly ChatMessage[]>(messages: T): T {
+  return messages.some(isHiddenMessage)
+    ? (messages.filter((message) => !isHiddenMessage(message)) as unknown as T)
+    : messages;
+}
+
+/** The message asks for, or is, a message sent again after it could not be decrypted. */
+export function hasRecoveryStanzaId(origin: BodyOrigin): boolean {
+  return recoveryKindOf(origin) !== null;
+}
+
+function recoveryKindOf(origin: BodyOrigin): 'request' | 'replacement' | null {
+  for (const id of messageIds({ ...origin, id: origin.id ?? '' })) {
+    const match = RECOVERY_ID.exec(id);
+    if (match) return match[1]?.toLowerCase() === 'rec' ? 'request' : 'replacement';
+  }
+  return null;
+}
+
+/** Most bodies are plain text, and reading those as JSON would only cost time. */
+function mayBeRecord(body: string): boolean {
+  return (
+    body.length <= MAX_RECORD_LENGTH &&
+    /^\s*\{/.test(body) &&
+    new TextEncoder().encode(body).length <= MAX_RECORD_LENGTH
+  );
+}

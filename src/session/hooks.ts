@@ -1,0 +1,31 @@
+/**
+ * What the session store asks of the layers above it. `src/app` hands the real things over at
+ * start; until then nothing is queued, joined or held, and the answers say so.
+ */
+export interface SessionHooks {
+  /** Drops the queued texts to a chat. */
+  dropQueuedChat(jid: string): void;
+  /** Drops one queued text. */
+  dropQueuedText(messageId: string): void;
+  leaveMuc(room: string): Promise<unknown>;
+  removeBookmark(room: string): Promise<unknown>;
+  /** Tries the room messages again whose sender's address was unknown. */
+  retryPendingMucDecrypt(): Promise<unknown>;
+  /** Reads the content of a message that asks for, or is, a message sent again. */
+  readRecoveryContent(text: string): { type: 'request' | 'replacement' } | null;
+}
+
+const provided: SessionHooks = {
+  dropQueuedChat: () => {},
+  dropQueuedText: () => {},
+  leaveMuc: async () => {},
+  removeBookmark: async () => {},
+  retryPendingMucDecrypt: async () => {},
+  readRecoveryContent: () => null,
+};
+
+export const sessionHooks: Readonly<SessionHooks> = provided;
+
+export function provideSessionHooks(hooks: Partial<SessionHooks>): void {
+  Object.assign(provided, hooks);
+}

@@ -1,0 +1,332 @@
+import { bareJid } from '../common/jid';
+import { withFields, withoutKey } from '../common/record';
+import { findContact, updateContact } from './contact-list';
+import { conversationKey, messageKey } from './conversation';
+import { isHiddenMessage, withoutHiddenMessages } from './hidden-bodies';
+import { sessionHooks } from './hooks';
+import { mediaOfText } from './media-kind';
+import { mergeDuplicateMessage } from './merge-message';
+import { messageIds } from './message-ids';
+import type { MessageIndex } from './message-index';
+import { insertInOrder, replaceInOrder } from './message-order';
+import { mirrorToPrefs } from './mirror';
+import { withNewestMessage } from './newest-message';
+import { noReturnEntry, noReturnVerdict, removeNoReturn } from './no-return';
+import { previewOf } from './preview';
+import { reactionsOf, withReactions } from './reaction-sets';
+import type { ReaderCache } from './readers';
+import type { RemovedContacts } from './removed-contacts';
+import type { SessionAccess } from './session-state';
+import type { ChatMessage, MessageMap, ReceiptState } from './types';
+
+const RECEIPT_RANK: Record<ReceiptState, number> = {
+  failed: 0,
+  sending: 1,
+  sent: 2,
+  delivered: 3,
+  displayed: 4,
+};
+
+export interface MessageActions {
+  /** Stores one message; false when it was refused or only completed a stored copy. */
+  addMessage(message: ChatMessage): boolean;
+  /** Stores a page of the archive and tells how many of its messages were new. */
+  prependMessages(peer: string, page: readonly ChatMessage[]): number;
+  /** Sets fields of an own message, its receipt also to a lower state. */
+  patchOwnMessage(id: string, fields: Partial<Omit<ChatMessage, 'id'>>): void;
+  /** Raises receipts, never lowers them. A receipt speaks only for the chat it came from. */
+  updateReceipt(id: string, state: ReceiptState, peer?: string): void;
+  addMessageReader(room: string, messageId: string, nick: string): void;
+  setMessageReactions(
+    peer: string,
+    messageId: string,
+    reactor: string,
+    emojis: readonly string[],
+  ): void;
+  getMyReactions(peer: string, messageId: string): string[];
+  applyMessageCorrection(peer: string, messageId: string, body: string): void;
+  markMessageRetracted(peer: string, messageId: string): void;
+  deleteMessageLocal(peer: string, messageId: string): void;
+  clearChat(peer: string): void;
+  /** The message that anyone may name by this id: its own, its sender's or an archive's. */
+  findMessage(peer: string, anyId: string): ChatMessage | undefined;
+  findOwnMessage(id: string): ChatMessage | undefined;
+  /** Replaces this very record; false when the chat no longer holds it. */
+  replaceMessage(peer: string, message: ChatMessage, changed: ChatMessage): boolean;
+}
+
+interface ChatChange {
+  added?: readonly ChatMessage[];
+  replaced?: ReadonlyMap<ChatMessage, ChatMessage>;
+}
+
+export function messageActions(
+  { get, change }: SessionAccess,
+  removed: RemovedContacts,
+  index: MessageIndex,
+  readers: ReaderCache,
+): MessageActions {
+  /** The lists after a change of one of them; the index follows along. */
+  function changedMessages(chat: string, { added = [], replaced }: ChatChange): MessageMap {
+    const { messages } = get();
+    const list = messages[chat] ?? [];
+    const kept = replaced?.size ? replaceInOrder(list, replaced) : list;
+    const next = { ...messages, [chat]: insertInOrder(kept, added) };
+    index.follow(messages, next, chat, [
+      ...(replaced ?? []),
+      ...added.map((message) => [null, message] as const),
+    ]);
+    return next;
+  }
+
+  /** Writes the lists and the chat's newest message in one step. */
+  function store(messages: MessageMap, peer: string, newest?: ChatMessage): void {
+    if (!newest) {
+      change({ messages });
+      return;
+    }
+    const { ts } = newest;
+    const contacts = withNewestMessage(get(), peer, { preview: previewOf(newest), ts }, removed);
+    change({ messages, contacts });
+    if (findContact(contacts, peer)) mirrorToPrefs((prefs) => prefs.touchChat(peer, ts));
+  }
+
+  function withKnownReaders(peer: string, message: ChatMessage): ChatMessage {
+    if (message.readBy?.length) return message;
+    const readBy = readers.readers(peer, messageIds(message));
+    return readBy.length > 0 ? { ...message, readBy } : message;
+  }
+
+  /** The stored copy of a message that came a second time. */
+  function storedCopy(chat: string, message: ChatMessage): ChatMessage | undefined {
+    const key = messageKey(message);
+    return index
+      .find(get().messages, chat, message.id)
+      .find((other) => other.id === message.id && messageKey(other) === key);
+  }
+
+  function chatOf(peer: string): string | null {
+    const account = get().jid;
+    return account ? conversationKey(account, peer) : null;
+  }
+
+  function findMessage(peer: string, id: string): ChatMessage | undefined {
+    const chat = chatOf(peer);
+    return chat && id ? index.find(get().messages, chat, id)[0] : undefined;
+  }
+
+  /** The message whose own id it is: what reactions and corrections made here name. */
+  function findById(peer: string, id: string): ChatMessage | undefined {
+    const chat = chatOf(peer);
+    if (!chat || !id) return undefined;
+    return index.find(get().messages, chat, id).find((message) => message.id === id);
+  }
+
+  /** Replaces one message by its changed copy; nothing when the copy is the same. */
+  function replaceOne(chat: string, message: ChatMessage, changed: ChatMessage): MessageMap {
+    return changed === message
+      ? get().messages
+      : changedMessages(chat, { replaced: new Map([[message, changed]]) });
+  }
+
+  function patch(peer: string, message: ChatMessage, fields: Partial<ChatMessage>): void {
+    const chat = chatOf(peer);
+    if (chat) change({ messages: replaceOne(chat, message, withFields(message, fields)) });
+  }
+
+  return {
+    addMessage(message) {
+      const account = get().jid;
+      if (!account || isHiddenMessage(message)) return false;
+      const peer = message.mine ? message.to : message.from;
+      const verdict = noReturnVerdict(noReturnEntry(account, peer), message);
+      if (verdict === 'drop') return false;
+      if (verdict === 'unhide') removeNoReturn(account, peer);
+
+      const chat = conversationKey(account, peer);
+      const stored = storedCopy(chat, message);
+      if (stored) {
+        const merged = mergeDuplicateMessage(stored, message);
+        if (!merged) return false;
+        const wasRepaired = stored.omemoError && !merged.omemoError;
+        store(replaceOne(chat, stored, merged), peer, wasRepaired ? merged : undefined);
+        return false;
+      }
+
+      const added = withKnownReaders(peer, message);
+      const lastTs = findContact(get().contacts, peer)?.lastTs;
+      const isNewest = !message.fromArchive || lastTs === undefined || message.ts >= lastTs;
+      store(changedMessages(chat, { added: [added] }), peer, isNewest ? added : undefined);
+      return true;
+    },
+
+    prependMessages(peer, page) {
+      const account = get().jid;
+      const visible = withoutHiddenMessages(page);
+      if (!account || visible.length === 0) return 0;
+      const marker = noReturnEntry(account, peer);
+      const verdicts = visible.map((message) =>
+        noReturnVerdict(marker, { ...message, fromArchive: true }),
+      );
+      if (verdicts.includes('unhide')) removeNoReturn(account, peer);
+
+      const chat = conversationKey(account, peer);
+      const replaced = new Map<ChatMessage, ChatMessage>();
+      // A text sent again after a lost connection stands in the archive twice, under one id.
+      const added = new Map<string, ChatMessage>();
+      for (const [at, message] of visible.entries()) {
+        if (verdicts[at] === 'drop' || !message.id) continue;
+        const key = messageKey(message);
+        const stored = storedCopy(chat, message);
+        if (stored) {
+          const merged = mergeDuplicateMessage(replaced.get(stored) ?? stored, message);
+          if (merged) replaced.set(stored, merged);
+          continue;
+        }
+        const sibling = added.get(key);
+        const joined = sibling && (mergeDuplicateMessage(sibling, message) ?? sibling);
+        added.set(key, joined ?? withKnownReaders(peer, message));
+      }
+      if (added.size === 0 && replaced.size === 0) return 0;
+      const messages = changedMessages(chat, { added: [...added.values()], replaced });
+      store(messages, peer, messages[chat]?.at(-1));
+      return added.size;
+    },
+
+    patchOwnMessage(id, fields) {
+      const own = index.findOwn(get().messages, id).find(({ message }) => message.id === id);
+      if (!own) return;
+      const changed = withFields(own.message, { ...fields, id: own.message.id });
+      change({ messages: replaceOne(own.chat, own.message, changed) });
+    },
+
+    updateReceipt(id, state, peer) {
+      const { messages } = get();
+      const chat = peer ? chatOf(peer) : index.findOwn(messages, id)[0]?.chat;
+      if (!chat || !id) return;
+      const named = index.find(messages, chat, id).filter((message) => message.mine);
+      const [anchor] = named;
+      if (!anchor) return;
+      const seen =
+        state === 'displayed'
+          ? index
+              .notDisplayed(messages, chat)
+              .filter(({ ts, receipt }) => ts <= anchor.ts && hasLeft(receipt))
+          : [];
+      const raised = new Map<ChatMessage, ChatMessage>();
+      for (const message of new Set([...named, ...seen])) {
+        const { receipt } = message;
+        if (receipt !== state && RECEIPT_RANK[receipt ?? 'sent'] <= RECEIPT_RANK[state]) {
+          raised.set(message, { ...message, receipt: state });
+        }
+      }
+      if (raised.size > 0) change({ messages: changedMessages(chat, { replaced: raised }) });
+    },
+
+    addMessageReader(room, messageId, nick) {
+      if (!nick || !get().jid) return;
+      const message = findMessage(room, messageId);
+      readers.remember(room, message ? messageIds(message) : [messageId], nick);
+      const readBy = message?.readBy ?? [];
+      if (message && !readBy.includes(nick)) patch(room, message, { readBy: [...readBy, nick] });
+    },
+
+    setMessageReactions(peer, messageId, reactor, emojis) {
+      const message = findById(peer, messageId);
+      if (!message) return;
+      patch(peer, message, { reactions: withReactions(message.reactions, reactor, emojis) });
+    },
+
+    getMyReactions(peer, messageId) {
+      return reactionsOf(findById(peer, messageId)?.reactions, get().jid ?? '');
+    },
+
+    applyMessageCorrection(peer, messageId, body) {
+      const chat = chatOf(peer);
+      const message = findById(peer, messageId);
+      if (!chat || !message) return;
+      // A text that is only a link shows what it links to; a corrected one may no longer be a link.
+      const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
+      const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
+      const corrected = withFields(message, { ...media, body, edited: true });
+      store(replaceOne(chat, message, corrected), peer, corrected);
+    },
+
+    markMessageRetracted(peer, messageId) {
+      const chat = chatOf(peer);
+      const message = findMessage(peer, messageId);
+      if (!chat || !message) return;
+      const retracted = withFields(message, {
+        retracted: true,
+        body: 'Сообщение удалено',
+        mediaKind: 'text',
+        mediaUrl: undefined,
+        fileName: undefined,
+        mime: undefined,
+        reactions: undefined,
+      });
+      const messages = replaceOne(chat, message, retracted);
+      store(messages, peer, messages[chat]?.at(-1));
+    },
+
+    deleteMessageLocal(peer, messageId) {
+      sessionHooks.dropQueuedText(messageId);
+      const { messages } = get();
+      const chat = chatOf(peer);
+      if (!chat || !messageId) return;
+      const gone = index
+        .find(messages, chat, messageId)
+        .filter((message) => message.id === messageId || message.originId === messageId);
+      if (gone.length === 0) return;
+      const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
+      const next = { ...messages, [chat]: kept };
+      index.follow(
+        messages,
+        next,
+        chat,
+        gone.map((message) => [message, null] as const),
+      );
+      const last = kept.at(-1);
+      const ts = last?.ts ?? Date.now();
+      const newest = { preview: last ? previewOf(last) : '', ts, isLast: true };
+      change({ messages: next, contacts: withNewestMessage(get(), peer, newest, removed) });
+      mirrorToPrefs((prefs) => prefs.touchChat(peer, ts));
+    },
+
+    clearChat(peer) {
+      const chat = chatOf(peer);
+      if (!chat) return;
+      const { contacts, messages } = get();
+      sessionHooks.dropQueuedChat(bareJid(peer));
+      readers.forgetRoom(peer);
+      change({
+        messages: withoutKey(messages, chat),
+        contacts: updateContact(contacts, peer, () => ({
+          lastPreview: undefined,
+          lastTs: undefined,
+          unread: 0,
+        })),
+      });
+      // Otherwise the count of the deleted messages would be back after a restart.
+      mirrorToPrefs((prefs) => prefs.setReadState(peer, { unread: 0 }));
+    },
+
+    findMessage,
+    findOwnMessage(id) {
+      const own = index.findOwn(get().messages, id);
+      return own.find(({ message }) => message.id === id)?.message;
+    },
+
+    replaceMessage(peer, message, changed) {
+      const chat = chatOf(peer);
+      if (!chat || !index.find(get().messages, chat, message.id).includes(message)) return false;
+      change({ messages: replaceOne(chat, message, changed) });
+      return true;
+    },
+  };
+}
+
+/** A message that is still on its way can't have been seen. */
+function hasLeft(receipt: ReceiptState | undefined): boolean {
+  return receipt !== 'sending' && receipt !== 'failed';
+}

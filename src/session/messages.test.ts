@@ -1,0 +1,225 @@
+import { beforeEach, expect, it } from 'vitest';
+import { useChatPrefs } from './chat-prefs';
+import { compareMessages, conversationKey, messageDomId } from './conversation';
+import { guessMediaKind, mediaLinkOf } from './media-kind';
+import { previewOf } from './preview';
+import { createReaderCache } from './readers';
+import { useSession } from './store';
+import type { ChatMessage } from './types';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+
+const session = () => useSession.getState();
+const chat = (jid = PEER) => session().messages[conversationKey(ME, jid)] ?? [];
+const preview = () => session().contacts.find((contact) => contact.jid === PEER)?.lastPreview;
+
+function theirs(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { id, from: PEER, to: ME, body: `text ${id}`, ts: 1000, mine: false, ...fields };
+}
+
+function ours(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { ...theirs(id, fields), from: ME, to: PEER, mine: true, ...fields };
+}
+
+function inRoom(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return theirs(id, { from: ROOM, to: ROOM, mucNick: 'Боря', ...fields });
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  session().reset();
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+  session().setOnline(`${ME}/desk`);
+});
+
+it('keeps one copy of a message in the order of time, whatever roads it takes', () => {
+  session().addMessage(theirs('2', { ts: 2000 }));
+  session().addMessage(theirs('4', { ts: 4000 }));
+  const stanzaIds = [{ by: ME, id: 'archive-2' }];
+  expect(session().addMessage(theirs('2', { ts: 2500, stanzaIds, fromArchive: true }))).toBe(false);
+
+  const page = ['1', '3', '4', '3'].map((id) => theirs(id, { ts: Number(id) * 1000 }));
+  expect(session().prependMessages(PEER, page)).toBe(2);
+  expect(chat().map(({ id }) => id)).toEqual(['1', '2', '3', '4']);
+  expect(chat()[1]).toMatchObject({ ts: 2000, stanzaIds });
+
+  const { messages } = session();
+  expect(session().prependMessages(PEER, page)).toBe(0);
+  session().updateReceipt('2', 'displayed');
+  session().patchOwnMessage('unknown', { receipt: 'failed' });
+  expect(session().messages).toBe(messages);
+
+  const other = chat();
+  session().addMessage(inRoom('1'));
+  expect(chat()).toBe(other);
+  expect(session().messages).not.toBe(messages);
+});
+
+it('keeps a long list in order when messages come in any order', () => {
+  const ids = Array.from({ length: 300 }, (_, index) => String((index * 7919) % 300));
+  for (const id of ids.slice(0, 150)) session().addMessage(theirs(id, { ts: Number(id) >> 2 }));
+  session().prependMessages(
+    PEER,
+    ids.slice(100).map((id) => theirs(id, { ts: Number(id) >> 2 })),
+  );
+  expect(chat()).toHaveLength(300);
+  expect(chat()).toEqual(chat().toSorted(compareMessages));
+});
+
+it('opens a failed message with its author’s copy only', () => {
+  const failed = { omemoError: true, body: '🔒' };
+  session().addMessage(theirs('1', failed));
+  const copy = theirs('1', { encrypted: true, body: 'чужой текст' });
+  session().addMessage({ ...copy, authenticatedSender: 'mallory@household.test' });
+  session().addMessage(copy);
+  expect(chat()[0]).toMatchObject(failed);
+
+  session().addMessage({ ...copy, body: 'свой текст', authenticatedSender: PEER });
+  expect(chat()[0]).toMatchObject({ body: 'свой текст', authenticatedSender: PEER });
+  expect(chat()[0]?.omemoError).toBeUndefined();
+  expect(preview()).toBe('свой текст');
+});
+
+it('raises receipts of what was seen and lowers none', () => {
+  session().addMessage(ours('1', { ts: 1, receipt: 'sent' }));
+  session().addMessage(ours('2', { ts: 2, receipt: 'failed' }));
+  session().addMessage(ours('3', { ts: 3, receipt: 'sending', originId: 'o3' }));
+  session().addMessage(ours('4', { ts: 4, receipt: 'delivered' }));
+  session().addMessage(ours('5', { ts: 5, receipt: 'sent' }));
+  const receipts = () => chat().map(({ receipt }) => receipt);
+
+  session().updateReceipt('4', 'displayed', ROOM);
+  expect(receipts()).toEqual(['sent', 'failed', 'sending', 'delivered', 'sent']);
+  session().updateReceipt('4', 'displayed', PEER);
+  expect(receipts()).toEqual(['displayed', 'failed', 'sending', 'displayed', 'sent']);
+  session().updateReceipt('4', 'delivered', PEER);
+  session().updateReceipt('o3', 'delivered', PEER);
+  expect(receipts()).toEqual(['displayed', 'failed', 'delivered', 'displayed', 'sent']);
+  session().patchOwnMessage('5', { receipt: 'failed', sendError: 'нет связи' });
+  session().updateReceipt('5', 'displayed');
+  expect(receipts()).toEqual(['displayed', 'failed', 'displayed', 'displayed', 'displayed']);
+});
+
+it('finds messages that were written past its actions', () => {
+  session().addMessage(ours('1', { receipt: 'sent' }));
+  const list = [ours('7', { ts: 7, receipt: 'sent' }), ours('8', { ts: 8, receipt: 'sent' })];
+  useSession.setState({ messages: { [conversationKey(ME, PEER)]: list } });
+  expect(session().findOwnMessage('1')).toBeUndefined();
+  session().updateReceipt('8', 'displayed');
+  expect(chat().map(({ receipt }) => receipt)).toEqual(['displayed', 'displayed']);
+
+  const [first] = chat();
+  if (!first) throw new Error('no message');
+  expect(session().replaceMessage(PEER, first, { ...first, body: 'new' })).toBe(true);
+  expect(session().replaceMessage(PEER, first, first)).toBe(false);
+  expect(session().findMessage(PEER, '7')?.body).toBe('new');
+});
+
+it('remembers who read a room message before it was loaded, also after a restart', () => {
+  session().addMessageReader(ROOM, 'archive-1', 'Боря');
+  session().addMessage(inRoom('1', { stanzaIds: [{ by: ROOM, id: 'archive-1' }] }));
+  session().addMessageReader(ROOM, '1', 'Клара');
+  expect(chat(ROOM)[0]?.readBy).toEqual(['Боря', 'Клара']);
+
+  const cache = createReaderCache();
+  cache.remember(ROOM, ['2'], 'Боря');
+  cache.flush();
+  expect(createReaderCache().readers(ROOM.toUpperCase(), ['2', '2'])).toEqual(['Боря']);
+  cache.forgetRoom(ROOM);
+  expect(cache.readers(ROOM, ['2'])).toEqual([]);
+});
+
+it('replaces the whole reaction set of one person', () => {
+  session().addMessage(theirs('1'));
+  session().setMessageReactions(PEER, '1', PEER, ['👍', '__proto__', '👍', '']);
+  session().setMessageReactions(PEER, '1', `${ME}/desk`, ['👍', '🪐']);
+  expect(session().getMyReactions(PEER, '1')).toEqual(['👍', '🪐']);
+  session().setMessageReactions(PEER, '1', PEER, []);
+  expect(chat()[0]?.reactions).toEqual({ '👍': [ME], '🪐': [ME] });
+  const before = chat();
+  session().setMessageReactions(PEER, '1', PEER, []);
+  expect(chat()).toBe(before);
+});
+
+it('shows the message before a deleted one in the chat list', () => {
+  session().addMessage(theirs('1', { ts: 1 }));
+  session().addMessage(ours('2', { ts: 2, body: 'https://household.test/cat.jpg' }));
+  session().applyMessageCorrection(PEER, '2', 'кот');
+  expect(preview()).toBe('Вы: кот');
+  session().markMessageRetracted(PEER, '2');
+  expect(preview()).toBe('🗑 Сообщение удалено');
+  session().deleteMessageLocal(PEER, '2');
+  expect(session().contacts[0]).toMatchObject({ lastPreview: 'text 1', lastTs: 1 });
+  session().deleteMessageLocal(PEER, '1');
+  expect(preview()).toBe('');
+  session().clearChat(PEER);
+  expect(session().messages).toEqual({});
+});
+
+it('stores no service record as a message', () => {
+  const control = {
+    v: 1,
+    kind: 'geo',
+    sender: PEER,
+    senderRoute: `${PEER}/phone`,
+    recipient: ME,
+    to: ME,
+    type: 'chat',
+    issuedAt: 1,
+    nonce: '0'.repeat(32),
+    child: { name: 'geo-ask', attrs: { xmlns: 'urn:orvanta:geo:0' }, children: ['x'] },
+  };
+  const inherited = { name: 'geo-ask', attrs: { xmlns: 'constructor' }, children: [] };
+  const recoveryId = 'omrep-00000000-0000-4000-8000-000000000000';
+  const cases: [Partial<ChatMessage>, boolean][] = [
+    [{ body: 'urn:orvanta:message-action:1\n{}' }, false],
+    [{ body: 'urn:orvanta:message-action:1 {}' }, true],
+    [{ body: JSON.stringify(control) }, false],
+    [{ body: JSON.stringify({ ...control, extra: 1 }) }, true],
+    [{ body: JSON.stringify({ ...control, kind: 'link' }) }, true],
+    [{ body: JSON.stringify({ ...control, child: inherited }) }, true],
+    [{ body: '{"a":1}' }, true],
+    [{ id: recoveryId, body: '🔒', omemoError: true }, false],
+    [{ id: recoveryId, body: 'текст', encrypted: true }, true],
+  ];
+  for (const [index, [fields, isStored]] of cases.entries()) {
+    expect(session().addMessage(theirs(`m${index}`, fields)), fields.body).toBe(isStored);
+  }
+});
+
+it('guesses what a link shows', () => {
+  const cases: [Parameters<typeof guessMediaKind>, string][] = [
+    [['aesgcm://share.household.test/a/B.JPG#00ff'], 'image'],
+    [['aesgcm://share.household.test/a/b.bin#00ff'], 'file'],
+    [['https://household.test/b.bin'], 'text'],
+    [['https://household.test/a.mp3?x=1'], 'audio'],
+    [['https://household.test/voice-1.webm'], 'audio'],
+    [['https://household.test/1.webm'], 'video'],
+    [['aesgcm://share.household.test/b.bin', 'video/webm', 'voice-1.webm'], 'video'],
+    [['aesgcm://share.household.test/b.bin', '', 'voice-1.webm'], 'audio'],
+    [['aesgcm://share.household.test/b.bin', 'video/mp4', 'poop.mp4'], 'videonote'],
+    [['aesgcm://share.household.test/b.bin', 'image/webp', 'Sticker.webp'], 'sticker'],
+  ];
+  for (const [link, kind] of cases) expect(guessMediaKind(...link), link.join(' ')).toBe(kind);
+
+  for (const text of [
+    'мой sticker',
+    'см. план.pdf',
+    'javascript:a.png',
+    'https://a.test/x y.png',
+  ]) {
+    expect(mediaLinkOf(text), text).toBeUndefined();
+  }
+  expect(mediaLinkOf(' https://a.test/plan.pdf?v=2 ')).toBe('https://a.test/plan.pdf?v=2');
+});
+
+it('names messages in lists and on the page', () => {
+  expect(previewOf(theirs('1', { body: `${'a'.repeat(79)}😀` }))).toBe('a'.repeat(79));
+  expect(previewOf(ours('1', { mediaKind: 'sticker' }))).toBe('Вы: 🎟 Стикер');
+  expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }))).toBe(
+    'Боря: 📎 план.pdf',
+  );
+  expect(messageDomId(theirs('a b/1'))).toBe('msg-boris_household_test_a_b_1');
+});

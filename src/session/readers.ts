@@ -1,0 +1,92 @@
+import { bareJid } from '../common/jid';
+import { isRecord } from '../common/record';
+import { appLog } from '../platform/log';
+import { readStoredJson, storedText, type TextStorage } from '../platform/stored-text';
+
+const STORAGE_KEY = 'ruredazidar-readby';
+const KEYS_MAX = 4000;
+const WRITE_DELAY_MS = 400;
+
+/**
+ * Who has read which room message. A marker often comes before its message is loaded, so the
+ * readers are kept under every id that may name it, also over a restart.
+ */
+export interface ReaderCache {
+  remember(room: string, ids: readonly string[], nick: string): void;
+  readers(room: string, ids: readonly string[]): string[];
+  forgetRoom(room: string): void;
+  /** Writes at once what is waiting. */
+  flush(): void;
+}
+
+export function createReaderCache(storage: TextStorage = storedText): ReaderCache {
+  // Keys stand in the order in which they came, the oldest first.
+  const nicksByKey = readCache(readStoredJson(storage, STORAGE_KEY));
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function scheduleWrite(): void {
+    clearTimeout(timer);
+    timer = setTimeout(flush, WRITE_DELAY_MS);
+  }
+
+  function flush(): void {
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    timer = undefined;
+    const record = { by: Object.fromEntries(nicksByKey), order: [...nicksByKey.keys()] };
+    if (!storage.write(STORAGE_KEY, JSON.stringify(record))) {
+      appLog.warn('msg', 'readby persist failed', { keys: nicksByKey.size });
+    }
+  }
+
+  return {
+    flush,
+
+    remember(room, ids, nick) {
+      if (!room || !nick) return;
+      let changed = false;
+      for (const id of ids) {
+        const key = keyOf(room, id);
+        const nicks = nicksByKey.get(key) ?? [];
+        if (!id || nicks.includes(nick)) continue;
+        nicksByKey.set(key, [...nicks, nick]);
+        changed = true;
+      }
+      for (const oldest of nicksByKey.keys()) {
+        if (nicksByKey.size <= KEYS_MAX) break;
+        nicksByKey.delete(oldest);
+      }
+      if (changed) scheduleWrite();
+    },
+
+    readers(room, ids) {
+      if (!room) return [];
+      return [...new Set(ids.flatMap((id) => nicksByKey.get(keyOf(room, id)) ?? []))];
+    },
+
+    forgetRoom(room) {
+      const prefix = keyOf(room, '');
+      const keys = [...nicksByKey.keys()].filter((key) => key.startsWith(prefix));
+      for (const key of keys) nicksByKey.delete(key);
+      if (keys.length > 0) scheduleWrite();
+    },
+  };
+}
+
+function keyOf(room: string, id: string): string {
+  return `${bareJid(room)}|${id}`;
+}
+
+function readCache(stored: unknown): Map<string, string[]> {
+  if (!isRecord(stored) || !isRecord(stored.by) || !Array.isArray(stored.order)) return new Map();
+  const nicksByKey = new Map<string, string[]>();
+  for (const key of stored.order) {
+    const nicks = typeof key === 'string' && Object.hasOwn(stored.by, key) ? stored.by[key] : null;
+    if (Array.isArray(nicks))
+      nicksByKey.set(
+        key,
+        nicks.filter((nick) => typeof nick === 'string'),
+      );
+  }
+  return nicksByKey;
+}

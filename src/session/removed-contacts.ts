@@ -1,0 +1,48 @@
+import { bareJid, jidLocal } from '../common/jid';
+import type { Contact } from './types';
+
+const REMOVED_MAX = 500;
+
+/**
+ * What one account knew about the chats it deleted from this device, so that a chat that comes back
+ * has its name and its place on the roster again.
+ */
+export interface RemovedContacts {
+  remember(contact: Contact): void;
+  forget(jid: string): void;
+  /** A new entry; it takes over what was remembered, which is forgotten then. */
+  restore(jid: string, fields: Partial<Contact>): Contact;
+  clear(): void;
+}
+
+export function createRemovedContacts(): RemovedContacts {
+  const removed = new Map<string, Contact>();
+
+  return {
+    remember(contact) {
+      const jid = bareJid(contact.jid);
+      removed.delete(jid);
+      removed.set(jid, contact);
+      for (const oldest of removed.keys()) {
+        if (removed.size <= REMOVED_MAX) break;
+        removed.delete(oldest);
+      }
+    },
+
+    forget(jid) {
+      removed.delete(bareJid(jid));
+    },
+
+    restore(jid, fields) {
+      const bare = bareJid(jid);
+      const known = removed.get(bare);
+      removed.delete(bare);
+      const entry: Contact = { jid: bare, name: known?.name ?? (jidLocal(bare) || bare) };
+      if (known?.subscription) entry.subscription = known.subscription;
+      if (known?.circles) entry.circles = known.circles;
+      return { ...entry, ...fields, jid: bare };
+    },
+
+    clear: () => removed.clear(),
+  };
+}

@@ -1,0 +1,40 @@
+import type { ConnState, Contact, MessageMap } from './types';
+
+/** The facts that every screen reads. Each action replaces what it changes and leaves the rest. */
+export interface SessionState {
+  /** The bare account JID while connecting, the full JID once online. */
+  jid: string | null;
+  conn: ConnState;
+  /** The last error text for the user. */
+  error: string | null;
+  contacts: readonly Contact[];
+  /** Bare JIDs of people who ask to see this account's presence, the oldest request first. */
+  subRequests: readonly string[];
+  /** The open chat, as it was named by whoever opened it: compare with `bareJid`. */
+  activeJid: string | null;
+  messages: MessageMap;
+  /** Percent of the running upload. */
+  uploadProgress: number | null;
+  /** Chats whose archive page is on its way, by bare JID. */
+  mamLoading: Readonly<Record<string, boolean>>;
+}
+
+/** What the groups of actions get of the store. */
+export interface SessionAccess {
+  get(): SessionState;
+  /** Replaces the fields in one step; fields that are the same already cause no notice. */
+  change(fields: Partial<SessionState>): void;
+}
+
+/** The store before the first login and after a reset. */
+export const INITIAL_SESSION_STATE: SessionState = {
+  jid: null,
+  conn: 'idle',
+  error: null,
+  contacts: [],
+  subRequests: [],
+  activeJid: null,
+  messages: {},
+  uploadProgress: null,
+  mamLoading: {},
+};

@@ -16,6 +16,15 @@ export default defineConfig({
         test: { name: 'node', environment: 'node', include: NODE_TESTS },
       },
       {
+        test: {
+          name: 'app',
+          environment: 'node',
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
         plugins: [react()],
         worker: { format: 'es' },
         // Prepared before the first test: one found later would reload the page under it.

@@ -13,7 +13,7 @@ import { openLink } from './link.mjs';
 import { freePorts } from './ports.mjs';
 import { prosodyConfig } from './prosody-config.mjs';
 
-export const DOMAIN = 'household.test';
+const DOMAIN = 'household.test';
 
 const START_LIMIT_MS = 20_000;
 

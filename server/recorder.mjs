@@ -37,7 +37,7 @@ export async function createRecorder(certificate, serverPort) {
 }
 
 /** Reads one direction of a WebSocket connection, from its HTTP head on, into whole messages. */
-export function webSocketReader(onMessage) {
+function webSocketReader(onMessage) {
   let rest = Buffer.alloc(0);
   let isHeadRead = false;
   let parts = [];

@@ -1,0 +1,20 @@
+// Figures stand beside the code that they measure, in files named *.figure.ts, and run where its
+// tests run.
+import { defineConfig } from 'vitest/config';
+import tests from '../vitest.config.ts';
+
+const NODE_FIGURES = ['src/{common,host,worker}/**', 'e2e/**'].map((path) => `${path}/*.figure.ts`);
+const include = { node: NODE_FIGURES, browser: ['src/**/*.figure.{ts,tsx}'] };
+
+const projects = (tests.test?.projects ?? []).flatMap((project) => {
+  if (typeof project !== 'object' || !('test' in project)) return [];
+  const { name } = project.test ?? {};
+  if (name !== 'node' && name !== 'browser') return [];
+  const exclude = name === 'browser' ? NODE_FIGURES : [];
+  return [{ ...project, test: { ...project.test, include: include[name], exclude } }];
+});
+
+export default defineConfig({
+  // One after the other: figures that run side by side measure each other.
+  test: { projects, fileParallelism: false, maxWorkers: 1 },
+});

@@ -1,0 +1,48 @@
+// `npm test`: everything that CI runs. The last line tells how many tests passed and failed.
+import { spawn } from 'node:child_process';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+const folder = await mkdtemp(join(tmpdir(), 'household-tests-'));
+const totals = { passed: 0, failed: 0 };
+
+await step('Types, lint and unused exports', () => run('node', ['scripts/check.mjs']));
+await step('Modules, in Node.js and Chromium', () => runTests('node', 'browser'));
+await step('The application', async () => {
+  if (!(await run('node', ['scripts/build.mjs']))) return false;
+  return runTests('app');
+});
+
+await rm(folder, { recursive: true, force: true });
+console.log(`\n${totals.passed} passed, ${totals.failed} failed`);
+process.exitCode = totals.failed > 0 ? 1 : 0;
+
+/** A step that fails without naming a failed test counts as one. */
+async function step(title, work) {
+  console.log(`\n== ${title}`);
+  const failedBefore = totals.failed;
+  const isFine = await work();
+  if (!isFine && totals.failed === failedBefore) totals.failed += 1;
+}
+
+async function runTests(...projects) {
+  const file = join(folder, `${projects.join('-')}.json`);
+  const isFine = await run('npx', [
+    ...['--no-install', 'vitest', 'run', '--passWithNoTests'],
+    ...projects.flatMap((project) => ['--project', project]),
+    ...['--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
+  ]);
+  const report = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));
+  totals.passed += report.numPassedTests ?? 0;
+  totals.failed += report.numFailedTests ?? 0;
+  return isFine;
+}
+
+function run(program, args) {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { stdio: ['ignore', 'inherit', 'inherit'] });
+    child.on('error', () => resolve(false));
+    child.on('close', (code) => resolve(code === 0));
+  });
+}

@@ -1,4 +1,4 @@
-import { create } from 'zustand';
+import { create, type StateCreator, type StoreApi } from 'zustand';
 import { bareJid } from '../common/jid';
 import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { appLog } from '../platform/log';
@@ -81,7 +81,15 @@ export interface ChatPrefsStore extends ChatPrefsState {
   vpnBannerVisible(): boolean;
 }
 
-export const useChatPrefs = create<ChatPrefsStore>()((set, get) => {
+/** The preferences as they were stored; each change is stored at once. */
+export function createChatPrefs() {
+  const store = create<ChatPrefsStore>()(chatPrefsStore);
+  store.subscribe(storeState);
+  void moveOldWallpapers(store);
+  return store;
+}
+
+const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
   const entryOf = (jid: string) => ownValue(get().byJid, bareJid(jid)) ?? NO_PREFS;
 
   function patch(jid: string, fields: Partial<ChatPrefsEntry>): void {
@@ -212,18 +220,18 @@ export const useChatPrefs = create<ChatPrefsStore>()((set, get) => {
       return until === null || (until !== 0 && Date.now() >= until);
     },
   };
-});
+};
 
-useChatPrefs.subscribe((state, previous) => {
-  const { byJid, folders, vpnBannerHideUntil, account, parkedReadStates } = state;
+export const useChatPrefs = createChatPrefs();
+
+function storeState(state: ChatPrefsState, previous: ChatPrefsState): void {
   if (state.nickColors !== previous.nickColors) return;
+  const { byJid, folders, vpnBannerHideUntil, account, parkedReadStates } = state;
   const stored = { byJid, folders, vpnBannerHideUntil, account, parkedReadStates };
   if (!storedText.write(STORAGE_KEY, JSON.stringify({ state: stored, version: 0 }))) {
     appLog.warn('app', 'chat preferences not stored');
   }
-});
-
-void moveOldWallpapers();
+}
 
 function isTime(value: number | undefined): value is number {
   return Number.isFinite(value);
@@ -257,12 +265,12 @@ function readStoredState(): Record<string, unknown> {
 }
 
 /** Older versions kept whole pictures in the record; each moves out once. */
-async function moveOldWallpapers(): Promise<void> {
-  for (const [jid, { wallpaper }] of Object.entries(useChatPrefs.getState().byJid)) {
+async function moveOldWallpapers({ getState }: StoreApi<ChatPrefsStore>): Promise<void> {
+  for (const [jid, { wallpaper }] of Object.entries(getState().byJid)) {
     if (!wallpaper?.startsWith('data:')) continue;
     try {
       const key = await saveWallpaper(wallpaper);
-      const { get, patch } = useChatPrefs.getState();
+      const { get, patch } = getState();
       if (get(jid).wallpaper === wallpaper) patch(jid, { wallpaper: key });
       else await forgetWallpaper(key);
     } catch (error) {

@@ -1,0 +1,133 @@
+import { beforeEach, expect, it } from 'vitest';
+import { createChatPrefs, useChatPrefs } from './chat-prefs';
+import type { Contact } from './types';
+import { loadWallpaper } from './wallpapers';
+
+const STORAGE_KEY = 'ruredazidar-chat-prefs';
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'room-7x@groups.household.test';
+
+const prefs = () => useChatPrefs.getState();
+const person = (name: string, fields: Partial<Contact> = {}): Contact => ({
+  jid: `${name}@household.test`,
+  name,
+  ...fields,
+});
+
+beforeEach(() => {
+  localStorage.clear();
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+});
+
+it('sorts the own chat first, then pins, then the newest', () => {
+  const own = person('anna');
+  const room = person('room', { kind: 'group' });
+  const early = person('early', { lastTs: 5 });
+  const late = person('late');
+  const pinned = person('pinned');
+  prefs().togglePin(pinned.jid);
+  prefs().touchChat(late.jid, 9);
+  prefs().touchChat(late.jid, 3);
+  const all = [early, late, room, pinned, own];
+  expect(prefs().sortContacts(all, ME)).toEqual([own, pinned, room, late, early]);
+  prefs().togglePin(room.jid, 'group');
+  expect(prefs().isPinned(room.jid, 'group')).toBe(false);
+});
+
+it('names a chat by what people know about it', () => {
+  const mucMembers = [ME, PEER, 'c@x', 'd@x'].map(
+    (jid) => ({ jid, affiliation: 'member' }) as const,
+  );
+  const room: Contact = { jid: ROOM, name: 'room-7x', kind: 'group', mucMembers };
+  expect(prefs().displayName(room, ME)).toBe('boris, c и ещё 1');
+  prefs().setNickname(PEER, ' Боря ');
+  expect(prefs().displayName({ ...room, mucMembers: mucMembers.slice(0, 2) }, ME)).toBe('Боря');
+  const nicks = { mucMembers: [], mucNick: 'Аня', mucOccupants: ['Аня', 'Гость'] };
+  expect(prefs().displayName({ ...room, ...nicks }, ME)).toBe('Гость');
+  expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
+  expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
+  expect(prefs().displayName(person('anna'), `${ME}/desk`)).toBe('Избранное');
+  const all = [room, person('boris')];
+  expect(prefs().filterContacts(all, { type: 'all' }, { q: ' БОРЯ', meBare: ME })).toEqual(all);
+});
+
+it('lists a chat in its folders until it is archived', () => {
+  const boris = person('boris', { circles: ['Друзья'] });
+  const id = prefs().createFolder(' ');
+  prefs().toggleInFolder(id, `${PEER}/phone`);
+  prefs().renameFolder(id, ' ');
+  expect(prefs().folders).toMatchObject([{ name: 'Папка', jids: [PEER], order: 1 }]);
+  const views = [
+    { type: 'folder', folderId: id },
+    { type: 'circle', circle: 'Друзья' },
+    { type: 'circle', circle: '' },
+    { type: 'archive' },
+  ] as const;
+  const counts = () => views.map((view) => prefs().filterContacts([boris], view).length);
+  expect(counts()).toEqual([1, 1, 0, 0]);
+  prefs().toggleArchive(PEER);
+  expect(counts()).toEqual([0, 0, 0, 1]);
+});
+
+it('moves read marks forward only', () => {
+  prefs().setReadState(PEER, { unread: 3, readUpToId: 'b', readUpToTs: 20, peerReadUpToTs: 20 });
+  prefs().setReadState(PEER, { unread: 0, readUpToId: 'a', readUpToTs: 10, peerReadUpToTs: 10 });
+  expect(prefs().get(PEER)).toEqual({
+    unread: 0,
+    readUpToId: 'a',
+    readUpToTs: 20,
+    peerReadUpToTs: 20,
+  });
+});
+
+it('mutes until a time or for ever', () => {
+  const cases = [
+    [null, false],
+    [0, true],
+    [-1, true],
+    [Date.now() - 1, false],
+    [Date.now() + 60_000, true],
+  ] as const;
+  for (const [until, isMuted] of cases) {
+    prefs().setMute(PEER, until);
+    expect(prefs().isMuted(PEER), String(until)).toBe(isMuted);
+  }
+});
+
+it('finds everything again after a restart, the picture outside the record', async () => {
+  const picture = `data:image/png;base64,${'A'.repeat(3_000_000)}`;
+  await prefs().setWallpaper(PEER, picture);
+  prefs().createFolder('Семья');
+  prefs().dismissVpnBanner('forever');
+  expect(localStorage.getItem(STORAGE_KEY)?.length).toBeLessThan(1000);
+
+  const next = createChatPrefs().getState();
+  expect(next).toMatchObject({ folders: prefs().folders, vpnBannerHideUntil: 0 });
+  expect(await loadWallpaper(next.get(PEER).wallpaper ?? '')).toBe(picture);
+  await next.setWallpaper(PEER, null);
+  expect(next.get(PEER).wallpaper).toBeNull();
+});
+
+it('takes what it can from a record of an older version', async () => {
+  const picture = 'data:image/gif;base64,R0lGODlh';
+  const folders = [
+    { id: 'a', name: 'Дом', jids: ['Boris@household.test/x', ''] },
+    { id: 'b' },
+    null,
+  ];
+  const byJid = { [PEER]: { wallpaper: picture, pinned: true } };
+  localStorage.setItem(STORAGE_KEY, JSON.stringify({ state: { byJid, folders }, version: 0 }));
+  const next = createChatPrefs();
+  expect(next.getState().folders).toEqual([{ id: 'a', name: 'Дом', jids: [PEER], order: 1 }]);
+  const wallpaper = () => next.getState().get(PEER).wallpaper ?? '';
+  await expect.poll(wallpaper).toMatch(/^picture:/);
+  expect(await loadWallpaper(wallpaper())).toBe(picture);
+});
+
+it('keeps a damaged record aside before it writes a new one', async () => {
+  localStorage.setItem(STORAGE_KEY, '{"state":{"byJid":');
+  createChatPrefs().getState().setArchived(PEER, true);
+  expect(localStorage.getItem(`${STORAGE_KEY}-damaged`)).toBe('{"state":{"byJid":');
+  expect(localStorage.getItem(STORAGE_KEY)).toContain('archived');
+});

@@ -1,0 +1,120 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { type FileHandle, link, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+const TEMPORARY_NAME = /^[0-9a-f-]{36}\.tmp$/;
+const LEFTOVER_AGE_MS = 60_000;
+/** Leaves room in the 255 characters of a file name for what setting aside appends. */
+const LONGEST_PREFIX = 200;
+const RENAME_PAUSES_MS = [10, 30, 100, 300, 600];
+
+/**
+ * Replaces a file as a whole: whatever happens on the way, the name holds either the old content or
+ * the new one, and once this has answered a power cut can't take the new one back.
+ */
+export async function replaceFile(
+  path: string,
+  content: string | ((file: FileHandle) => Promise<void>),
+): Promise<void> {
+  const folder = dirname(path);
+  await mkdir(folder, { recursive: true });
+  // A name of its own, because another copy of the application may write in the same folder.
+  const temporary = join(folder, `${randomUUID()}.tmp`);
+  try {
+    const file = await open(temporary, 'wx', 0o600);
+    try {
+      if (typeof content === 'string') await file.writeFile(content);
+      else await content(file);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await renamePatiently(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  await flushFolder(folder);
+}
+
+/** Makes a rename in the folder durable. Windows has no such call and needs none. */
+export async function flushFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r');
+  try {
+    await handle.sync();
+  } catch (error) {
+    // Some file systems can't flush a folder; they are no reason to refuse the write.
+    if (!hasCode(error, 'EINVAL', 'ENOTSUP')) throw error;
+  } finally {
+    await handle.close();
+  }
+}
+
+/**
+ * Keeps what stands under a name that is about to be replaced, under a second name beside it. The
+ * first name stays, so there is no moment without a file. Answers the second name.
+ */
+export async function setAside(path: string): Promise<string> {
+  const { mtime } = await stat(path);
+  // The time of the damaged file itself, so that a second try finds the copy of the first.
+  const aside = `${asidePrefix(path)}${mtime.toISOString().replaceAll(':', '-')}`;
+  try {
+    await link(path, aside);
+  } catch (error) {
+    // File systems without links, and folders that stand in a file's place, can only be renamed.
+    if (!hasCode(error, 'EEXIST')) await rename(path, aside);
+  }
+  return aside;
+}
+
+/** Deletes every copy that was set aside from this file. */
+export async function removeAsides(path: string): Promise<void> {
+  const prefix = basename(asidePrefix(path));
+  const folder = dirname(path);
+  for (const name of await readdir(folder)) {
+    if (name.startsWith(prefix)) await rm(join(folder, name), { force: true, recursive: true });
+  }
+}
+
+/** Deletes what writes of ended processes left behind. */
+export async function removeLeftovers(folder: string): Promise<void> {
+  try {
+    for (const name of await readdir(folder)) {
+      if (!TEMPORARY_NAME.test(name)) continue;
+      const path = join(folder, name);
+      const { mtimeMs } = await stat(path);
+      if (Date.now() - mtimeMs > LEFTOVER_AGE_MS) await rm(path, { force: true });
+    }
+  } catch {
+    // They only take up room.
+  }
+}
+
+export function hasCode(error: unknown, ...codes: string[]): boolean {
+  return codes.includes(String((error as { code?: unknown } | null)?.code));
+}
+
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+function asidePrefix(path: string): string {
+  const name = basename(path);
+  const short =
+    name.length <= LONGEST_PREFIX ? name : createHash('sha256').update(name).digest('hex');
+  return join(dirname(path), `${short}.aside-`);
+}
+
+/** On Windows a virus scanner or an indexer may hold the old file for a moment. */
+async function renamePatiently(from: string, to: string): Promise<void> {
+  for (const pause of RENAME_PAUSES_MS) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (process.platform !== 'win32' || !hasCode(error, 'EPERM', 'EACCES', 'EBUSY')) throw error;
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+  await rename(from, to);
+}

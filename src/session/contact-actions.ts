@@ -39,6 +39,8 @@ export interface ContactActions {
   markReadUpTo(jid: string, messageId: string): boolean;
   totalUnread(): number;
   setResourceOnline(fullJid: string, online: boolean): void;
+  /** Forgets who is online: a new session hears it of everybody anew. */
+  forgetPresence(): void;
   getBestResource(jid: string): string | null;
   setActive(jid: string | null): void;
   setChatState(jid: string, state?: ChatState | null): void;
@@ -194,6 +196,16 @@ export function contactActions(
           resources: online === isKnown ? resources : orderResources(next),
           status: next.length > 0 ? 'online' : 'offline',
         };
+      });
+    },
+
+    forgetPresence() {
+      const { contacts } = get();
+      if (!contacts.some(({ resources }) => resources?.length)) return;
+      change({
+        contacts: contacts.map((contact) =>
+          contact.resources?.length ? { ...contact, resources: [], status: 'offline' } : contact,
+        ),
       });
     },
 

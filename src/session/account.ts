@@ -1,0 +1,40 @@
+import { appLog } from '../platform/log';
+import { closeCurrentClient } from './current-client';
+import { nextAccount, nextConnection } from './guard';
+import { runSteps, sessionPlan } from './plan';
+import { setLocalJid } from './runtime';
+import { useSession } from './store';
+
+/** Saying goodbye in calls may take a moment; a server that is gone must not hold up the next login. */
+const GOODBYE_LIMIT_MS = 3_000;
+
+/** Whose contacts, messages and calls this page holds, online or not. */
+let account: string | null = null;
+let leaving: Promise<void> | null = null;
+
+/** Resolves when nothing of any other account is left. */
+export async function makeRoomFor(jid: string): Promise<void> {
+  await (leaving ?? (account !== null && account !== jid ? leaveAccount() : undefined));
+  account = jid;
+}
+
+/** Drops everything that belongs to the account, and its connection. */
+export function leaveAccount(): Promise<void> {
+  leaving ??= leave().finally(() => {
+    leaving = null;
+  });
+  return leaving;
+}
+
+async function leave(): Promise<void> {
+  nextAccount();
+  nextConnection();
+  // The line is still there for goodbyes, but nothing that arrives on it counts any more.
+  const limit = new Promise((resolve) => setTimeout(resolve, GOODBYE_LIMIT_MS));
+  await Promise.race([runSteps(sessionPlan.accountReset), limit]);
+  await closeCurrentClient();
+  setLocalJid(null);
+  useSession.getState().reset();
+  account = null;
+  appLog.info('app', 'account data dropped');
+}

@@ -1,0 +1,19 @@
+import { SaslError } from './sasl/types';
+
+/** The server could not check the password just now; it says nothing about the password. */
+const PASSING_CONDITIONS = ['temporary-auth-failure', 'aborted', 'no-resources', 'other-error'];
+const REFUSED_CONDITIONS = ['not-authorized', 'account-disabled', 'credentials-expired'];
+
+/** Whether trying again with the same login is useless. */
+export function isAuthFailure(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const condition = 'condition' in error ? String(error.condition).toLowerCase() : '';
+  if (PASSING_CONDITIONS.includes(condition)) return false;
+  const message = error.message.toLowerCase();
+  return (
+    error instanceof SaslError ||
+    REFUSED_CONDITIONS.includes(condition) ||
+    message.includes('not-authorized') ||
+    message.includes('sasl')
+  );
+}

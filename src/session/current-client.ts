@@ -1,0 +1,20 @@
+import { stopXmppPing } from './keep-alive';
+import { runSteps, sessionPlan } from './plan';
+import { getXmpp, setXmpp } from './runtime';
+
+let closing = Promise.resolve();
+
+/**
+ * Closes the line, if there is one. Whoever calls while it is being closed waits for the same end,
+ * which touches nothing that came after it.
+ */
+export function closeCurrentClient(): Promise<void> {
+  const client = getXmpp();
+  if (client) {
+    setXmpp(null);
+    stopXmppPing();
+    void runSteps(sessionPlan.connectionEnd);
+    closing = client.stop();
+  }
+  return closing;
+}

@@ -1,0 +1,50 @@
+import type { XmppClient } from './client';
+import { sessionPlan } from './plan';
+import { getXmpp } from './runtime';
+import { NS, xml } from './stanza';
+
+const PING_INTERVAL_MS = 25_000;
+const PING_TIMEOUT_MS = 15_000;
+const ALIVE_NOTE_INTERVAL_MS = 15_000;
+
+let timers: ReturnType<typeof setInterval>[] = [];
+
+/** A line can die without a word, so the server is asked again and again. */
+export function startXmppPing(): void {
+  clearTimers();
+  sessionPlan.noteAlive(true);
+  timers = [
+    setInterval(() => sessionPlan.noteAlive(getXmpp() !== null), ALIVE_NOTE_INTERVAL_MS),
+    setInterval(pingNow, PING_INTERVAL_MS),
+  ];
+}
+
+export function stopXmppPing(): void {
+  clearTimers();
+  sessionPlan.noteAlive(false);
+}
+
+/** After a sleep the line may be dead, and the next regular ping is a long time away. */
+export function pingNow(): void {
+  const client = getXmpp();
+  if (client) void ping(client);
+}
+
+async function ping(client: XmppClient): Promise<void> {
+  const id = `ping-${Date.now().toString(36)}`;
+  try {
+    const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
+    await client.iqCaller.request(request, PING_TIMEOUT_MS);
+  } catch (error) {
+    const isRefusal = error instanceof Error && 'condition' in error;
+    if (isRefusal) return;
+    if (client === getXmpp()) sessionPlan.noteAlive(false);
+    // Only the client that was asked; its end leads to a reconnect when it is still in use.
+    await client.stop();
+  }
+}
+
+function clearTimers(): void {
+  for (const timer of timers) clearInterval(timer);
+  timers = [];
+}

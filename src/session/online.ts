@@ -1,0 +1,50 @@
+import { appLog } from '../platform/log';
+import { clientDiscoInfo } from './disco';
+import type { SessionGuard } from './guard';
+import { startXmppPing } from './keep-alive';
+import { type IqRequestRoute, type OnlineSession, sessionPlan } from './plan';
+import { clearReconnectTimer, resetReconnectAttempts } from './reconnect';
+import { answerRosterPush, ROSTER_NS } from './roster';
+import { setLocalJid, type XmppClient } from './runtime';
+import { refusal } from './sealed-control';
+import { NS } from './stanza';
+import { useSession } from './store';
+
+/** Answers that don't depend on any feature. Calls are only taken sealed, never as plain Jingle. */
+const OWN_REQUESTS: readonly IqRequestRoute[] = [
+  { type: 'get', xmlns: NS.PING, name: 'ping', answer: () => true },
+  {
+    type: 'get',
+    xmlns: NS.DISCO_INFO,
+    name: 'query',
+    answer: (iq) => clientDiscoInfo(iq.getChild('query')?.attrs.node),
+  },
+  { type: 'set', xmlns: ROSTER_NS, name: 'query', answer: answerRosterPush },
+  { type: 'set', xmlns: NS.JINGLE, name: 'jingle', answer: () => refusal('not-authorized') },
+];
+
+/** Registers all answers to requests. Those of a client that was replaced know nothing. */
+export function answerRequests(client: XmppClient, guard: SessionGuard): void {
+  for (const { type, xmlns, name, answer } of [...OWN_REQUESTS, ...sessionPlan.requests]) {
+    client.iqCallee[type](xmlns, name, (iq) => (guard.current() ? answer(iq) : undefined));
+  }
+}
+
+/** Takes a new session online and then lets every feature catch up, in the order of the plan. */
+export async function goOnline(session: OnlineSession): Promise<void> {
+  const { jid, guard } = session;
+  appLog.info('xmpp', 'online', { jid });
+  setLocalJid(jid);
+  resetReconnectAttempts();
+  clearReconnectTimer();
+  useSession.getState().setOnline(jid);
+  startXmppPing();
+  for (const step of sessionPlan.online) {
+    try {
+      await step(session);
+    } catch (error) {
+      appLog.warn('xmpp', 'online step failed', error);
+    }
+    if (!guard.current()) return;
+  }
+}

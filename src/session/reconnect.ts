@@ -1,0 +1,73 @@
+import { useSession } from './store';
+
+const RECONNECT_BASE_MS = 2_000;
+const RECONNECT_CAP_MS = 60_000;
+const RECONNECT_JITTER_MS = 1_500;
+const LONGEST_DOUBLING = 5;
+
+/** What a reconnect repeats. */
+export interface LastLogin {
+  user: string;
+  password: string;
+  domain: string;
+}
+
+type Connect = (login: LastLogin) => Promise<void>;
+
+let lastLogin: LastLogin | null = null;
+let intentionalStop = false;
+let attempts = 0;
+let pending: { timer: ReturnType<typeof setTimeout>; dueAt: number } | null = null;
+
+export function getLastLogin(): LastLogin | null {
+  return lastLogin;
+}
+
+export function setLastLogin(login: LastLogin | null): void {
+  lastLogin = login;
+}
+
+/** The user left, or the server refused the login: nothing reconnects by itself. */
+export function isIntentionalStop(): boolean {
+  return intentionalStop;
+}
+
+export function setIntentionalStop(stop: boolean): void {
+  intentionalStop = stop;
+  if (stop) clearReconnectTimer();
+}
+
+/** Arms the next attempt, each later than the one before; one that is armed already stays. */
+export function scheduleReconnect(connect: Connect): void {
+  if (intentionalStop || !lastLogin || pending) return;
+  attempts += 1;
+  const doubled = RECONNECT_BASE_MS * 2 ** Math.min(attempts - 1, LONGEST_DOUBLING);
+  const jitterMs = Math.floor(Math.random() * RECONNECT_JITTER_MS);
+  const delayMs = Math.min(RECONNECT_CAP_MS, doubled) + jitterMs;
+  const timer = setTimeout(() => {
+    pending = null;
+    if (intentionalStop || !lastLogin || useSession.getState().conn === 'online') return;
+    connect(lastLogin).catch(() => scheduleReconnect(connect));
+  }, delayMs);
+  pending = { timer, dueAt: Date.now() + delayMs };
+}
+
+/**
+ * There is reason to hope: starts the delays anew. An attempt that is due sooner keeps its time, or
+ * a row of such hopes would put it off again and again.
+ */
+export function hurryReconnect(connect: Connect): void {
+  resetReconnectAttempts();
+  if (pending && pending.dueAt <= Date.now() + RECONNECT_BASE_MS) return;
+  clearReconnectTimer();
+  scheduleReconnect(connect);
+}
+
+export function resetReconnectAttempts(): void {
+  attempts = 0;
+}
+
+export function clearReconnectTimer(): void {
+  if (pending) clearTimeout(pending.timer);
+  pending = null;
+}

@@ -1,0 +1,202 @@
+import { bareJid, jidLocal } from '../common/jid';
+import { appLog } from '../platform/log';
+import type { IqAnswer, XmppClient } from './client';
+import { findContact, isRoom } from './contact-list';
+import { isCabinJid } from './conversation';
+import { sessionGuard } from './guard';
+import type { OnlineSession } from './plan';
+import { getLocalJid, getXmpp } from './runtime';
+import { newStanzaId, type XmlElement, xml } from './stanza';
+import { useSession } from './store';
+import type { Contact, RosterSubscription } from './types';
+
+export const ROSTER_NS = 'jabber:iq:roster';
+
+/** Puts a person on the roster and asks to see their presence. */
+export async function addContact(jid: string, name?: string): Promise<void> {
+  const client = connectedClient();
+  const guard = sessionGuard();
+  const bare = bareJid(jid);
+  useSession.getState().allowChatBack(bare);
+  const item = xml('item', { jid: bare, name });
+  await client.iqCaller.request(rosterSet(item, newStanzaId('roster')));
+  if (!guard.sameAccount()) return;
+  await client.send(xml('presence', { to: bare, type: 'subscribe' }));
+  const { contacts, setContacts } = useSession.getState();
+  if (guard.sameAccount() && !findContact(contacts, bare)) {
+    setContacts([{ jid: bare, name: name || jidLocal(bare) || bare }]);
+  }
+}
+
+/** Takes a person off the roster. Rooms, cabins and the own account were never on it. */
+export async function removeFromRoster(jid: string): Promise<void> {
+  const client = connectedClient();
+  if (!canStandOnRoster(jid)) return;
+  try {
+    await client.iqCaller.request(rosterRemoveIq(jid, newStanzaId('roster')));
+    appLog.info('roster', 'removed', { jid });
+  } catch (error) {
+    if (!isRosterGoneError(error)) throw error;
+    appLog.info('roster', 'remove: not in roster', { jid });
+  }
+}
+
+export async function acceptSubRequest(jid: string): Promise<void> {
+  const client = connectedClient();
+  useSession.getState().allowChatBack(jid);
+  await client.send(xml('presence', { to: bareJid(jid), type: 'subscribed' }));
+  await client.send(xml('presence', { to: bareJid(jid), type: 'subscribe' }));
+  useSession.getState().removeSubRequest(jid);
+  appLog.info('roster', 'subscription accepted', { jid });
+}
+
+export async function declineSubRequest(jid: string): Promise<void> {
+  const client = connectedClient();
+  await client.send(xml('presence', { to: bareJid(jid), type: 'unsubscribed' }));
+  useSession.getState().removeSubRequest(jid);
+  appLog.info('roster', 'subscription declined', { jid });
+}
+
+export function shouldRosterRemove(me: string, jid: string, contact?: Contact): boolean {
+  return (
+    jid.includes('@') &&
+    !jid.includes('/') &&
+    bareJid(jid) !== bareJid(me) &&
+    (contact?.kind ?? 'chat') === 'chat' &&
+    !contact?.mucNick &&
+    !isCabinJid(jid)
+  );
+}
+
+export function rosterRemoveIq(jid: string, id: string): XmlElement {
+  return rosterSet(xml('item', { jid: bareJid(jid), subscription: 'remove' }), id);
+}
+
+export function isRosterGoneError(error: unknown): boolean {
+  return error instanceof Error && 'condition' in error && error.condition === 'item-not-found';
+}
+
+/** Online step: the contact list becomes what the server holds. */
+export async function loadRoster({ client, guard }: OnlineSession): Promise<void> {
+  const request = xml(
+    'iq',
+    { type: 'get', id: newStanzaId('r') },
+    xml('query', { xmlns: ROSTER_NS }),
+  );
+  try {
+    const answer = await client.iqCaller.request(request);
+    if (!guard.current()) return;
+    const query = answer.getChild('query', ROSTER_NS);
+    const contacts = rosterItems(query).map((item) => ({
+      ...rosterItemToContact(item),
+      subscription: readSubscription(item) ?? ('none' as const),
+    }));
+    const jids = contacts.map(({ jid }) => jid);
+    useSession.getState().setContacts(contacts);
+    if (query) useSession.getState().pruneRoster(jids);
+    appLog.info('roster', 'loaded', { count: jids.length, jids });
+  } catch (error) {
+    appLog.error('roster', 'fetch failed', error);
+  }
+}
+
+/** Answers the server's notice that the roster has changed. Nobody else may change it. */
+export function answerRosterPush(iq: XmlElement): IqAnswer {
+  const { from } = iq.attrs;
+  if (from && bareJid(from) !== bareJid(getLocalJid() ?? '')) return undefined;
+  const { contacts, setContacts, removeContacts } = useSession.getState();
+  const changed: Contact[] = [];
+  const removed: string[] = [];
+  for (const item of rosterItems(iq.getChild('query', ROSTER_NS))) {
+    const contact = rosterItemToContact(item);
+    if (item.attrs.subscription === 'remove') {
+      removed.push(contact.jid);
+      appLog.info('roster', 'push remove', { jid: contact.jid });
+    } else {
+      changed.push({ ...findContact(contacts, contact.jid), ...contact });
+      const { jid, circles, subscription } = contact;
+      appLog.info('roster', 'push upsert', { jid, circles, subscription });
+    }
+  }
+  if (changed.length > 0) setContacts(changed);
+  if (removed.length > 0) removeContacts(removed);
+  return true;
+}
+
+/** Route: presences that ask for, grant or take back the right to see someone's presence. */
+export function takeSubscriptionPresence({ attrs: { type, from } }: XmlElement): boolean {
+  if (type !== 'subscribe' && type !== 'subscribed' && type !== 'unsubscribed') return false;
+  const jid = bareJid(from ?? '');
+  if (!jid) return true;
+  if (type === 'subscribed') appLog.info('roster', 'subscription approved by peer', { jid });
+  else if (type === 'unsubscribed') appLog.info('roster', 'peer removed our subscription', { jid });
+  else onSubscribe(jid);
+  return true;
+}
+
+/** Route: who is there, device by device. */
+export function takeAvailability({ attrs: { type, from } }: XmlElement): boolean {
+  if (!from?.includes('/')) return false;
+  const isOnline = !type || type === 'available';
+  if (!isOnline && type !== 'unavailable' && type !== 'error' && type !== 'unsubscribe')
+    return false;
+  useSession.getState().setResourceOnline(from, isOnline);
+  appLog.debug('roster', isOnline ? 'presence online' : 'presence offline', { from, type });
+  return true;
+}
+
+/**
+ * People on the roster are known and approved without asking. A chat alone proves nothing: any
+ * stranger who writes has one.
+ */
+function onSubscribe(jid: string): void {
+  const { contacts, addSubRequest, removeSubRequest } = useSession.getState();
+  const contact = findContact(contacts, jid);
+  if (!contact?.subscription || isRoom(contact)) {
+    addSubRequest(jid);
+    appLog.warn('roster', 'subscription request pending', { jid });
+    return;
+  }
+  const isSeen = contact.subscription === 'to' || contact.subscription === 'both';
+  const answers = isSeen ? ['subscribed'] : ['subscribed', 'subscribe'];
+  for (const type of answers) {
+    const sent = getXmpp()?.send(xml('presence', { to: jid, type }));
+    sent?.catch((error) => appLog.warn('roster', 'subscription answer not sent', error));
+  }
+  removeSubRequest(jid);
+  appLog.info('roster', 'auto-approved known contact (circle)', { jid, circles: contact.circles });
+}
+
+function connectedClient(): XmppClient {
+  const client = getXmpp();
+  if (!client) throw new Error('Not connected');
+  return client;
+}
+
+function canStandOnRoster(jid: string): boolean {
+  const { jid: account, contacts } = useSession.getState();
+  return shouldRosterRemove(getLocalJid() ?? account ?? '', jid, findContact(contacts, jid));
+}
+
+function rosterSet(item: XmlElement, id: string): XmlElement {
+  return xml('iq', { type: 'set', id }, xml('query', { xmlns: ROSTER_NS }, item));
+}
+
+function rosterItems(query: XmlElement | undefined): XmlElement[] {
+  return query?.getChildren('item').filter((item) => item.attrs.jid) ?? [];
+}
+
+/** Fields that the item doesn't have are absent, so that merging keeps what was there. */
+function rosterItemToContact(item: XmlElement): Contact {
+  const { jid = '', name } = item.attrs;
+  const contact: Contact = { jid, name: name || jidLocal(jid) || jid };
+  const circles = item.getChildren('group').map((group) => group.getText().trim());
+  if (circles.some(Boolean)) contact.circles = circles.filter(Boolean);
+  const subscription = readSubscription(item);
+  if (subscription) contact.subscription = subscription;
+  return contact;
+}
+
+function readSubscription({ attrs }: XmlElement): RosterSubscription | undefined {
+  return (['none', 'to', 'from', 'both'] as const).find((known) => known === attrs.subscription);
+}

@@ -30,7 +30,8 @@ export default defineConfig({
         // Prepared before the first test: one found later would reload the page under it.
         optimizeDeps: {
           include: [
-            ...['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime', 'zustand'],
+            ...['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime'],
+            ...['zustand', 'zustand/react/shallow'],
             ...['@xmpp/client', '@xmpp/jid', '@xmpp/xml', '@xmpp/client-core', '@xmpp/websocket'],
             ...['@xmpp/middleware', '@xmpp/stream-features', '@xmpp/stream-management'],
             ...['@xmpp/resource-binding', '@xmpp/iq/caller.js', '@xmpp/iq/callee.js'],

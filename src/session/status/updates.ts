@@ -1,0 +1,112 @@
+import { useEffect } from 'react';
+import { getBridge } from '../../bridge/bridge';
+import type { UpdateState } from '../../common/bridge';
+import { appLog } from '../../platform/log';
+import { currentStatusView, useAppStatus } from './store';
+import { applyWebUpdate } from './web-updates';
+
+const COUNTDOWN_S = 5;
+
+let isCallBusy = () => false;
+let isDownloadRequested = false;
+let isDownloading = false;
+let countdownViews = 0;
+let countdownTimer: ReturnType<typeof setInterval> | undefined;
+
+/** Calls stand above this module, so they tell whether one is going on. */
+export function provideCallCheck(check: () => boolean): void {
+  isCallBusy = check;
+}
+
+/** The "Обновить" button. What it downloads installs itself after a countdown. */
+export async function startUpdateDownload(): Promise<void> {
+  if (currentStatusView().update?.web) {
+    applyWebUpdate();
+    return;
+  }
+  const { updateDownload } = getBridge();
+  if (!updateDownload || isDownloading) return;
+  isDownloading = true;
+  isDownloadRequested = true;
+  try {
+    const result = await updateDownload();
+    if (!result.ok) throw new Error(result.error);
+  } catch (error) {
+    isDownloadRequested = false;
+    appLog.warn('app', 'update download failed', error);
+  } finally {
+    isDownloading = false;
+  }
+}
+
+export async function installUpdateNow(): Promise<void> {
+  cancelUpdateCountdown();
+  try {
+    const result = await getBridge().updateInstall?.();
+    if (result && !result.ok) throw new Error(result.error);
+  } catch (error) {
+    appLog.warn('app', 'update install failed', error);
+  }
+}
+
+export function cancelUpdateCountdown(): void {
+  clearInterval(countdownTimer);
+  countdownTimer = undefined;
+  useAppStatus.getState().setCountdown(null);
+}
+
+/** For every view that shows the countdown: nothing restarts without somebody seeing it come. */
+export function useUpdateCountdownHost(): void {
+  useEffect(() => {
+    countdownViews += 1;
+    return () => {
+      countdownViews -= 1;
+      if (countdownViews === 0) cancelUpdateCountdown();
+    };
+  }, []);
+}
+
+/** Follows the host's updater until the returned function is called. */
+export function watchHostUpdates(): () => void {
+  const { updateGetState, onUpdateState } = getBridge();
+  // The answer to the question may arrive after newer news.
+  let isAnswerWanted = true;
+  const unsubscribe = onUpdateState?.((update) => {
+    isAnswerWanted = false;
+    applyUpdateState(update);
+  });
+  updateGetState?.().then(
+    (update) => {
+      if (isAnswerWanted) applyUpdateState(update);
+    },
+    (error) => appLog.warn('app', 'update state is unknown', error),
+  );
+  return () => {
+    isAnswerWanted = false;
+    unsubscribe?.();
+    cancelUpdateCountdown();
+  };
+}
+
+function applyUpdateState(update: UpdateState): void {
+  useAppStatus.getState().setUpdate(update);
+  if (update.status === 'error') isDownloadRequested = false;
+  if (update.status !== 'ready' || !isDownloadRequested) return;
+  isDownloadRequested = false;
+  if (mayCountDown()) startCountdown();
+}
+
+function mayCountDown(): boolean {
+  return countdownViews > 0 && !isCallBusy();
+}
+
+function startCountdown(): void {
+  cancelUpdateCountdown();
+  useAppStatus.getState().setCountdown(COUNTDOWN_S);
+  countdownTimer = setInterval(() => {
+    const { countdown, setCountdown } = useAppStatus.getState();
+    if (countdown === null || !mayCountDown()) cancelUpdateCountdown();
+    else if (countdown <= 1) void installUpdateNow();
+    else setCountdown(countdown - 1);
+  }, 1000);
+}

@@ -100,10 +100,13 @@ it('finds everything again after a restart, the picture outside the record', asy
   await prefs().setWallpaper(PEER, picture);
   prefs().createFolder('Семья');
   prefs().dismissVpnBanner('forever');
+  prefs().touchChat(PEER, 7);
+  dispatchEvent(new Event('pagehide'));
   expect(localStorage.getItem(STORAGE_KEY)?.length).toBeLessThan(1000);
 
   const next = createChatPrefs().getState();
   expect(next).toMatchObject({ folders: prefs().folders, vpnBannerHideUntil: 0 });
+  expect(next.get(PEER).lastTs).toBe(7);
   expect(await loadWallpaper(next.get(PEER).wallpaper ?? '')).toBe(picture);
   await next.setWallpaper(PEER, null);
   expect(next.get(PEER).wallpaper).toBeNull();

@@ -1,17 +1,24 @@
 import { create, type StateCreator, type StoreApi } from 'zustand';
 import { bareJid } from '../common/jid';
 import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
+import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { storedText } from '../platform/stored-text';
 import { changeFolder, newFolder, readFolders, withChat, withoutChat } from './chat-folders';
 import { chatDisplayName } from './chat-names';
 import { effectivePin, inView, matchesSearch, sortChats } from './chat-order';
-import { type ParkedReadStates, readParkedStates, swapReadStates } from './read-states';
+import {
+  isSameChoices,
+  type ParkedReadStates,
+  readParkedStates,
+  swapReadStates,
+} from './read-states';
 import type { ChatFilter, ChatFolder, ChatKind, ChatPrefsEntry, Contact } from './types';
 import { forgetWallpaper, saveWallpaper } from './wallpapers';
 
 const STORAGE_KEY = 'ruredazidar-chat-prefs';
 const DAMAGED_COPY_KEY = `${STORAGE_KEY}-damaged`;
+const READ_STATE_DELAY_MS = 300;
 const HOUR_MS = 3_600_000;
 const FOR_EVER = -1;
 const NO_PREFS: ChatPrefsEntry = Object.freeze({});
@@ -81,10 +88,23 @@ export interface ChatPrefsStore extends ChatPrefsState {
   vpnBannerVisible(): boolean;
 }
 
-/** The preferences as they were stored; each change is stored at once. */
+/**
+ * The preferences as they were stored. What the user chooses is stored at once. How far chats were
+ * read changes with every message, and storing that would cost more than the message itself.
+ */
 export function createChatPrefs() {
   const store = create<ChatPrefsStore>()(chatPrefsStore);
-  store.subscribe(storeState);
+  const writing = createDelayedWrite(() => writeState(store.getState()), READ_STATE_DELAY_MS);
+  store.subscribe((state, previous) => {
+    if (state.nickColors !== previous.nickColors) return;
+    const isReadState =
+      state.byJid !== previous.byJid &&
+      state.folders === previous.folders &&
+      isSameChoices(state.byJid, previous.byJid);
+    if (isReadState) writing.soon();
+    else writing.now();
+  });
+  addEventListener('pagehide', writing.flush);
   void moveOldWallpapers(store);
   return store;
 }
@@ -224,8 +244,7 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
 
 export const useChatPrefs = createChatPrefs();
 
-function storeState(state: ChatPrefsState, previous: ChatPrefsState): void {
-  if (state.nickColors !== previous.nickColors) return;
+function writeState(state: ChatPrefsState): void {
   const { byJid, folders, vpnBannerHideUntil, account, parkedReadStates } = state;
   const stored = { byJid, folders, vpnBannerHideUntil, account, parkedReadStates };
   if (!storedText.write(STORAGE_KEY, JSON.stringify({ state: stored, version: 0 }))) {

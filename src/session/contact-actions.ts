@@ -115,6 +115,8 @@ export function contactActions(
     removeContacts(jids) {
       const named = new Set(jids.map(bareJid));
       named.delete(bareJid(get().jid ?? ''));
+      // Someone who left the roster must not come back with a subscription from before.
+      for (const jid of named) removed.forget(jid);
       removeWhere((contact) => !isRoom(contact) && named.has(bareJid(contact.jid)));
     },
 

@@ -37,6 +37,24 @@ export function swapReadStates(
   return { byJid: next, parked: { ...others, [from]: leaving } };
 }
 
+/** Whether nothing differs but how far chats were read. */
+export function isSameChoices(a: PrefsByJid, b: PrefsByJid): boolean {
+  const jids = Object.keys(a);
+  return (
+    jids.length >= Object.keys(b).length &&
+    jids.every((jid) => a[jid] === b[jid] || isSameChoice(a[jid] ?? {}, b[jid] ?? {}))
+  );
+}
+
 export function readParkedStates(stored: unknown): ParkedReadStates {
   return isRecord(stored) ? (stored as ParkedReadStates) : {};
+}
+
+function isSameChoice(a: ChatPrefsEntry, b: ChatPrefsEntry): boolean {
+  const fields = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof ChatPrefsEntry>;
+  return [...fields].every((field) => isReadField(field) || a[field] === b[field]);
+}
+
+function isReadField(field: string): boolean {
+  return READ_FIELDS.some((other) => other === field);
 }

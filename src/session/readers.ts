@@ -1,5 +1,6 @@
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
+import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { readStoredJson, storedText, type TextStorage } from '../platform/stored-text';
 
@@ -22,25 +23,15 @@ export interface ReaderCache {
 export function createReaderCache(storage: TextStorage = storedText): ReaderCache {
   // Keys stand in the order in which they came, the oldest first.
   const nicksByKey = readCache(readStoredJson(storage, STORAGE_KEY));
-  let timer: ReturnType<typeof setTimeout> | undefined;
-
-  function scheduleWrite(): void {
-    clearTimeout(timer);
-    timer = setTimeout(flush, WRITE_DELAY_MS);
-  }
-
-  function flush(): void {
-    if (timer === undefined) return;
-    clearTimeout(timer);
-    timer = undefined;
+  const writing = createDelayedWrite(() => {
     const record = { by: Object.fromEntries(nicksByKey), order: [...nicksByKey.keys()] };
     if (!storage.write(STORAGE_KEY, JSON.stringify(record))) {
       appLog.warn('msg', 'readby persist failed', { keys: nicksByKey.size });
     }
-  }
+  }, WRITE_DELAY_MS);
 
   return {
-    flush,
+    flush: writing.flush,
 
     remember(room, ids, nick) {
       if (!room || !nick) return;
@@ -56,7 +47,7 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
         if (nicksByKey.size <= KEYS_MAX) break;
         nicksByKey.delete(oldest);
       }
-      if (changed) scheduleWrite();
+      if (changed) writing.afterLast();
     },
 
     readers(room, ids) {
@@ -68,7 +59,7 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
       const prefix = keyOf(room, '');
       const keys = [...nicksByKey.keys()].filter((key) => key.startsWith(prefix));
       for (const key of keys) nicksByKey.delete(key);
-      if (keys.length > 0) scheduleWrite();
+      if (keys.length > 0) writing.afterLast();
     },
   };
 }

@@ -1,4 +1,5 @@
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../common/bridge';
+import { createHistoryMembers } from './history';
 import { isNativeAndroid } from './mobile';
 
 /** Builds without a host offer a part of the members: test each before use. */
@@ -32,7 +33,7 @@ export function installSubstitutes(substitutes: BridgeSubstitutes): void {
 }
 
 function mergeBridge(substitutes: BridgeSubstitutes): AvailableBridge {
-  const host = getHostBridge();
+  const host = withHistorySteps(getHostBridge());
   if (host?.platform === 'win32') return host;
   const android = isNativeAndroid();
   if (host) return { ...host, ...substitutes, ...(android && { platform: 'android' }) };
@@ -42,6 +43,15 @@ function mergeBridge(substitutes: BridgeSubstitutes): AvailableBridge {
     ...pageSubstitutes,
     ...substitutes,
   };
+}
+
+/** Long chats reach a host that offers the small steps through them. */
+function withHistorySteps(host: Readonly<AvailableBridge> | null) {
+  if (!host) return null;
+  const { historyKeys, historyRead, historyEdit, historyDelete } = host;
+  if (!historyKeys || !historyRead || !historyEdit || !historyDelete) return host;
+  const steps = { historyKeys, historyRead, historyEdit, historyDelete };
+  return { ...host, ...createHistoryMembers(steps) };
 }
 
 const pageSubstitutes = {

@@ -23,6 +23,16 @@ export const BRIDGE_MEMBERS = {
   historyGetAll: request<[accountBare: string], HistoryAnswer>(),
   historyPut: request<[accountBare: string, chatKey: string, messages: readonly unknown[]], Done>(),
   historyDelete: request<[accountBare: string, chatKey: string], Done>(),
+  // The same three in small steps, because a list of thousands would stop both sides for too long.
+  historyKeys: request<[accountBare: string], { ok: true; chatKeys: string[] } | Failure>(),
+  historyRead: request<
+    [accountBare: string, chatKey: string, first: number, isDoubtful?: boolean],
+    HistoryPiece | Failure
+  >(),
+  historyEdit: request<
+    [accountBare: string, chatKey: string, edit: HistoryEdit],
+    { ok: true; state: string } | Failure
+  >(),
 
   notifyShow: request<[notice: NotifyRequest], { ok: boolean }>(),
   onNotifyClick: subscription<[click: { peerJid: string }]>(),
@@ -155,6 +165,29 @@ export type HistoryAnswer = {
   chats: Record<string, unknown[]>;
   error?: string;
 };
+
+/** Some messages of a chat, in order. */
+export interface HistoryPiece {
+  ok: true;
+  /** Names the stored list; an edit counts on it. */
+  state: string;
+  /** A JSON array: text crosses much faster than records. */
+  messages: string;
+  /** Where the next piece begins; null behind the last one. */
+  next: number | null;
+}
+
+/** One change of a stored list: from `at` on, `remove` messages give way to `messages`. */
+export interface HistoryEdit {
+  /** The list that is meant, or null for whatever is there. */
+  state: string | null;
+  at: number;
+  remove: number;
+  messages: readonly unknown[];
+  /** Many new messages come in several parts; the last one makes the change. */
+  part: number;
+  parts: number;
+}
 
 export interface NotifyRequest {
   title: string;

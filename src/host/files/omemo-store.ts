@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { HostHandlers } from '../../common/bridge';
 import { revisionOf } from '../../common/omemo-snapshot';
+import { createQueues } from '../../common/queues';
 import { isRecord } from '../../common/record';
 import {
   identityOf,
@@ -11,7 +12,6 @@ import {
   type ValidSnapshot,
   validateOmemoSnapshot,
 } from './omemo-checks';
-import { createQueues } from './queues';
 import { errorText, flushFolder, hasCode, removeLeftovers, replaceFile } from './replace-file';
 
 const FOREIGN_CHARACTERS = /[^a-z0-9@._-]+/g;

@@ -5,10 +5,10 @@ import type {
   SavedAccount,
   SettingsRecord,
 } from '../../common/bridge';
+import { createQueues } from '../../common/queues';
 import { isRecord } from '../../common/record';
 import { SEALED_SETTINGS } from '../../common/sealed-settings';
 import { createProfileStore, type DiskAccount, type ProfileFile } from './profile-file';
-import { createQueues } from './queues';
 import { errorText, removeLeftovers } from './replace-file';
 import { reveal, type SecureStorage, seal } from './secrets';
 

@@ -13,9 +13,9 @@ export function createQueues() {
       return turn;
     },
 
-    /** Ends when nothing is running or waiting any more. */
+    /** Ends when everything that was asked for until now is done. */
     async settled(): Promise<void> {
-      while (last.size > 0) await Promise.allSettled(last.values());
+      await Promise.allSettled(last.values());
     },
   };
 }

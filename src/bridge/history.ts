@@ -1,0 +1,136 @@
+import type { HistoryEdit, PlatformBridge } from '../common/bridge';
+import { createQueues } from '../common/queues';
+
+const PART_MESSAGES = 200;
+const CHATS_AT_ONCE = 8;
+
+type HistoryMembers = Pick<PlatformBridge, 'historyGetAll' | 'historyPut' | 'historyDelete'>;
+export type HistorySteps = Pick<
+  PlatformBridge,
+  'historyKeys' | 'historyRead' | 'historyEdit' | 'historyDelete'
+>;
+
+/** A list that the host holds, message for message. */
+interface StoredList {
+  state: string;
+  messages: readonly unknown[];
+}
+
+/**
+ * The history members on top of the host's small steps: only what changed since the last call
+ * crosses to the host, so one new message costs the same in a chat of any length. Changes are found
+ * by identity: a message that was changed in place counts as unchanged.
+ */
+export function createHistoryMembers(host: HistorySteps): HistoryMembers {
+  const stored = new Map<string, StoredList>();
+  // Each change counts on the list before it.
+  const queues = createQueues();
+
+  function readChat(account: string, chatKey: string): Promise<unknown[]> {
+    const name = listName(account, chatKey);
+    return queues.run(name, async () => {
+      const read = (isDoubtful: boolean) => readPieces(host, account, chatKey, isDoubtful);
+      const list = (await read(false)) ?? (await read(true));
+      if (!list) return [];
+      stored.set(name, list);
+      return [...list.messages];
+    });
+  }
+
+  return {
+    async historyGetAll(account) {
+      const answer = await host.historyKeys(account);
+      if (!answer.ok) return { ...answer, chats: {} };
+      const chats: [string, unknown[]][] = [];
+      const waiting = answer.chatKeys.values();
+      const readers = Array.from({ length: CHATS_AT_ONCE }, async () => {
+        for (const chatKey of waiting) chats.push([chatKey, await readChat(account, chatKey)]);
+      });
+      await Promise.all(readers);
+      return { ok: true, chats: Object.fromEntries(chats) };
+    },
+
+    historyPut(account, chatKey, messages) {
+      const name = listName(account, chatKey);
+      const list = [...messages];
+      return queues.run(name, async () => {
+        const known = stored.get(name);
+        const change = known && changeOf(known, list);
+        if (change && change.remove === 0 && change.messages.length === 0) return { ok: true };
+        stored.delete(name);
+        let answer = change && (await sendEdit(host, account, chatKey, change));
+        // A host that lost track of the list gets all of it.
+        if (!answer?.ok) {
+          const all = { state: null, at: 0, remove: Number.MAX_SAFE_INTEGER, messages: list };
+          answer = await sendEdit(host, account, chatKey, all);
+        }
+        if (!answer.ok) return answer;
+        stored.set(name, { state: answer.state, messages: list });
+        return { ok: true };
+      });
+    },
+
+    historyDelete(account, chatKey) {
+      const name = listName(account, chatKey);
+      return queues.run(name, () => {
+        stored.delete(name);
+        return host.historyDelete(account, chatKey);
+      });
+    },
+  };
+}
+
+type ListEdit = Omit<HistoryEdit, 'part' | 'parts'>;
+
+/** What lies between the messages that both lists begin and end with. */
+function changeOf({ state, messages: old }: StoredList, messages: readonly unknown[]): ListEdit {
+  const shorter = Math.min(old.length, messages.length);
+  let at = 0;
+  while (at < shorter && old[at] === messages[at]) at++;
+  let same = 0;
+  while (same < shorter - at && old.at(-1 - same) === messages.at(-1 - same)) same++;
+  const remove = old.length - same - at;
+  return { state, at, remove, messages: messages.slice(at, messages.length - same) };
+}
+
+async function sendEdit(host: HistorySteps, account: string, chatKey: string, edit: ListEdit) {
+  const { messages } = edit;
+  const parts = Math.max(1, Math.ceil(messages.length / PART_MESSAGES));
+  for (let part = 0; ; part++) {
+    const some = messages.slice(part * PART_MESSAGES, (part + 1) * PART_MESSAGES);
+    const answer = await host.historyEdit(account, chatKey, {
+      ...edit,
+      messages: some,
+      part,
+      parts,
+    });
+    if (!answer.ok || part === parts - 1) return answer;
+  }
+}
+
+/** The whole list; null when it changed meanwhile or a piece isn't JSON. */
+async function readPieces(
+  host: HistorySteps,
+  account: string,
+  chatKey: string,
+  isDoubtful: boolean,
+): Promise<StoredList | null> {
+  const messages: unknown[] = [];
+  let state: string | null = null;
+  for (let first: number | null = 0; first !== null; ) {
+    const piece = await host.historyRead(account, chatKey, first, isDoubtful && first === 0);
+    if (!piece.ok || (state !== null && piece.state !== state)) return null;
+    try {
+      messages.push(...JSON.parse(piece.messages));
+    } catch {
+      return null;
+    }
+    state = piece.state;
+    first = piece.next;
+  }
+  return state === null ? null : { state, messages };
+}
+
+function listName(account: string, chatKey: string): string {
+  return `${account.trim().toLowerCase()}\n${chatKey}`;
+}

@@ -1,0 +1,187 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { addMessage, addMessages, type ChatIndex, emptyIndex, leaveOut } from './chat-index';
+import { createPauses } from './pauses';
+import { replaceFile } from './replace-file';
+
+const COPY_BYTES = 1 << 20;
+const WRITE_BYTES = 1 << 17;
+const PIECE_BYTES = 1 << 17;
+const SEPARATOR = Buffer.from(',\n');
+
+/** The messages from `at` on, `remove` of them, give way to `messages`. */
+export interface ListChange {
+  at: number;
+  remove: number;
+  messages: readonly unknown[];
+}
+
+/**
+ * Writes a chat's file with one change to the list of the old file, a message a line. Nothing is
+ * held in memory as a whole, and no turn of the event thread is long.
+ */
+export async function writeChat(
+  path: string,
+  chatKey: string,
+  old: ChatIndex,
+  { at, remove, messages }: ListChange,
+): Promise<ChatIndex> {
+  const index = emptyIndex();
+  const { count } = old;
+  const end = Math.min(at + remove, count);
+  await replaceFile(path, async (target) => {
+    const output = createOutput(target, index);
+    // Closed before the new file takes the name, which Windows refuses while the old one is open.
+    const source = at > 0 || end < count ? await openIndexed(path, old) : null;
+    try {
+      output.add(Buffer.from(`{"key":${JSON.stringify(chatKey)},"messages":[\n`));
+      if (source) await output.copy(source, old, 0, Math.min(at, count));
+      const pauses = createPauses();
+      for (const message of messages) {
+        output.addMessage(Buffer.from(JSON.stringify(message) ?? 'null'));
+        if (output.isFull() || pauses.due()) {
+          await output.flush();
+          await pauses.take();
+        }
+      }
+      if (source) await output.copy(source, old, end, count);
+      output.add(Buffer.from('\n]}\n'));
+      await output.flush();
+      index.size = output.size();
+    } finally {
+      await source?.close();
+    }
+  });
+  return index;
+}
+
+/** Some messages from `first` on as the text of a JSON array, and where the next piece begins. */
+export async function readPiece(path: string, index: ChatIndex, first: number) {
+  if (first >= index.count) return { text: '[]', next: first };
+  const start = index.starts[first] ?? 0;
+  let next = first + 1;
+  while (next < index.count && !index.gaps.has(next) && endOf(index, next) - start <= PIECE_BYTES) {
+    next++;
+  }
+  const end = endOf(index, next - 1);
+  const file = await openIndexed(path, index);
+  try {
+    const bytes = Buffer.allocUnsafe(end - start);
+    await readFully(file, bytes, start);
+    return { text: `[${bytes.toString()}]`, next };
+  } finally {
+    await file.close();
+  }
+}
+
+/** The index without the messages that look whole and still aren't JSON. */
+export async function dropUnreadable(path: string, index: ChatIndex): Promise<ChatIndex> {
+  const checked = emptyIndex(index.size, index.damaged);
+  const file = await openIndexed(path, index);
+  try {
+    for (let position = 0; position < index.count; position++) {
+      const start = index.starts[position] ?? 0;
+      const end = endOf(index, position);
+      const bytes = Buffer.allocUnsafe(end - start);
+      await readFully(file, bytes, start);
+      if (index.gaps.has(position)) leaveOut(checked);
+      if (isJson(bytes)) addMessage(checked, start, end);
+      else leaveOut(checked);
+    }
+  } finally {
+    await file.close();
+  }
+  return checked;
+}
+
+function endOf(index: ChatIndex, position: number): number {
+  return index.ends[position] ?? 0;
+}
+
+function createOutput(target: FileHandle, index: ChatIndex) {
+  let position = 0;
+  let waiting: Buffer[] = [];
+  let waitingBytes = 0;
+
+  function add(bytes: Buffer): void {
+    waiting.push(bytes);
+    waitingBytes += bytes.length;
+    position += bytes.length;
+  }
+
+  function separate(): void {
+    if (index.count > 0) add(SEPARATOR);
+  }
+
+  async function flush(): Promise<void> {
+    const bytes = Buffer.concat(waiting);
+    waiting = [];
+    waitingBytes = 0;
+    await target.writeFile(bytes);
+  }
+
+  return {
+    add,
+    flush,
+    size: () => position,
+    isFull: () => waitingBytes > WRITE_BYTES,
+
+    addMessage(bytes: Buffer): void {
+      separate();
+      addMessage(index, position, position + bytes.length);
+      add(bytes);
+    },
+
+    /** Copies messages of the old file as they are, with what separates them. */
+    async copy(source: FileHandle, old: ChatIndex, from: number, to: number): Promise<void> {
+      let first = from;
+      while (first < to) {
+        let next = first + 1;
+        while (next < to && !old.gaps.has(next)) next++;
+        separate();
+        const start = old.starts[first] ?? 0;
+        const end = endOf(old, next - 1);
+        addMessages(index, old, first, next, position - start);
+        await flush();
+        await copyBytes(source, target, start, end);
+        position += end - start;
+        first = next;
+      }
+    },
+  };
+}
+
+async function copyBytes(source: FileHandle, target: FileHandle, start: number, end: number) {
+  const buffer = Buffer.allocUnsafe(Math.min(COPY_BYTES, end - start));
+  for (let at = start; at < end; at += buffer.length) {
+    const part = buffer.subarray(0, Math.min(buffer.length, end - at));
+    await readFully(source, part, at);
+    await target.writeFile(part);
+  }
+}
+
+/** Opens the file that the index was made from. Nobody else writes there, but people move files. */
+async function openIndexed(path: string, index: ChatIndex): Promise<FileHandle> {
+  const file = await open(path, 'r');
+  const { size } = await file.stat();
+  if (size === index.size) return file;
+  await file.close();
+  throw new Error('chat file was changed by someone else');
+}
+
+async function readFully(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
+  let done = 0;
+  while (done < bytes.length) {
+    const { bytesRead } = await file.read(bytes, done, bytes.length - done, position + done);
+    if (bytesRead === 0) throw new Error('chat file ended early');
+    done += bytesRead;
+  }
+}
+
+function isJson(bytes: Buffer): boolean {
+  try {
+    JSON.parse(bytes.toString());
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import type { HistoryPiece } from '../../common/bridge';
+import { createQueues } from '../../common/queues';
+import { dropUnreadable, type ListChange, readPiece, writeChat } from './chat-file';
+import { type ChatIndex, emptyIndex, indexChat } from './chat-index';
+import { hasCode, removeAsides, setAside } from './replace-file';
+
+interface Chat {
+  index: ChatIndex;
+  /** Names the list as it is now; changes with every write. */
+  state: string;
+  /** The page has seen or written this list, so replacing it loses nothing. */
+  isKnown: boolean;
+}
+
+/** The stored message lists by path. Jobs on one of them run in the order of the calls. */
+export function createChats(log: (text: string) => void) {
+  const chats = new Map<string, Chat>();
+  const queues = createQueues();
+
+  async function openChat(path: string): Promise<Chat> {
+    const known = chats.get(path);
+    if (known) return known;
+    const index = await indexChat(path);
+    const chat = { index: index ?? emptyIndex(), state: randomUUID(), isKnown: index === null };
+    chats.set(path, chat);
+    return chat;
+  }
+
+  /** After a failure nothing that was known about the file counts any more. */
+  function run<Result>(path: string, job: () => Promise<Result>): Promise<Result> {
+    return queues.run(path, async () => {
+      try {
+        return await job();
+      } catch (error) {
+        chats.delete(path);
+        throw error;
+      }
+    });
+  }
+
+  return {
+    /** A piece of the list from `first` on. In doubt every message is parsed, and bad ones dropped. */
+    read(path: string, first: number, isDoubtful: boolean): Promise<HistoryPiece> {
+      return run(path, async () => {
+        const chat = await openChat(path);
+        if (isDoubtful) {
+          chat.index = await dropUnreadable(path, chat.index);
+          chat.state = randomUUID();
+        }
+        const { text, next } = await readPiece(path, chat.index, first);
+        const isLast = next >= chat.index.count;
+        if (isLast) chat.isKnown = true;
+        return { ok: true, state: chat.state, messages: text, next: isLast ? null : next };
+      });
+    },
+
+    /** Answers the new list's state, or null when the change was made for another list. */
+    change(
+      path: string,
+      chatKey: string,
+      change: ListChange,
+      state: string | null,
+    ): Promise<string | null> {
+      return run(path, async () => {
+        const chat = await openChat(path);
+        if (state !== null && state !== chat.state) return null;
+        if (chat.index.damaged || !chat.isKnown) {
+          log(`history of ${chatKey} kept as ${await setAside(path)}`);
+        }
+        const index = await writeChat(path, chatKey, chat.index, change);
+        const changed = { index, state: randomUUID(), isKnown: true };
+        chats.set(path, changed);
+        return changed.state;
+      });
+    },
+
+    remove(path: string): Promise<void> {
+      return run(path, async () => {
+        chats.delete(path);
+        await rm(path, { force: true });
+        try {
+          // Who clears a chat doesn't expect damaged copies of it to stay.
+          await removeAsides(path);
+        } catch (error) {
+          if (!hasCode(error, 'ENOENT')) throw error;
+        }
+      });
+    },
+
+    settled: queues.settled,
+  };
+}

@@ -1,0 +1,181 @@
+import { join } from 'node:path';
+import type { HistoryEdit, HistoryPiece, HostHandlers } from '../../common/bridge';
+import { isRecord } from '../../common/record';
+import type { ListChange } from './chat-file';
+import { accountFolderName, chatFileName, listChatKeys } from './chat-names';
+import { createChats } from './chats';
+import { errorText, removeLeftovers } from './replace-file';
+
+export interface HistoryOptions {
+  /** The application's data folder of this user; the history stands in "history" below it. */
+  folder: string;
+  /** Writes a line under "[main]". */
+  log: (text: string) => void;
+}
+
+type HistoryHandlers = HostHandlers<
+  'historyGetAll' | 'historyPut' | 'historyDelete' | 'historyKeys' | 'historyRead' | 'historyEdit'
+>;
+
+/** One folder per account, one file per chat with its whole message list. */
+export function createHistory({ folder, log }: HistoryOptions) {
+  const chats = createChats(log);
+  /** New messages that come in parts, until the last part is there. */
+  const arriving = new Map<string, unknown[]>();
+
+  const handlers: HistoryHandlers = {
+    async historyGetAll(accountBare) {
+      const account = readAccount(accountBare);
+      if (!account) return { ok: false, chats: {} };
+      try {
+        const chatKeys = await listChats(account);
+        const lists = chatKeys.map(async (key) => [key, await readList(account, key)] as const);
+        return { ok: true, chats: Object.fromEntries(await Promise.all(lists)) };
+      } catch (error) {
+        return { ...failure('get-all', account, error), chats: {} };
+      }
+    },
+
+    async historyPut(accountBare, chatKey, messages) {
+      const list = Array.isArray(messages) ? messages : [];
+      const change = { at: 0, remove: Infinity, messages: list };
+      const answer = await changeList(accountBare, chatKey, change, null);
+      return answer.ok ? { ok: true } : answer;
+    },
+
+    async historyDelete(accountBare, chatKey) {
+      const path = chatPath(accountBare, chatKey);
+      if (!path) return { ok: false, error: 'bad payload' };
+      try {
+        await chats.remove(path);
+        return { ok: true };
+      } catch (error) {
+        return failure('delete', chatKey, error);
+      }
+    },
+
+    async historyKeys(accountBare) {
+      const account = readAccount(accountBare);
+      if (!account) return { ok: false, error: 'bad account' };
+      try {
+        return { ok: true, chatKeys: await listChats(account) };
+      } catch (error) {
+        return failure('get-all', account, error);
+      }
+    },
+
+    async historyRead(accountBare, chatKey, first, isDoubtful) {
+      const path = chatPath(accountBare, chatKey);
+      if (!path || !isCount(first)) return { ok: false, error: 'bad payload' };
+      try {
+        return await chats.read(path, first, isDoubtful === true);
+      } catch (error) {
+        return failure('read', chatKey, error);
+      }
+    },
+
+    async historyEdit(accountBare, chatKey, edit) {
+      const path = chatPath(accountBare, chatKey);
+      if (!path || !isHistoryEdit(edit)) return { ok: false, error: 'bad payload' };
+      const messages = edit.part === 0 ? [] : arriving.get(path);
+      if (!messages) return { ok: false, error: 'part missing' };
+      messages.push(...edit.messages);
+      arriving.set(path, messages);
+      if (edit.part < edit.parts - 1) return { ok: true, state: '' };
+      arriving.delete(path);
+      return changeList(accountBare, chatKey, { ...edit, messages }, edit.state);
+    },
+  };
+
+  async function changeList(
+    accountBare: unknown,
+    chatKey: unknown,
+    change: ListChange,
+    state: string | null,
+  ): Promise<{ ok: true; state: string } | { ok: false; error: string }> {
+    const path = chatPath(accountBare, chatKey);
+    if (!path) return { ok: false, error: 'bad payload' };
+    try {
+      const changed = await chats.change(path, String(chatKey), change, state);
+      return changed ? { ok: true, state: changed } : { ok: false, error: 'list changed' };
+    } catch (error) {
+      return failure('put', chatKey, error);
+    }
+  }
+
+  function failure(job: string, subject: unknown, error: unknown) {
+    log(`history ${job} FAIL ${subject}: ${errorText(error)}`);
+    return { ok: false, error: errorText(error) } as const;
+  }
+
+  function chatPath(accountBare: unknown, chatKey: unknown): string | null {
+    const account = readAccount(accountBare);
+    if (!account || typeof chatKey !== 'string' || !chatKey) return null;
+    try {
+      return join(accountFolder(account), chatFileName(chatKey));
+    } catch {
+      // Half an emoji has no place in an address, nor in a file name.
+      return null;
+    }
+  }
+
+  function accountFolder(account: string): string {
+    return join(folder, 'history', accountFolderName(account));
+  }
+
+  async function listChats(account: string): Promise<string[]> {
+    // A chat whose first write is under way has no file yet.
+    await chats.settled();
+    await removeLeftovers(accountFolder(account));
+    const chatKeys = await listChatKeys(accountFolder(account), (name, error) => {
+      log(`history file skipped ${name}: ${errorText(error)}`);
+    });
+    log(`history get-all account=${account} chats=${chatKeys.length}`);
+    return chatKeys;
+  }
+
+  /** What can't be read at all counts as empty here; the file itself is kept. */
+  async function readList(account: string, chatKey: string): Promise<unknown[]> {
+    const read = (first: number, isDoubtful: boolean) =>
+      chats.read(join(accountFolder(account), chatFileName(chatKey)), first, isDoubtful);
+    try {
+      return await joinPieces((first) => read(first, false)).catch(() =>
+        joinPieces((first) => read(first, first === 0)),
+      );
+    } catch (error) {
+      failure('read', chatKey, error);
+      return [];
+    }
+  }
+
+  return {
+    handlers,
+    /** Ends when everything that was asked for until now is on the disk. */
+    settled: chats.settled,
+  };
+}
+
+async function joinPieces(read: (first: number) => Promise<HistoryPiece>): Promise<unknown[]> {
+  const list: unknown[] = [];
+  for (let first: number | null = 0; first !== null; ) {
+    const piece = await read(first);
+    list.push(...JSON.parse(piece.messages));
+    first = piece.next;
+  }
+  return list;
+}
+
+function readAccount(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function isHistoryEdit(value: unknown): value is HistoryEdit {
+  if (!isRecord(value) || !Array.isArray(value.messages)) return false;
+  const { state, at, remove, part, parts } = value;
+  const isState = state === null || (typeof state === 'string' && state !== '');
+  return isState && [at, remove, part, parts].every(isCount);
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}

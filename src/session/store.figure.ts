@@ -1,0 +1,84 @@
+import { figure, timed } from '../../bench/figure';
+import { conversationKey } from './conversation';
+import { useSession } from './store';
+import type { ChatMessage } from './types';
+
+const ME = 'anna@household.test';
+const CHATS = 4;
+const MESSAGES_PER_CHAT = 50_000;
+const REPEATS = 50;
+
+const peers = Array.from({ length: CHATS }, (_, index) => `peer${index}@household.test`);
+let next = 0;
+
+function makeMessage(peer: string, isArchived: boolean): ChatMessage {
+  const ts = ++next;
+  const mine = ts % 2 === 0;
+  return {
+    id: `message-${ts}`,
+    originId: `message-${ts}`,
+    stanzaIds: [{ by: ME, id: `archive-${ts}` }],
+    from: mine ? ME : peer,
+    to: mine ? peer : ME,
+    body: `Сообщение ${ts}`,
+    ts,
+    mine,
+    receipt: mine ? 'displayed' : undefined,
+    fromArchive: isArchived,
+  };
+}
+
+/** A session in which 200,000 messages are loaded. */
+function fillStore(): void {
+  if (next > 0) return;
+  const session = useSession.getState();
+  session.setOnline(`${ME}/desk`);
+  session.setContacts(peers.map((jid) => ({ jid, name: jid })));
+  const lists = peers.map((peer) => [
+    conversationKey(ME, peer),
+    Array.from({ length: MESSAGES_PER_CHAT }, () => makeMessage(peer, true)),
+  ]);
+  useSession.setState({ messages: Object.fromEntries(lists) });
+}
+
+/** One action took this many milliseconds; the clock is too coarse for a single one. */
+async function perAction(action: (peer: string, repeat: number) => void): Promise<number> {
+  fillStore();
+  const all = await timed(() => {
+    for (let repeat = 0; repeat < REPEATS; repeat++) action(peers[repeat % CHATS] ?? ME, repeat);
+  });
+  return all / REPEATS;
+}
+
+/** What no change can do without: a new list of one chat. */
+async function copyOneList(): Promise<number> {
+  const copies: unknown[] = [];
+  return perAction((peer) => {
+    const list = useSession.getState().messages[conversationKey(ME, peer)] ?? [];
+    copies[0] = list.slice();
+  });
+}
+
+figure('store.add', {
+  baseline: copyOneList,
+  value: () =>
+    perAction((peer) => {
+      useSession.getState().addMessage(makeMessage(peer, false));
+    }),
+});
+
+figure('store.receipt', {
+  baseline: copyOneList,
+  async value() {
+    fillStore();
+    const sent = Array.from({ length: REPEATS }, (_, repeat) => {
+      const to = peers[repeat % CHATS] ?? ME;
+      const message = { ...makeMessage(to, false), from: ME, to, mine: true, receipt: undefined };
+      useSession.getState().addMessage(message);
+      return message.id;
+    });
+    return perAction((peer, repeat) => {
+      useSession.getState().updateReceipt(sent[repeat] ?? '', 'displayed', peer);
+    });
+  },
+});

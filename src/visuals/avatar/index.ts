@@ -1,0 +1,3 @@
+export { provideContactLevels } from './contact-levels';
+export { PlanetAvatar } from './PlanetAvatar';
+export { PlanetBadge } from './PlanetBadge';

@@ -1,4 +1,3 @@
-import { createPrivateKey, createPublicKey } from 'node:crypto';
 import {
   mkdtempSync,
   readdirSync,
@@ -11,6 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { makeIdentity } from './identity.fixture';
 import { createOmemoStore } from './omemo-store';
 
 const MAMA = 'mama@household.test';
@@ -28,16 +28,7 @@ afterEach(() => rmSync(join(folder, '..'), { recursive: true, force: true }));
 /** A host that has just started. */
 const start = () => createOmemoStore({ folder, log: vi.fn() }).handlers;
 
-/** An identity of its own for each fill byte. */
-function identity(fill: number) {
-  const raw = Buffer.alloc(32, fill);
-  const key = Buffer.concat([Buffer.from('302e020100300506032b656e04220420', 'hex'), raw]);
-  const pair = createPublicKey(createPrivateKey({ key, format: 'der', type: 'pkcs8' }));
-  const publicKey = pair.export({ format: 'der', type: 'spki' }).subarray(-32);
-  return { raw, publicKey, pubKey: publicKey.toString('base64'), privKey: raw.toString('base64') };
-}
-
-const { pubKey, privKey, publicKey } = identity(7);
+const { pubKey, privKey } = makeIdentity();
 
 function snapshot(revision: number, changes: object = {}) {
   const identityKeyPair = { pubKey, privKey };
@@ -65,7 +56,6 @@ describe('a key store', () => {
     const host = start();
     await host.omemoSave(MAMA, snapshot(5));
     const before = readFileSync(path);
-    const other = identity(9);
     const cases: [object, string][] = [
       [snapshot(4), `${CONFLICT}stale or conflicting snapshot`],
       [snapshot(5, { extra: 1 }), `${CONFLICT}stale or conflicting snapshot`],
@@ -74,7 +64,7 @@ describe('a key store', () => {
         'OMEMO_STORE_IDENTITY_CHANGED: refusing identity replacement',
       ],
       [
-        snapshot(6, { identityKeyPair: { pubKey: other.pubKey, privKey: other.privKey } }),
+        snapshot(6, { identityKeyPair: makeIdentity() }),
         'OMEMO_STORE_IDENTITY_CHANGED: refusing identity replacement',
       ],
       [snapshot(6, { identityKeyPair: undefined }), 'refused: missing identity'],
@@ -114,7 +104,7 @@ describe('a key store', () => {
 
   it('accepts a public key with its type byte and nothing inconsistent', async () => {
     const typed = (type: number) =>
-      Buffer.concat([Buffer.from([type]), publicKey]).toString('base64');
+      Buffer.concat([Buffer.from([type]), Buffer.from(pubKey, 'base64')]).toString('base64');
     const pair = (changes: object) => ({ identityKeyPair: { pubKey, privKey, ...changes } });
     const cases: [object, string][] = [
       [{ deviceId: 2 ** 31 }, 'invalid deviceId'],
@@ -123,7 +113,7 @@ describe('a key store', () => {
       [pair({ pubKey: pubKey.replace('=', '') }), 'invalid identity key encoding'],
       [pair({ privKey: typed(5) }), 'invalid identity key encoding'],
       [pair({ pubKey: typed(6) }), 'invalid identity public key type'],
-      [pair({ privKey: identity(9).privKey }), 'identity key pair does not match'],
+      [pair({ privKey: makeIdentity().privKey }), 'identity key pair does not match'],
     ];
     for (const [changes, reason] of cases) {
       const answer = await start().omemoSave(MAMA, snapshot(1, changes));

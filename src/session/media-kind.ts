@@ -23,7 +23,7 @@ export function guessMediaKind(link: string, mimeType = '', fileName = ''): Medi
   if (named(VIDEO_NOTE_NAMES) || VIDEO_NOTE_LINKS.some((text) => url.includes(text))) {
     return 'videonote';
   }
-  if (named(['sticker']) || url.includes('sticker')) return 'sticker';
+  if (isStickerName(name) || isStickerName(url)) return 'sticker';
   if (mime.startsWith('image/')) return 'image';
   if (mime.startsWith('audio/')) return 'audio';
   if (mime.startsWith('video/')) return named(['poop']) ? 'videonote' : 'video';
@@ -34,13 +34,30 @@ export function guessMediaKind(link: string, mimeType = '', fileName = ''): Medi
   return 'text';
 }
 
+/** Stickers say so in their names. A document about stickers does too, but shows no picture. */
+export function isStickerName(name: string): boolean {
+  const text = name.toLowerCase();
+  return text.includes('sticker') && !FILE.test(text);
+}
+
+/** Whether a link may be opened as a file: others' messages may hold any text in its place. */
+export function isMediaUrl(url: string): boolean {
+  return LINK.test(url) || url.startsWith(`blob:${location.origin}/`);
+}
+
 /**
  * The file that a body names, when the body is nothing but its link. A sentence that mentions a
  * file or a sticker stays a sentence.
  */
 export function mediaLinkOf(body: string): string | undefined {
+  const link = linkOf(body);
+  return link && (/^aesgcm:/i.test(link) || MEDIA_LINK.test(link)) ? link : undefined;
+}
+
+/** The link that a body consists of. */
+export function linkOf(body: string): string | undefined {
   const text = body.trim();
-  return LINK.test(text) && (/^aesgcm:/i.test(text) || MEDIA_LINK.test(text)) ? text : undefined;
+  return LINK.test(text) ? text : undefined;
 }
 
 /** The media fields of a message whose only content is its text. */

@@ -1,0 +1,111 @@
+import type { XmlElement } from '../session/stanza';
+import type { ChatMessage, MediaKind } from '../session/types';
+
+export interface RecoveryRequest {
+  type: 'request';
+  messageId: string;
+}
+
+/** The content of a message that did not open, sent again by its author. */
+export interface RecoveryReplacement {
+  type: 'replacement';
+  messageId: string;
+  body: string;
+  media?: { name: string; mime: string; kind: MediaKind };
+  reply?: { id: string; body: string; from: string };
+}
+
+/** What messages ask of encryption. */
+export interface Encryption {
+  canEncrypt(): boolean;
+  /** The children that carry the sealed text, or null when encryption refuses or fails. */
+  encryptMessage(
+    peer: string,
+    plaintext: string,
+    options?: { members: readonly string[] },
+  ): Promise<XmlElement[] | null>;
+  /** Why the last message was not encrypted, in words for the user. */
+  getLastEncryptError(): string | null;
+  /** The text, "" for a message that only carried keys, or null when nothing could be opened. */
+  decryptMessage(
+    stanza: XmlElement,
+    options: { historyReplay: boolean; stamp?: number },
+  ): Promise<string | null>;
+  getDecryptFailHint(jid: string): string | null;
+  /** Whether the last failure was a message that had been opened before; asking clears it. */
+  consumeDecryptWasSpent(): boolean;
+  /** Rebuilds the session with a peer when that may help. */
+  maybeAutoRepair(peer: string): Promise<unknown>;
+  /** Seals a child element for a person or for all members of a room; fails with a text to show. */
+  sealControl(
+    kind: 'reactions',
+    to: string,
+    type: 'chat' | 'groupchat',
+    child: XmlElement,
+  ): Promise<XmlElement[]>;
+  /** True only for the very element that came out of a seal. */
+  isAuthenticatedControl(message: XmlElement): boolean;
+}
+
+/** What the parser asks about messages that are sent again. */
+export interface MessageRecovery {
+  readRecoveryContent(text: string): RecoveryRequest | RecoveryReplacement | null;
+  handleRecoveryRequest(peer: string, content: RecoveryRequest): Promise<boolean>;
+  acceptRecoveryReplacement(peer: string, content: RecoveryReplacement): Promise<boolean>;
+  waitForMessageRecoveryHistory(): Promise<boolean>;
+  hasMessageRecoveryAuthorization(
+    account: string,
+    peer: string,
+    messageId: string,
+    messages: readonly ChatMessage[],
+  ): boolean;
+  getMessageRecoveryState(message: ChatMessage): 'idle' | 'waiting' | 'failed' | 'expired';
+}
+
+export interface MessagingNeighbours {
+  encryption: Encryption;
+  recovery: MessageRecovery;
+  /** Takes in an invitation to a room; fails when it could not be kept. */
+  handleEncryptedRoomInvite(
+    text: string,
+    from: string,
+    to: string,
+    historyReplay: boolean,
+  ): Promise<void>;
+  /** Shows the number of unread messages outside the window. */
+  setAppBadge(count: number): void;
+}
+
+const provided: MessagingNeighbours = {
+  // Without encryption nothing opens and nothing leaves.
+  encryption: {
+    canEncrypt: () => false,
+    encryptMessage: async () => null,
+    getLastEncryptError: () => null,
+    decryptMessage: async () => null,
+    getDecryptFailHint: () => null,
+    consumeDecryptWasSpent: () => false,
+    maybeAutoRepair: async () => {},
+    sealControl: async () => {
+      throw new Error('Не удалось защитить действие');
+    },
+    isAuthenticatedControl: () => false,
+  },
+  recovery: {
+    readRecoveryContent: () => null,
+    handleRecoveryRequest: async () => false,
+    acceptRecoveryReplacement: async () => false,
+    waitForMessageRecoveryHistory: async () => false,
+    hasMessageRecoveryAuthorization: () => false,
+    getMessageRecoveryState: () => 'idle',
+  },
+  handleEncryptedRoomInvite: async () => {},
+  setAppBadge: () => {},
+};
+
+/** The features around messages; `src/app` hands them over at start. */
+export const neighbours: Readonly<MessagingNeighbours> = provided;
+
+export function provideMessagingNeighbours(parts: Partial<MessagingNeighbours>): void {
+  Object.assign(provided, parts);
+}

@@ -1,0 +1,185 @@
+import { bareJid } from '../common/jid';
+import { omemoFallbackBody } from '../omemo/recognise';
+import { appLog } from '../platform/log';
+import { type SessionGuard, sessionGuard } from '../session/guard';
+import { isHiddenServiceBody, MESSAGE_ACTION_PREFIX } from '../session/hidden-bodies';
+import { NS, type XmlElement } from '../session/stanza';
+import type { ChatMessage } from '../session/types';
+import { type OpenedText, openText } from './decrypted-text';
+import {
+  contentOf,
+  hasSameAuthor,
+  type IncomingStanza,
+  readIncomingStanza,
+} from './incoming-stanza';
+import { plainMedia, sealedMedia } from './message-media';
+import { neighbours } from './neighbours';
+import {
+  childPreferring,
+  getDelayStamp,
+  messageStableId,
+  originIdOf,
+  stanzaIdsOf,
+} from './stanza-readers';
+import { unopenedBody } from './unopened';
+
+export interface ParseOptions {
+  meBare: string;
+  /** The stanza is the own account's, whatever its addresses say: a sent carbon. */
+  forceMine?: boolean;
+  /** The own nick in the room of a group message. */
+  mucNick?: string;
+  /** A page of a chat's past: nothing is answered, and what does not open is left out. */
+  historyReplay?: boolean;
+  archiveTs?: number;
+  /** Keeps a message that was sent again for later; false when there is no room for it. */
+  deferRecoveryReplacement?: (rerun: () => Promise<ParsedMessage | null>) => boolean;
+  /** The stanza held a record between clients, so nothing of it is missing from the list. */
+  onControlConsumed?: () => void;
+}
+
+export interface ParsedMessage {
+  msg: ChatMessage;
+  /** The message changes an earlier one instead of standing in the list. */
+  correction?: { replaceId: string };
+  retraction?: { targetId: string };
+  stanzaId?: string;
+  wantsReceipt: boolean;
+  fullFrom: string;
+}
+
+const NO_MEDIA = { mediaKind: 'text' } as const;
+
+/** A text that opened or came in the clear, or the placeholder of one that did not open. */
+type Content = OpenedText & Pick<ChatMessage, 'encrypted' | 'omemoError'>;
+
+/** Turns one message stanza into what the session keeps, or into nothing. It never fails. */
+export async function parseChatMessageEl(
+  stanza: XmlElement,
+  options: ParseOptions,
+): Promise<ParsedMessage | null> {
+  const kind = contentOf(stanza);
+  if (kind === 'control') options.onControlConsumed?.();
+  if (kind !== 'message') return null;
+
+  const incoming = readIncomingStanza(stanza, options.meBare, options);
+  if (!incoming.isOmemo) return finish(incoming, options, readPlain(incoming, options));
+
+  const guard = sessionGuard();
+  const text = await decrypt(incoming, options);
+  // The store may be another account's by now, and a nick another person's.
+  if (!guard.sameAccount() || text === '' || !hasSameAuthor(incoming)) return null;
+  return text === null
+    ? finish(incoming, options, readUnopened(incoming, options))
+    : readDecrypted(text, incoming, options, guard);
+}
+
+/** The text, null when it did not open, and "" when there is nothing to open. */
+async function decrypt(incoming: IncomingStanza, options: ParseOptions): Promise<string | null> {
+  const { historyReplay = false, archiveTs } = options;
+  try {
+    return await neighbours.encryption.decryptMessage(incoming.stanza, {
+      historyReplay,
+      stamp: archiveTs,
+    });
+  } catch (error) {
+    return error instanceof Error && error.name === 'OmemoReceiveCancelled' ? '' : null;
+  }
+}
+
+async function readDecrypted(
+  text: string,
+  incoming: IncomingStanza,
+  options: ParseOptions,
+  guard: SessionGuard,
+): Promise<ParsedMessage | null> {
+  const { deferRecoveryReplacement: defer, ...direct } = options;
+  // The key is spent, so a message that waits is not decrypted again.
+  const rerun = async () => (guard.current() ? readDecrypted(text, incoming, direct, guard) : null);
+  let opened: OpenedText | null;
+  try {
+    opened = await openText(text, incoming, {
+      historyReplay: options.historyReplay === true,
+      onControlConsumed: () => options.onControlConsumed?.(),
+      deferReplacement: defer && (() => defer(rerun)),
+    });
+  } catch (error) {
+    appLog.warn('omemo', 'decrypted message is not readable', error);
+    return finish(incoming, options, readUnopened(incoming, options));
+  }
+  if (!opened || !guard.sameAccount()) return null;
+  return finish(incoming, options, { ...opened, encrypted: true });
+}
+
+function readPlain(incoming: IncomingStanza, options: ParseOptions): Content | null {
+  const { plainBody } = incoming;
+  if (!omemoFallbackBody(plainBody)) return { body: plainBody };
+  // The encrypted part got lost on the way.
+  const content = readUnopened(incoming, options);
+  return content && { ...content, encrypted: true };
+}
+
+function readUnopened(incoming: IncomingStanza, options: ParseOptions): Content | null {
+  const body = unopenedBody(incoming, options);
+  return body === null ? null : { body, omemoError: true };
+}
+
+/** Leaves out what is not for the list, and builds the record of the rest. */
+function finish(
+  incoming: IncomingStanza,
+  options: ParseOptions,
+  content: Content | null,
+): ParsedMessage | null {
+  if (!content) return null;
+  const { stanza } = incoming;
+  const { body, action, replacement, encrypted, omemoError } = content;
+  if (!action) {
+    // Only an encrypted action may change a message: its author is proven.
+    const isPlainAction = childPreferring(stanza, 'replace', NS.CORRECT) !== undefined;
+    if (isPlainAction || body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
+    const ids = replacement
+      ? { id: replacement.messageId }
+      : { id: stanza.attrs.id, originId: originIdOf(stanza) };
+    if (isHiddenServiceBody(body, { ...ids, encrypted, omemoError })) {
+      options.onControlConsumed?.();
+      return null;
+    }
+  }
+  const parsed: ParsedMessage = {
+    msg: buildMessage(incoming, options, content),
+    stanzaId: stanza.attrs.id,
+    wantsReceipt: stanza.getChild('request', NS.RECEIPTS) !== undefined,
+    fullFrom: stanza.attrs.from || incoming.from,
+  };
+  if (action?.kind === 'edit') parsed.correction = { replaceId: action.targetId };
+  if (action?.kind === 'retract') parsed.retraction = { targetId: action.targetId };
+  return parsed;
+}
+
+function buildMessage(
+  { stanza, me, isGroup, isMine, from, to, nick, author }: IncomingStanza,
+  options: ParseOptions,
+  { body, media, replacement, encrypted, omemoError }: Content,
+): ChatMessage {
+  const isOpened = encrypted && !omemoError;
+  const reply = childPreferring(stanza, 'reply', NS.REPLY)?.attrs;
+  return {
+    id: replacement?.messageId ?? messageStableId(stanza),
+    originId: replacement?.messageId ?? originIdOf(stanza),
+    stanzaIds: stanzaIdsOf(stanza),
+    from: isMine ? me : from,
+    to: isGroup ? from : isMine ? to : me,
+    mucNick: nick,
+    mine: isMine,
+    body,
+    ts: options.archiveTs ?? getDelayStamp(stanza) ?? Date.now(),
+    receipt: isMine ? 'sent' : undefined,
+    encrypted,
+    omemoError,
+    authenticatedSender: isOpened ? (author ?? undefined) : undefined,
+    replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
+    replyToFrom: replacement?.reply?.from ?? (reply?.to ? bareJid(reply.to) : undefined),
+    replyToBody: replacement?.reply?.body,
+    ...(omemoError ? NO_MEDIA : isOpened ? sealedMedia(body, media) : plainMedia(stanza, body)),
+  };
+}

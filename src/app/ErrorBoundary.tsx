@@ -1,9 +1,11 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { ProblemReportButton } from '../kit/ProblemReportButton';
+import { Icon } from '../visuals/icons';
 import { formatCrash, storeCrash } from './crash-record';
 import './ErrorBoundary.css';
 
 interface State {
-  failure: { error: unknown; report: string } | null;
+  failure: { message: string; report: string } | null;
 }
 
 /** Turns any failure of drawing into a crash screen: the window never stays empty. */
@@ -11,26 +13,37 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { failure: null };
 
   static getDerivedStateFromError(error: unknown): State {
-    return { failure: { error, report: formatCrash(error) } };
+    const message = error instanceof Error ? error.message : String(error ?? '');
+    return { failure: { message, report: formatCrash(error) } };
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     console.error('[ErrorBoundary]', error, componentStack);
     storeCrash(error, componentStack);
-    this.setState({ failure: { error, report: formatCrash(error, componentStack) } });
+    this.setState(({ failure }) => ({
+      failure: failure && { ...failure, report: formatCrash(error, componentStack) },
+    }));
   }
 
   override render(): ReactNode {
     const { failure } = this.state;
     if (!failure) return this.props.children;
-    const message = failure.error instanceof Error ? failure.error.message : '';
     return (
       <div className="crash-screen" role="alert">
+        <span className="crash-screen-mark">
+          <Icon name="satellite" size={36} />
+        </span>
         <h1>Что-то пошло не так</h1>
-        <p>{message || 'Неизвестная ошибка'}</p>
+        <p>{failure.message || 'Неизвестная ошибка'}</p>
         <button type="button" className="crash-screen-restart" onClick={() => location.reload()}>
           Перезапустить
         </button>
+        <ProblemReportButton
+          kind="crash"
+          title={`Вылет: ${failure.message || 'неизвестная ошибка'}`}
+          getText={() => failure.report}
+          withAppLog
+        />
       </div>
     );
   }

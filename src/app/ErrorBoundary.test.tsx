@@ -1,0 +1,33 @@
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import { readLastCrashText } from './crash-record';
+import { ErrorBoundary } from './ErrorBoundary';
+
+function Broken({ error }: { error: Error }): never {
+  throw error;
+}
+
+it.each([
+  ['Планета упала', 'Планета упала'],
+  ['', 'Неизвестная ошибка'],
+])('shows a crash screen for the error "%s" and remembers it', async (message, shown) => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const container = document.createElement('div');
+  document.body.append(container);
+  const root = createRoot(container);
+  const error = new Error(message);
+  root.render(
+    <ErrorBoundary>
+      <Broken error={error} />
+    </ErrorBoundary>,
+  );
+  await vi.waitFor(() => expect(container.textContent).toContain(shown));
+  expect(container.textContent).toContain('Перезапустить');
+  expect(readLastCrashText()).toContain(error.stack ?? '');
+  root.unmount();
+});
+
+it('answers nothing for a damaged crash record', () => {
+  localStorage.setItem('oc_last_error', '{"msg":');
+  expect(readLastCrashText()).toBe('');
+});

@@ -5,14 +5,12 @@ export interface IndexedTable<T> {
   delete(key: string): Promise<void>;
 }
 
-const TABLE = 'values';
-
 /** The database is opened at the first use. Every operation fails where the browser has none. */
-export function createIndexedTable<T>(databaseName: string): IndexedTable<T> {
+export function createIndexedTable<T>(databaseName: string, tableName = 'values'): IndexedTable<T> {
   let opening: Promise<IDBDatabase> | null = null;
 
   function database(): Promise<IDBDatabase> {
-    opening ??= openDatabase(databaseName, () => {
+    opening ??= openDatabase(databaseName, tableName, () => {
       opening = null;
     });
     // A failed opening may succeed the next time, for instance once there is space again.
@@ -23,18 +21,18 @@ export function createIndexedTable<T>(databaseName: string): IndexedTable<T> {
   }
 
   async function write(change: (table: IDBObjectStore) => void): Promise<void> {
-    const transaction = (await database()).transaction(TABLE, 'readwrite');
+    const transaction = (await database()).transaction(tableName, 'readwrite');
     const done = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
       transaction.onabort = () => reject(transaction.error ?? new Error('write aborted'));
     });
-    change(transaction.objectStore(TABLE));
+    change(transaction.objectStore(tableName));
     await done;
   }
 
   return {
     async get(key) {
-      const table = (await database()).transaction(TABLE).objectStore(TABLE);
+      const table = (await database()).transaction(tableName).objectStore(tableName);
       return answerOf<T | undefined>(table.get(key));
     },
     put: (key, value) => write((table) => table.put(value, key)),
@@ -42,9 +40,9 @@ export function createIndexedTable<T>(databaseName: string): IndexedTable<T> {
   };
 }
 
-function openDatabase(name: string, onClosed: () => void): Promise<IDBDatabase> {
+function openDatabase(name: string, tableName: string, onClosed: () => void): Promise<IDBDatabase> {
   const request = indexedDB.open(name, 1);
-  request.onupgradeneeded = () => request.result.createObjectStore(TABLE);
+  request.onupgradeneeded = () => request.result.createObjectStore(tableName);
   return answerOf(request).then((database) => {
     database.onclose = onClosed;
     // Another tab with a newer version must not wait for this one.

@@ -1,0 +1,223 @@
+import { getBridge } from '../bridge/bridge';
+import {
+  type OmemoSnapshot,
+  revisionOf,
+  sameIdentity,
+  snapshotHasIdentity,
+} from '../common/omemo-snapshot';
+import { appLog } from '../platform/log';
+import {
+  readIndexedSnapshot,
+  readLocalSnapshot,
+  removeLocalSnapshot,
+  writeIndexedSnapshot,
+  writeLocalSnapshot,
+} from './browser-copies';
+
+const QUIET_MS = 400;
+const LONGEST_DELAY_MS = 3000;
+
+interface PendingWrite {
+  account: string;
+  snapshot: OmemoSnapshot;
+}
+
+export type SnapshotStore = ReturnType<typeof createSnapshotStore>;
+
+/**
+ * The durable places of the key stores. Its one rule: a key store that exists but can't be read is
+ * an error, never a reason to make a new identity.
+ */
+export function createSnapshotStore() {
+  let pendingWrite: PendingWrite | null = null;
+  let oldestPendingAt = 0;
+  let flushTimer: ReturnType<typeof setTimeout> | undefined;
+  let writeInFlight: Promise<void> | null = null;
+  let watchesPage = false;
+  const lastRevision = new Map<string, number>();
+
+  /** The account's current snapshot; an empty record only where no place has ever held one. */
+  async function loadDurableSnapshot(jid: string): Promise<OmemoSnapshot> {
+    const account = jid.toLowerCase();
+    const snapshot = (await loadFromHost(account)) ?? (await loadFromBrowser(account)) ?? {};
+    lastRevision.set(account, Math.max(lastRevision.get(account) ?? 0, revisionOf(snapshot)));
+    return snapshot;
+  }
+
+  /** Writes a little later, together with what changes until then. */
+  function persistDurable(jid: string, snapshot: OmemoSnapshot): void {
+    const account = jid.toLowerCase();
+    if (!snapshotHasIdentity(snapshot)) {
+      const keys = Object.keys(snapshot).length;
+      appLog.warn('omemo', 'refuse persist - missing identityKeyPair', { account, keys });
+      throw new Error('OMEMO snapshot is missing a valid identity');
+    }
+    watchPage();
+    pendingWrite = { account, snapshot };
+    oldestPendingAt ||= Date.now();
+    clearTimeout(flushTimer);
+    const restMs = LONGEST_DELAY_MS - (Date.now() - oldestPendingAt);
+    flushTimer = setTimeout(
+      () => flushOr('scheduled snapshot flush failed'),
+      Math.max(0, Math.min(QUIET_MS, restMs)),
+    );
+  }
+
+  async function persistDurableNow(account: string, snapshot: OmemoSnapshot): Promise<void> {
+    persistDurable(account, snapshot);
+    await flushOmemoNow();
+  }
+
+  async function flushOmemoNow(): Promise<void> {
+    clearTimeout(flushTimer);
+    while (writeInFlight) await writeInFlight;
+    const write = pendingWrite;
+    if (!write) return;
+    pendingWrite = null;
+    oldestPendingAt = 0;
+    writeInFlight = writeDurableSnapshot(write).finally(() => {
+      writeInFlight = null;
+    });
+    try {
+      await writeInFlight;
+    } catch (error) {
+      if (!pendingWrite) {
+        pendingWrite = write;
+        oldestPendingAt = Date.now();
+      }
+      throw error;
+    }
+  }
+
+  async function writeDurableSnapshot(write: PendingWrite): Promise<void> {
+    const { account } = write;
+    const snapshot = stampRevision(write);
+    // Copying a large record takes its time, and each copy gets a task of its own for it.
+    await nextTask();
+    const isIndexed = await writeIndexedSnapshot(account, snapshot);
+    const { omemoSave } = getBridge();
+    if (omemoSave) {
+      try {
+        const saved = await omemoSave(account, snapshot);
+        if (!saved.ok) throw new Error(saved.error);
+        const { path, bytes } = saved;
+        appLog.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId });
+      } catch (error) {
+        appLog.warn('omemo', 'omemoSave IPC failed', { account, error });
+        throw new Error('OMEMO durable store is unavailable');
+      }
+    } else if (!isIndexed) {
+      if (writeLocalSnapshot(account, snapshot)) return;
+      throw new Error('OMEMO durable store is unavailable');
+    }
+    // What an emergency left behind is outdated now, unless another one came in the meantime.
+    if (lastRevision.get(account) === snapshot.__seq) removeLocalSnapshot(account);
+  }
+
+  /** A revision is given out once, also when its write fails. */
+  function stampRevision({ account, snapshot }: PendingWrite): OmemoSnapshot {
+    const revision = Math.max(lastRevision.get(account) ?? 0, revisionOf(snapshot)) + 1;
+    lastRevision.set(account, revision);
+    return { ...snapshot, __seq: revision };
+  }
+
+  function watchPage(): void {
+    if (watchesPage) return;
+    watchesPage = true;
+    window.addEventListener('pagehide', saveInEmergency);
+    window.addEventListener('beforeunload', saveInEmergency);
+    document.addEventListener('visibilitychange', () => {
+      if (document.hidden) flushOr('visibility snapshot flush failed');
+    });
+  }
+
+  /** Only the local storage is done before the page is gone. */
+  function saveInEmergency(): void {
+    const write = pendingWrite;
+    if (!write) return;
+    pendingWrite = null;
+    oldestPendingAt = 0;
+    if (!writeLocalSnapshot(write.account, stampRevision(write))) {
+      appLog.warn('omemo', 'аварийная запись снимка не удалась', { account: write.account });
+    }
+  }
+
+  function flushOr(failure: string): void {
+    flushOmemoNow().catch((error) => appLog.error('omemo', failure, error));
+  }
+
+  return { loadDurableSnapshot, persistDurable, persistDurableNow, flushOmemoNow };
+}
+
+async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
+  const { omemoLoad } = getBridge();
+  if (!omemoLoad) return null;
+  const loaded = await omemoLoad(account).catch((error) => {
+    appLog.error('omemo', 'omemoLoad failed', { account, error });
+    throw new Error('OMEMO durable store is unavailable');
+  });
+  if (!loaded.ok) {
+    appLog.error('omemo', 'durable store refused', { account, error: loaded.error });
+    throw new Error('OMEMO durable store needs recovery');
+  }
+  const { snapshot, path } = loaded;
+  if (!snapshot) return null;
+  if (!snapshotHasIdentity(snapshot)) {
+    appLog.error('omemo', 'durable store returned invalid state', { account });
+    throw new Error('OMEMO durable store returned invalid state');
+  }
+  appLog.info('omemo', 'loaded durable file', { account, path, ...summaryOf(snapshot) });
+  const local = readLocalSnapshot(account).snap;
+  if (!local || !sameIdentity(local, snapshot) || revisionOf(local) <= revisionOf(snapshot)) {
+    return snapshot;
+  }
+  appLog.warn('omemo', 'local snapshot newer than durable file – keeping it', {
+    account,
+    localSeq: revisionOf(local),
+    fileSeq: revisionOf(snapshot),
+  });
+  return local;
+}
+
+async function loadFromBrowser(account: string): Promise<OmemoSnapshot | null> {
+  const indexed = await readIndexedSnapshot(account);
+  const local = readLocalSnapshot(account);
+  if (indexed.snap && local.snap && !sameIdentity(indexed.snap, local.snap)) {
+    appLog.error('omemo', 'browser snapshots contain different identities', { account });
+    throw new Error('OMEMO browser snapshots conflict');
+  }
+  const idbSeq = revisionOf(indexed.snap ?? {});
+  const lsSeq = revisionOf(local.snap ?? {});
+  const isIndexedNewer = indexed.snap && (!local.snap || idbSeq >= lsSeq);
+  const snapshot = isIndexedNewer ? indexed.snap : local.snap;
+  if (snapshot) {
+    const source = isIndexedNewer ? 'idb' : 'ls';
+    const details = { account, source, idbSeq, lsSeq, ...summaryOf(snapshot) };
+    appLog.info('omemo', 'loaded browser snapshot', details);
+    return snapshot;
+  }
+  if (indexed.failed || local.failed) {
+    const failures = { account, idbFailed: indexed.failed, lsFailed: local.failed };
+    appLog.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failures);
+    throw new Error('OMEMO store is unreadable');
+  }
+  appLog.info('omemo', 'no prior OMEMO store - new identity will be created', { account });
+  return null;
+}
+
+function summaryOf(snapshot: OmemoSnapshot) {
+  const { deviceId } = snapshot;
+  return { keys: Object.keys(snapshot).length, deviceId, isDeviceIdMissing: !deviceId };
+}
+
+/** Unlike a timer it isn't slowed down in a hidden window. */
+function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

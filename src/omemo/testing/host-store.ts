@@ -1,0 +1,31 @@
+import { installSubstitutes } from '../../bridge/bridge';
+import type { OmemoSnapshot } from '../../common/omemo-snapshot';
+
+/** A host that keeps key stores in memory and fails on demand. */
+export function installHostStore() {
+  const host = {
+    files: new Map<string, OmemoSnapshot>(),
+    saves: [] as { account: string; snapshot: OmemoSnapshot }[],
+    failures: 0,
+  };
+  installSubstitutes({
+    async omemoLoad(account) {
+      return { ok: true, snapshot: structuredClone(host.files.get(account)) ?? null };
+    },
+    async omemoSave(account, snapshot) {
+      if (host.failures > 0) {
+        host.failures--;
+        return { ok: false, error: 'disk full' };
+      }
+      host.files.set(account, structuredClone(snapshot));
+      host.saves.push({ account, snapshot });
+      return { ok: true, path: `${account}.json`, bytes: 1 };
+    },
+  });
+  return host;
+}
+
+/** The browser build: no host keeps anything. */
+export function removeHostStore(): void {
+  installSubstitutes({});
+}

@@ -1,0 +1,195 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { bytesToBase64 } from '../common/bytes';
+import { sealOmemoPayload } from '../common/omemo-payload';
+import { installHostStore, removeHostStore } from './testing/host-store';
+import { createWorkerClient } from './worker-client';
+
+type Client = ReturnType<typeof createWorkerClient>;
+
+let accounts = 0;
+const newAccount = () => `user${++accounts}@home.test`;
+
+afterEach(() => {
+  vi.useRealTimers();
+  removeHostStore();
+});
+
+describe('with a host', () => {
+  let host: ReturnType<typeof installHostStore>;
+  beforeEach(() => {
+    host = installHostStore();
+  });
+
+  it('uses no key that could not be stored, and opens the same message at the next try', async () => {
+    const { mama, papa } = await makeCouple();
+    const message = await writeTo(mama, papa, 'Ужин в семь');
+    const stored = structuredClone(host.files.get(papa.account));
+    host.failures = 1;
+    await expect(message.open()).rejects.toThrow('OMEMO durable store is unavailable');
+    expect(host.files.get(papa.account)).toEqual(stored);
+    expect(papa.client.isWorkerDead()).toBe(true);
+
+    expect(await message.open()).toBe('Ужин в семь');
+    const reply = await writeTo(papa, mama, 'Иду');
+    expect(await reply.open()).toBe('Иду');
+  });
+
+  it('stores the keys once for everything that one message changes', async () => {
+    const { mama, papa } = await makeCouple();
+    const { client, account } = mama;
+    const before = host.saves.length;
+    const devices = Array.from({ length: 15 }, () =>
+      client.workerEncryptKey(account, papa.account, papa.deviceId, btoa('key')),
+    );
+    await Promise.all([...devices, client.workerCachePayloadKey(account, 'v2:1', btoa('key'))]);
+    expect(host.saves).toHaveLength(before + 1);
+    expect(await client.workerGetCachedPayloadKey(account, 'v2:1')).toBe(btoa('key'));
+    expect(host.saves).toHaveLength(before + 1);
+  });
+
+  it('survives a hanging worker, two resets in a row and a change of account', async () => {
+    const mama = newAccount();
+    const papa = newAccount();
+    const { client, hang } = makeClientThatHangs();
+    await client.workerEnsureIdentity(mama);
+    const mamasKeys = host.files.get(mama)?.identityKeyPair;
+    await client.resetWorker();
+
+    hang();
+    const hanging = [client.workerGetPublicBundle(mama), client.workerGetFingerprint(mama)];
+    const failures = hanging.map((operation) => expect(operation).rejects.toThrow('OMEMO worker'));
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    const resets = [client.resetWorker(), client.resetWorker()];
+    const fingerprint =
+      (await client.workerEnsureIdentity(papa)) && client.workerGetFingerprint(papa);
+    await Promise.all([...failures, ...resets, fingerprint]);
+
+    expect(host.files.get(papa)?.identityKeyPair).not.toEqual(mamasKeys);
+    expect(host.files.get(mama)?.identityKeyPair).toEqual(mamasKeys);
+  });
+
+  it('ends a worker that does not answer in time, and what was queued behind', async () => {
+    const account = newAccount();
+    const { client, hang } = makeClientThatHangs();
+    hang();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const ping = client.workerPing();
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    vi.advanceTimersByTime(5000);
+    expect(await ping).toBe(false);
+    expect(client.isWorkerDead()).toBe(true);
+
+    hang();
+    const first = client.workerEnsureIdentity(account);
+    const other = client.workerEnsureIdentity(newAccount());
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    vi.advanceTimersByTime(15_000);
+    await expect(first).rejects.toThrow('omemo worker timeout 15000ms op=loadSnapshot');
+    await expect(other).rejects.toThrow('OMEMO worker operation was cancelled');
+    vi.useRealTimers();
+    expect(await client.workerEnsureIdentity(account)).toHaveProperty('deviceId');
+  });
+
+  it('carries the keys of a backup over to a new device', async () => {
+    const { mama, papa } = await makeCouple();
+    const backup = await mama.client.exportIdentitySnapshot(mama.account);
+    host.files.delete(mama.account);
+    await deleteDatabase('ruredazidar-omemo');
+    const restored = { ...mama, client: createWorkerClient() };
+    expect(await restored.client.exportIdentitySnapshot(mama.account)).toBeNull();
+    await expect(restored.client.restoreIdentitySnapshot(mama.account, {})).rejects.toThrow(
+      'OMEMO restore has no valid identity',
+    );
+    await restored.client.restoreIdentitySnapshot(mama.account, backup ?? {});
+    expect(await (await writeTo(restored, papa, 'Новый ноутбук')).open()).toBe('Новый ноутбук');
+  });
+});
+
+describe('in a browser', () => {
+  it('keeps a second tab away from the keys until the first has left', async () => {
+    const account = newAccount();
+    const firstTab = createWorkerClient();
+    const secondTab = createWorkerClient();
+    const identity = await firstTab.workerEnsureIdentity(account);
+    const refused = secondTab.workerEnsureIdentity(account);
+    await expect(refused).rejects.toThrow('OMEMO_BROWSER_ACCOUNT_IN_USE');
+    await firstTab.resetWorker();
+    expect(await secondTab.workerEnsureIdentity(account)).toEqual(identity);
+    await secondTab.workerEnsureIdentity(newAccount());
+    expect(await firstTab.workerEnsureIdentity(account)).toEqual(identity);
+  });
+});
+
+interface Device {
+  account: string;
+  deviceId: number;
+  client: Client;
+}
+
+async function makeDevice(): Promise<Device> {
+  const account = newAccount();
+  const client = createWorkerClient();
+  const { deviceId } = await client.workerEnsureIdentity(account);
+  return { account, deviceId, client };
+}
+
+async function makeCouple() {
+  const [mama, papa] = [await makeDevice(), await makeDevice()];
+  const bundle = await papa.client.workerGetPublicBundle(papa.account);
+  const [preKey] = bundle.preKeys;
+  await mama.client.workerProcessPreKey(mama.account, papa.account, papa.deviceId, {
+    identityKey: bundle.identityKeyB64,
+    signedPreKey: {
+      keyId: bundle.signedPreKeyId,
+      publicKey: bundle.signedPreKeyPubB64,
+      signature: bundle.signedPreKeySigB64,
+    },
+    preKey: preKey && { keyId: preKey.id, publicKey: preKey.pubB64 },
+  });
+  return { mama, papa };
+}
+
+async function writeTo(from: Device, to: Device, text: string) {
+  const sealed = sealOmemoPayload(text);
+  const key = bytesToBase64(sealed.keyAndTag);
+  const { account, client, deviceId } = from;
+  const { body, prekey } = await client.workerEncryptKey(account, to.account, to.deviceId, key);
+  const payload = {
+    ivB64: bytesToBase64(sealed.iv),
+    payloadB64: bytesToBase64(sealed.payload),
+    hash: `v2:${text}`,
+  };
+  const open = async () =>
+    (await to.client.workerDecryptPayload(to.account, account, deviceId, body, prekey, payload))
+      .text;
+  return { open };
+}
+
+function deleteDatabase(name: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.deleteDatabase(name);
+    request.onsuccess = () => resolve();
+    request.onerror = () => reject(request.error);
+  });
+}
+
+/** After `hang()` the next worker takes every request and never answers. */
+function makeClientThatHangs() {
+  let hangs = false;
+  const silent = URL.createObjectURL(
+    new Blob(['onmessage = () => {}'], { type: 'text/javascript' }),
+  );
+  const client = createWorkerClient({
+    startWorker() {
+      const url = hangs ? silent : new URL('../worker/main.ts', import.meta.url);
+      hangs = false;
+      return new Worker(url, { type: 'module' });
+    },
+  });
+  return {
+    client,
+    hang() {
+      hangs = true;
+    },
+  };
+}

@@ -1,0 +1,250 @@
+import { getBridge } from '../bridge/bridge';
+import type { PayloadRef, PeerBundle, SealedKey } from '../common/crypto-requests';
+import {
+  hasIdentityAndDevice,
+  type OmemoSnapshot,
+  snapshotHasIdentity,
+} from '../common/omemo-snapshot';
+import { appLog } from '../platform/log';
+import { BrowserAccountLock } from './account-lock';
+import { fingerprintFromPubB64 } from './fingerprint';
+import { createSnapshotStore } from './snapshot-store';
+import type { WorkerLife } from './worker-life';
+import { createWorkerQueue } from './worker-queue';
+
+const PING_TIMEOUT_MS = 5000;
+
+/**
+ * The page's only way to the crypto worker. Accounts and JIDs are bare. Operations that are started
+ * together are made durable together, so callers should not wait for one device after the other.
+ */
+export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
+  const store = createSnapshotStore();
+  const lock = new BrowserAccountLock();
+  const queue = createWorkerQueue({ startWorker, store, hydrate });
+
+  async function hydrate(account: string, life: WorkerLife): Promise<void> {
+    const isOwned = hasHostStore() || lock.currentAccount() === account;
+    if (life.hydratedAccount === account && isOwned) return;
+    life.hydratedAccount = null;
+    // Another tab may hold the keys, so they are read only once they are ours.
+    await takeAccount(account);
+    life.check();
+    const snapshot = await store.loadDurableSnapshot(account);
+    life.check();
+    if (hasIdentityAndDevice(snapshot)) await store.persistDurableNow(account, snapshot);
+    await life.request('loadSnapshot', { snapshot });
+    life.hydratedAccount = account;
+    appLog.marker('OMEMO_HYDRATED', {
+      account,
+      keys: Object.keys(snapshot).length,
+      hasIdentity: snapshotHasIdentity(snapshot),
+      deviceId: snapshot.deviceId ?? null,
+    });
+  }
+
+  async function takeAccount(account: string): Promise<void> {
+    if (hasHostStore()) {
+      await lock.release();
+    } else if (lock.currentAccount() !== account) {
+      await store.flushOmemoNow();
+      await lock.acquire(account, navigator.locks);
+    }
+  }
+
+  /** Ends the worker. Later operations wait until its account has been left in good order. */
+  function resetWorker(): Promise<void> {
+    queue.end('OMEMO worker reset');
+    return queue.runAlone(leaveAccount).catch((error) => {
+      appLog.error('omemo', 'account ownership drain failed', error);
+    });
+  }
+
+  async function leaveAccount(): Promise<void> {
+    try {
+      await store.flushOmemoNow();
+    } finally {
+      await lock.release();
+    }
+  }
+
+  async function workerPing(): Promise<boolean> {
+    try {
+      const ping = (life: WorkerLife) => life.request('ping', {}, PING_TIMEOUT_MS);
+      return (await queue.runAlone(ping)) === 'pong';
+    } catch {
+      return false;
+    }
+  }
+
+  async function workerEnsureIdentity(jid: string) {
+    const account = jid.toLowerCase();
+    const identity = await queue.perform(account, 'ensureIdentity', {});
+    appLog.info('omemo', 'identity ensure done', { account, ...identity });
+    return identity;
+  }
+
+  async function workerGetFingerprint(account: string) {
+    const snapshot = await queue.perform(account.toLowerCase(), 'dumpSnapshot', {});
+    const { deviceId, identityKeyPair } = snapshot;
+    if (!deviceId || !identityKeyPair) return null;
+    return { deviceId, fingerprint: fingerprintFromPubB64(identityKeyPair.pubKey) };
+  }
+
+  /** The account's keys for a backup, or null when it has none. */
+  function exportIdentitySnapshot(account: string): Promise<OmemoSnapshot | null> {
+    return queue.runAlone(async () => {
+      await store.flushOmemoNow();
+      const snapshot = await store.loadDurableSnapshot(account);
+      return hasIdentityAndDevice(snapshot) ? snapshot : null;
+    });
+  }
+
+  /** Puts the keys of a backup in place of the account's own. */
+  async function restoreIdentitySnapshot(jid: string, snapshot: OmemoSnapshot): Promise<void> {
+    const account = jid.toLowerCase();
+    if (!account || !snapshotHasIdentity(snapshot)) {
+      throw new Error('OMEMO restore has no valid identity');
+    }
+    await resetWorker();
+    await queue.runAlone(async (life) => {
+      await takeAccount(account);
+      // The new revision must follow that of the keys there are, even if they are beyond reading.
+      await store.loadDurableSnapshot(account).catch(() => undefined);
+      await life.request('loadSnapshot', { snapshot });
+      await life.request('ensureIdentity', {});
+      await queue.commitSnapshot(account, life);
+      life.hydratedAccount = account;
+    });
+  }
+
+  return {
+    loadDurableSnapshot: store.loadDurableSnapshot,
+    flushOmemoNow: store.flushOmemoNow,
+    isWorkerDead: queue.isDead,
+    resetWorker,
+    exportIdentitySnapshot,
+    restoreIdentitySnapshot,
+    workerPing,
+    workerEnsureIdentity,
+    workerGetFingerprint,
+
+    workerLoadAccount: (account: string): Promise<void> =>
+      queue.runAlone((life) => hydrate(account.toLowerCase(), life)),
+
+    workerGetPublicBundle: (account: string) =>
+      queue.perform(account.toLowerCase(), 'getPublicBundle', {}),
+
+    async workerProcessPreKey(
+      account: string,
+      jid: string,
+      deviceId: number,
+      bundle: PeerBundle,
+      refresh = false,
+    ): Promise<void> {
+      const args = { jid, deviceId, bundle, refresh };
+      await queue.perform(account.toLowerCase(), 'processPreKey', args);
+    },
+
+    workerHasSession: (account: string, jid: string, deviceId: number) =>
+      queue.perform(account.toLowerCase(), 'hasSession', { jid, deviceId }),
+
+    async workerEncryptKey(
+      account: string,
+      jid: string,
+      deviceId: number,
+      keyB64: string,
+    ): Promise<SealedKey> {
+      const args = { jid, deviceId, keyB64 };
+      const sealed = await queue.perform(account.toLowerCase(), 'encryptKey', args);
+      return { type: sealed.type, body: sealed.body, prekey: sealed.prekey };
+    },
+
+    async workerDecryptKey(
+      account: string,
+      jid: string,
+      deviceId: number,
+      bodyB64: string,
+      prekey: boolean,
+    ): Promise<string> {
+      const args = { jid, deviceId, bodyB64, prekey };
+      return (await queue.perform(account.toLowerCase(), 'decryptKey', args)).keyB64;
+    },
+
+    async workerDecryptPreKeyFresh(
+      account: string,
+      jid: string,
+      deviceId: number,
+      bodyB64: string,
+    ): Promise<string> {
+      const args = { jid, deviceId, bodyB64 };
+      return (await queue.perform(account.toLowerCase(), 'decryptPreKeyFresh', args)).keyB64;
+    },
+
+    async workerDecryptPayload(
+      account: string,
+      jid: string,
+      deviceId: number,
+      bodyB64: string,
+      prekey: boolean,
+      payload: PayloadRef,
+      fresh = false,
+    ): Promise<{ keyB64: string; text: string }> {
+      const args = { jid, deviceId, bodyB64, prekey, payload, fresh };
+      const opened = await queue.perform(account.toLowerCase(), 'decryptPayload', args);
+      return { keyB64: opened.keyB64, text: opened.text };
+    },
+
+    async workerRemoveSession(account: string, jid: string, deviceId: number): Promise<void> {
+      await queue.perform(account.toLowerCase(), 'removeSession', { jid, deviceId });
+    },
+
+    workerGetCachedPayloadKey: (account: string, hash: string) =>
+      queue.perform(account.toLowerCase(), 'getCachedPayloadKey', { hash }),
+
+    async workerCachePayloadKey(account: string, hash: string, keyB64: string): Promise<void> {
+      await queue.perform(account.toLowerCase(), 'putCachedPayloadKey', { hash, keyB64 });
+    },
+
+    workerGetPinnedIdentity: (account: string, jid: string, deviceId: number) =>
+      queue.perform(account.toLowerCase(), 'getPinnedIdentity', { jid, deviceId }),
+
+    workerGetPinnedIdentities: (account: string, jid: string) =>
+      queue.perform(account.toLowerCase(), 'getPinnedIdentities', { jid }),
+  };
+}
+
+export const {
+  loadDurableSnapshot,
+  flushOmemoNow,
+  isWorkerDead,
+  resetWorker,
+  exportIdentitySnapshot,
+  restoreIdentitySnapshot,
+  workerPing,
+  workerLoadAccount,
+  workerEnsureIdentity,
+  workerGetPublicBundle,
+  workerProcessPreKey,
+  workerHasSession,
+  workerEncryptKey,
+  workerDecryptKey,
+  workerDecryptPreKeyFresh,
+  workerDecryptPayload,
+  workerRemoveSession,
+  workerGetCachedPayloadKey,
+  workerCachePayloadKey,
+  workerGetPinnedIdentity,
+  workerGetPinnedIdentities,
+  workerGetFingerprint,
+} = createWorkerClient();
+
+/** Android and the desktop keep the keys themselves; a browser has to share them between tabs. */
+function hasHostStore(): boolean {
+  const { omemoLoad, omemoSave } = getBridge();
+  return Boolean(omemoLoad && omemoSave);
+}
+
+function startCryptoWorker(): Worker {
+  return new Worker(new URL('../worker/main.ts', import.meta.url), { type: 'module' });
+}

@@ -1,0 +1,64 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { perAccount } from '../session/per-account';
+import { getXmpp } from '../session/runtime';
+import { NS, newStanzaId, xml } from '../session/stanza';
+import type { ChatState } from '../session/types';
+
+const REPEAT_GAP_MS = 1500;
+const TYPING_IDLE_MS = 3000;
+
+/** Tells the peer what the user does in one open chat. */
+export interface TypingController {
+  onInput(): void;
+  onSend(): void;
+  onBlur(): void;
+  dispose(): void;
+}
+
+const lastSent = perAccount(() => new Map<string, { state: ChatState; at: number }>());
+
+/** Never fails: nobody misses a chat state. */
+export async function sendChatState(jid: string, state: ChatState): Promise<void> {
+  const client = getXmpp();
+  if (!client) return;
+  const to = bareJid(jid);
+  const last = lastSent().get(to);
+  const now = Date.now();
+  if (last?.state === state && now - last.at < REPEAT_GAP_MS) return;
+  if (state === 'paused' && last?.state !== 'composing') return;
+  lastSent().set(to, { state, at: now });
+  try {
+    const child = xml(state, { xmlns: NS.CHATSTATES });
+    await client.send(xml('message', { type: 'chat', to, id: newStanzaId('cs') }, child));
+  } catch (error) {
+    appLog.warn('msg', 'chatstate send failed', error);
+  }
+}
+
+export function createTypingController(jid: string): TypingController {
+  let isComposing = false;
+  let idle: ReturnType<typeof setTimeout> | undefined;
+
+  function stopComposing(state: ChatState): void {
+    clearTimeout(idle);
+    if (isComposing) void sendChatState(jid, state);
+    isComposing = false;
+  }
+
+  return {
+    onInput() {
+      if (!isComposing) void sendChatState(jid, 'composing');
+      isComposing = true;
+      clearTimeout(idle);
+      idle = setTimeout(() => stopComposing('paused'), TYPING_IDLE_MS);
+    },
+    onSend() {
+      clearTimeout(idle);
+      isComposing = false;
+      void sendChatState(jid, 'active');
+    },
+    onBlur: () => stopComposing('paused'),
+    dispose: () => stopComposing('inactive'),
+  };
+}

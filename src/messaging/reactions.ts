@@ -1,0 +1,73 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { findContact, isRoom } from '../session/contact-list';
+import { sessionGuard } from '../session/guard';
+import { getXmpp } from '../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { neighbours } from './neighbours';
+import { childPreferring, elText } from './stanza-readers';
+
+export interface ParsedReactions {
+  toMessageId: string;
+  /** Bare JID of the stanza's sender. */
+  from: string;
+  /** The sender's whole set; empty when all reactions are withdrawn. */
+  emojis: string[];
+}
+
+/**
+ * Gives a message a reaction or takes it back. The change shows at once, and is undone when it can't
+ * be sent; the failure's text is for the user.
+ */
+export async function toggleReaction(
+  peer: string,
+  messageId: string,
+  emoji: string,
+): Promise<void> {
+  const client = getXmpp();
+  const { jid: account, contacts, getMyReactions, setMessageReactions } = useSession.getState();
+  if (!client || !account) throw new Error('Not connected');
+  const guard = sessionGuard();
+  const had = getMyReactions(peer, messageId).includes(emoji);
+
+  function show(isGiven: boolean): string[] {
+    const others = getMyReactions(peer, messageId).filter((other) => other !== emoji);
+    const emojis = isGiven ? [...others, emoji] : others;
+    setMessageReactions(peer, messageId, account ?? '', emojis);
+    return emojis;
+  }
+
+  const payload = xml(
+    'reactions',
+    { xmlns: NS.REACTIONS, id: messageId },
+    show(!had).map((other) => xml('reaction', null, other)),
+  );
+  const type = isRoom(findContact(contacts, peer)) ? 'groupchat' : 'chat';
+  const to = bareJid(peer);
+  try {
+    const sealed = await neighbours.encryption.sealControl('reactions', to, type, payload);
+    if (!guard.current()) throw new Error('Сеанс сменился');
+    const hint = xml('no-store', { xmlns: NS.HINTS });
+    await client.send(xml('message', { type, to, id: newStanzaId('rx') }, sealed, hint));
+    appLog.info('msg', 'encrypted reaction sent', { to, messageId });
+  } catch (error) {
+    appLog.error('msg', 'reaction send failed', error);
+    // Only this emoji: another one may have been given since.
+    if (guard.sameAccount()) show(had);
+    throw error;
+  }
+}
+
+export function hasReactions(message: XmlElement): boolean {
+  return childPreferring(message, 'reactions', NS.REACTIONS) !== undefined;
+}
+
+export function parseReactions(message: XmlElement): ParsedReactions | null {
+  const reactions = childPreferring(message, 'reactions', NS.REACTIONS);
+  const toMessageId = reactions?.attrs.id;
+  const from = bareJid(message.attrs.from ?? '');
+  if (!reactions || !toMessageId || !from) return null;
+  const emojis = reactions.getChildren('reaction').map((reaction) => elText(reaction).trim());
+  return { toMessageId, from, emojis: [...new Set(emojis)].filter(Boolean) };
+}

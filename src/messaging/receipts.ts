@@ -1,0 +1,131 @@
+import { bareJid, jidResource } from '../common/jid';
+import { appLog } from '../platform/log';
+import { useChatPrefs } from '../session/chat-prefs';
+import { findContact } from '../session/contact-list';
+import { perAccount } from '../session/per-account';
+import { getXmpp } from '../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { applyDisplayedSync } from './displayed-sync';
+
+interface MarkerOptions {
+  group?: boolean;
+}
+
+interface MarkerContext {
+  /** The message was sent from another device of the account. */
+  carbonSent?: boolean;
+  meBare: string;
+}
+
+/** The last id for which each chat got a displayed marker. */
+const lastMarkedByPeer = perAccount(() => new Map<string, string>());
+
+/** Tells the sender that a message has arrived. Never fails. */
+export async function sendReceipt(to: string, messageId: string): Promise<void> {
+  if (!messageId) return;
+  const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId });
+  const attributes = { type: 'chat', to: bareJid(to), id: newStanzaId('rcpt') };
+  await sendQuietly(xml('message', attributes, received), 'receipt send failed');
+}
+
+/** Tells a person or a room up to which message the user has read. Never fails; false if not sent. */
+export async function sendDisplayedMarker(
+  to: string,
+  messageId: string,
+  { group = false }: MarkerOptions = {},
+): Promise<boolean> {
+  if (!messageId) return false;
+  const marker = xml(
+    'message',
+    { type: group ? 'groupchat' : 'chat', to: bareJid(to), id: newStanzaId('mark') },
+    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: messageId }),
+    group ? null : xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
+    xml('store', { xmlns: NS.HINTS }),
+  );
+  return sendQuietly(marker, 'displayed send failed');
+}
+
+/** Marks the last of these messages, once. */
+export function markChatDisplayed(
+  peer: string,
+  ids: readonly string[],
+  options?: MarkerOptions,
+): void {
+  const id = ids.at(-1);
+  const chat = bareJid(peer);
+  const lastMarked = lastMarkedByPeer();
+  if (!id || lastMarked.get(chat) === id) return;
+  lastMarked.set(chat, id);
+  void sendDisplayedMarker(peer, id, options).then((isSent) => {
+    if (!isSent && lastMarked.get(chat) === id) lastMarked.delete(chat);
+  });
+}
+
+/** Takes the receipts and markers out of a message; true when nothing else is in it. */
+export function handleReceiptsMarkers(message: XmlElement, context: MarkerContext): boolean {
+  const hasBody = Boolean(message.getChildText('body'));
+  const displayed = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id;
+  if (displayed) {
+    takeDisplayed(message, displayed, context);
+    if (!hasBody) return true;
+  }
+  const received =
+    message.getChild('received', NS.RECEIPTS) ?? message.getChild('received', NS.CHAT_MARKERS);
+  if (!received || hasBody) return false;
+  const { id } = received.attrs;
+  if (id) useSession.getState().updateReceipt(id, 'delivered', peerOf(message, context));
+  return true;
+}
+
+function takeDisplayed(message: XmlElement, id: string, context: MarkerContext): void {
+  const session = useSession.getState();
+  const peer = peerOf(message, context);
+  const isGroup = message.attrs.type === 'groupchat';
+  const nick = isGroup ? jidResource(message.attrs.from ?? '') : '';
+  if (nick) session.addMessageReader(peer, id, nick);
+  if (isGroup ? isOwnNick(peer, nick, context.meBare) : isOwn(message, context)) {
+    // Another device has read up to here, which says nothing about later messages.
+    if (!peer || peer === bareJid(context.meBare)) return;
+    appLog.info('msg', 'прочитано на другом устройстве', { peer });
+    applyDisplayedSync(peer, id);
+    return;
+  }
+  session.updateReceipt(id, 'displayed', peer);
+  if (!isGroup) notePeerRead(peer, id);
+}
+
+/** The chat that a marker speaks about: a person can't vouch for messages to somebody else. */
+function peerOf(message: XmlElement, context: MarkerContext): string {
+  const isToPeer = message.attrs.type !== 'groupchat' && isOwn(message, context);
+  return bareJid((isToPeer ? message.attrs.to : message.attrs.from) ?? '');
+}
+
+function isOwn(message: XmlElement, { carbonSent, meBare }: MarkerContext): boolean {
+  return carbonSent === true || bareJid(message.attrs.from ?? '') === bareJid(meBare);
+}
+
+function isOwnNick(room: string, nick: string, meBare: string): boolean {
+  const { contacts, resolveMucOccupantJid } = useSession.getState();
+  const address = resolveMucOccupantJid(room, nick);
+  if (address) return address === bareJid(meBare);
+  return nick !== '' && findContact(contacts, room)?.mucNick === nick;
+}
+
+/** Archived own messages up to this time are shown as read. */
+function notePeerRead(peer: string, id: string): void {
+  const message = useSession.getState().findMessage(peer, id);
+  if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
+}
+
+async function sendQuietly(stanza: XmlElement, failure: string): Promise<boolean> {
+  const client = getXmpp();
+  if (!client) return false;
+  try {
+    await client.send(stanza);
+    return true;
+  } catch (error) {
+    appLog.warn('msg', failure, error);
+    return false;
+  }
+}

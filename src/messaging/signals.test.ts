@@ -1,0 +1,292 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../session/chat-prefs';
+import { nextAccount } from '../session/guard';
+import { getXmpp, setXmpp, type XmppClient } from '../session/runtime';
+import { parseXml, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
+import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
+import { createTypingController, sendChatState } from './chat-states';
+import {
+  applyPendingDisplayedSync,
+  handleDisplayedSyncEvent,
+  publishDisplayedSync,
+} from './displayed-sync';
+import { correctMessage, moderateMessage, retractMessage } from './message-actions';
+import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
+import { parseReactions, toggleReaction } from './reactions';
+import { handleReceiptsMarkers, markChatDisplayed } from './receipts';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+
+const session = () => useSession.getState();
+const sealed = xml('encrypted', { xmlns: 'eu.siacs.conversations.axolotl' });
+
+/** The line: what goes out is kept, and the server answers what the test says. */
+function connect(answer: (iq: XmlElement) => XmlElement | Error = () => xml('iq')) {
+  const sent: XmlElement[] = [];
+  const client = {
+    send: async (element: XmlElement) => void sent.push(element),
+    iqCaller: {
+      async request(iq: XmlElement) {
+        sent.push(iq);
+        const reply = answer(iq);
+        if (reply instanceof Error) throw reply;
+        return reply;
+      },
+    },
+  };
+  setXmpp(client as unknown as XmppClient);
+  return sent;
+}
+
+function encryptWith(parts: Partial<Encryption>): void {
+  provideMessagingNeighbours({ encryption: { ...neighbours.encryption, ...parts } });
+}
+
+function stanza(attributes: string, content: string): XmlElement {
+  const element = parseXml(`<message ${attributes}>${content}</message>`);
+  if (!element) throw new Error('test stanza is not XML');
+  return element;
+}
+
+function message(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { id, from: PEER, to: ME, body: `text ${id}`, ts: Number(id), mine: false, ...fields };
+}
+
+const find = (id: string, peer = PEER) => session().findMessage(peer, id);
+const unread = () => session().contacts.find((contact) => contact.jid === PEER)?.unread;
+
+beforeEach(() => {
+  localStorage.clear();
+  nextAccount();
+  session().reset();
+  useChatPrefs.setState({ byJid: {}, account: null, parkedReadStates: {} });
+  session().setOnline(`${ME}/desk`);
+  encryptWith({ canEncrypt: () => true, encryptMessage: async () => [sealed] });
+});
+
+afterEach(() => {
+  setXmpp(null);
+  vi.useRealTimers();
+});
+
+it('lets only the proven author change a message', () => {
+  session().addMessage(message('1'));
+  session().addMessage(message('2', { mine: true, from: ME, to: PEER }));
+  const room = { from: ROOM, to: ROOM, mucNick: 'Боря' };
+  session().addMessage(message('3', room));
+  const action = (authenticatedSender?: string, encrypted = true) =>
+    message('9', { body: 'новый', authenticatedSender, encrypted });
+
+  expect(applyAuthenticatedCorrection(PEER, '1', action(PEER))).toBe(true);
+  expect(applyAuthenticatedCorrection(PEER, '2', action(ME))).toBe(true);
+  const refused = [
+    [PEER, '1', action(ME)],
+    [PEER, '2', action(PEER)],
+    [PEER, '1', action(undefined)],
+    [PEER, '1', action(PEER, false)],
+    [ROOM, '3', action(PEER)],
+    [PEER, 'unknown', action(PEER)],
+  ] as const;
+  for (const [peer, id, attempt] of refused) {
+    expect(applyAuthenticatedRetraction(peer, id, attempt)).toBe(false);
+  }
+
+  expect(applyAuthenticatedRetraction(PEER, '1', action(PEER))).toBe(true);
+  expect(applyAuthenticatedCorrection(PEER, '1', action(PEER))).toBe(false);
+  expect(find('1')).toMatchObject({ retracted: true, edited: true });
+});
+
+it('sends edits and deletions sealed, or not at all', async () => {
+  const sent = connect();
+  const texts: string[] = [];
+  encryptWith({
+    async encryptMessage(_peer, text) {
+      texts.push(text);
+      return [sealed];
+    },
+  });
+  session().setMucMembers(ROOM, []);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  const own = { mine: true, from: ME, to: ROOM };
+  session().addMessage(message('1', { ...own, stanzaIds: [{ by: ROOM, id: 'room-1' }] }));
+  await expect(retractMessage(ROOM, '1')).rejects.toThrow('устройства участников');
+  session().setMucMembers(ROOM, [{ jid: PEER }]);
+  await correctMessage(ROOM, '1', ' тайна ');
+  expect(find('1', ROOM)).toMatchObject({ body: 'тайна', edited: true });
+  await retractMessage(ROOM, '1');
+  expect(find('1', ROOM)).toBeUndefined();
+  expect(texts[1]).toContain('"targetId":"room-1"');
+  expect(sent.map(({ attrs }) => attrs.type)).toEqual(['groupchat', 'groupchat']);
+  expect(sent.join()).not.toContain('тайна');
+
+  session().addMessage(message('2', { ...own, to: PEER }));
+  encryptWith({ encryptMessage: async () => null });
+  await expect(correctMessage(PEER, '2', 'x')).rejects.toThrow('Не удалось зашифровать правку');
+  encryptWith({
+    async encryptMessage() {
+      nextAccount();
+      return [sealed];
+    },
+  });
+  await expect(retractMessage(PEER, '2')).rejects.toThrow('Не удалось защитить удаление');
+  expect(find('2')?.body).toBe('text 2');
+  await expect(moderateMessage(ROOM, '2')).rejects.toThrow('stanza-id группы');
+  expect(sent).toHaveLength(2);
+});
+
+it('takes receipts and markers for the chat they come from', () => {
+  for (const id of ['1', '2']) {
+    session().addMessage(message(id, { mine: true, from: ME, to: PEER, receipt: 'sent' }));
+  }
+  const context = { meBare: ME };
+  const marker = '<displayed xmlns="urn:xmpp:chat-markers:0" id="2"/>';
+  const receipt = '<received xmlns="urn:xmpp:receipts" id="1"/>';
+  expect(handleReceiptsMarkers(stanza('from="mallory@x.test"', marker), context)).toBe(true);
+  expect(handleReceiptsMarkers(stanza(`from="${PEER}/phone"`, receipt), context)).toBe(true);
+  expect([find('1')?.receipt, find('2')?.receipt]).toEqual(['delivered', 'sent']);
+  const withBody = stanza(`from="${PEER}/phone"`, `${marker}<body>и текст</body>`);
+  expect(handleReceiptsMarkers(withBody, context)).toBe(false);
+  expect([find('1')?.receipt, find('2')?.receipt]).toEqual(['displayed', 'displayed']);
+  expect(useChatPrefs.getState().get(PEER).peerReadUpToTs).toBe(2);
+});
+
+it('counts as read what another own device has read, and nothing later', () => {
+  const badges: number[] = [];
+  provideMessagingNeighbours({ setAppBadge: (count) => badges.push(count) });
+  for (const id of ['1', '2', '3']) {
+    session().addMessage(message(id));
+    session().incrementUnread(PEER);
+  }
+  const marker = (id: string) =>
+    stanza(
+      `from="${ME}/phone" to="${PEER}"`,
+      `<displayed xmlns="urn:xmpp:chat-markers:0" id="${id}"/>`,
+    );
+  handleReceiptsMarkers(marker('2'), { meBare: ME, carbonSent: true });
+  expect(unread()).toBe(1);
+  handleReceiptsMarkers(marker('4'), { meBare: ME, carbonSent: true });
+  expect(unread()).toBe(1);
+  session().addMessage(message('4'));
+  applyPendingDisplayedSync();
+  expect(unread()).toBe(0);
+  expect(badges).toEqual([1, 0]);
+
+  session().setMucOccupant(ROOM, 'Аня', true, ME);
+  session().addMessage(message('5', { from: ROOM, to: ROOM, mucNick: 'Боря' }));
+  session().incrementUnread(ROOM);
+  const inRoom = '<displayed xmlns="urn:xmpp:chat-markers:0" id="5"/>';
+  for (const [nick, left] of [
+    ['аня', 1],
+    ['Аня', 0],
+  ] as const) {
+    handleReceiptsMarkers(stanza(`type="groupchat" from="${ROOM}/${nick}"`, inRoom), {
+      meBare: ME,
+    });
+    expect(session().totalUnread()).toBe(left);
+  }
+  expect(find('5', ROOM)?.readBy).toEqual(['аня', 'Аня']);
+});
+
+it('believes only the own account about what was read', () => {
+  session().addMessage(message('1'));
+  session().incrementUnread(PEER);
+  const event = (from: string) =>
+    stanza(
+      `from="${from}"`,
+      '<event xmlns="http://jabber.org/protocol/pubsub#event">' +
+        `<items node="urn:xmpp:mds:displayed:0"><item id="${PEER}">` +
+        '<displayed xmlns="urn:xmpp:mds:displayed:0"><stanza-id xmlns="urn:xmpp:sid:0" id="1"/>' +
+        '</displayed></item></items></event>',
+    );
+  expect(handleDisplayedSyncEvent(event('mallory@x.test'))).toBe(true);
+  expect(unread()).toBe(1);
+  expect(handleDisplayedSyncEvent(event(ME))).toBe(true);
+  expect(unread()).toBe(0);
+});
+
+it('publishes a read mark once, on an old server without options', async () => {
+  const refused = new Error('conflict');
+  const sent = connect((iq) => (iq.toString().includes('publish-options') ? refused : xml('iq')));
+  await publishDisplayedSync(PEER, 'a1');
+  await publishDisplayedSync(PEER, 'a1');
+  expect(sent).toHaveLength(4);
+  await publishDisplayedSync(PEER, 'a2');
+  expect(sent).toHaveLength(6);
+  expect(sent.at(-1)?.toString()).toContain(`by="${ME}"`);
+
+  nextAccount();
+  await publishDisplayedSync(PEER, 'a2');
+  expect(sent).toHaveLength(10);
+});
+
+it('marks a chat once, and again when the marker got lost', async () => {
+  const sent = connect();
+  markChatDisplayed(PEER, ['1', '2']);
+  markChatDisplayed(PEER, ['2']);
+  markChatDisplayed(ROOM, ['3'], { group: true });
+  expect(sent.map(({ attrs }) => attrs.type)).toEqual(['chat', 'groupchat']);
+  setXmpp(null);
+  markChatDisplayed(PEER, ['4']);
+  const again = connect();
+  await vi.waitFor(() => {
+    markChatDisplayed(PEER, ['4']);
+    expect(again).toHaveLength(1);
+  });
+});
+
+it('tells the peer when the user types, pauses and leaves', () => {
+  vi.useFakeTimers();
+  const sent = connect();
+  const typing = createTypingController(PEER);
+  typing.onBlur();
+  typing.onInput();
+  vi.advanceTimersByTime(2000);
+  typing.onInput();
+  vi.advanceTimersByTime(3000);
+  typing.onSend();
+  void sendChatState(PEER, 'active');
+  void sendChatState(PEER, 'paused');
+  typing.onInput();
+  typing.dispose();
+  vi.advanceTimersByTime(5000);
+  const states = sent.map((element) => element.getChildElements()[0]?.name);
+  expect(states).toEqual(['composing', 'paused', 'active', 'composing', 'inactive']);
+});
+
+it('sends the whole reaction set sealed, and takes back only what failed', async () => {
+  const sent = connect();
+  session().addMessage(message('1'));
+  const payloads: XmlElement[] = [];
+  const seals: ((error?: Error) => void)[] = [];
+  encryptWith({
+    sealControl(_kind, _to, _type, child) {
+      payloads.push(child);
+      return new Promise((resolve, reject) => {
+        seals.push((error) => (error ? reject(error) : resolve([sealed])));
+      });
+    },
+  });
+  const first = toggleReaction(PEER, '1', '👍');
+  const second = toggleReaction(PEER, '1', '🔥');
+  expect(session().getMyReactions(PEER, '1')).toEqual(['👍', '🔥']);
+  seals[0]?.(new Error('нет сеанса'));
+  seals[1]?.();
+  await expect(first).rejects.toThrow('нет сеанса');
+  await second;
+  expect(session().getMyReactions(PEER, '1')).toEqual(['🔥']);
+  expect(sent.join()).not.toContain('🔥');
+
+  const [, payload] = payloads;
+  expect(payload && parseReactions(xml('message', { from: `${ME}/desk` }, payload))).toEqual({
+    toMessageId: '1',
+    from: ME,
+    emojis: ['👍', '🔥'],
+  });
+  setXmpp(null);
+  expect(getXmpp()).toBeNull();
+  await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Not connected');
+});

@@ -1,0 +1,32 @@
+const QUESTIONS = [
+  [
+    'Где взять логин и домен?',
+    'Их выдаёт тот, кто завёл вашу семью в Orvanta. Общего сервера нет – только домен вашей семьи или организации.',
+  ],
+  [
+    'Нужно ли входить каждый раз?',
+    'Нет. Вход запоминается: в следующий раз приложение откроется сразу в переписке. Выйти – кнопкой «Выйти» в паспорте.',
+  ],
+  ['Забыли пароль или не получается войти?', 'Напишите в поддержку – поможем восстановить доступ.'],
+] as const;
+
+export function LoginQuestions({ profilePath }: { profilePath: string }) {
+  return (
+    <div className="login-questions">
+      {QUESTIONS.map(([question, answer]) => (
+        <details key={question} name="login-question">
+          <summary>{question}</summary>
+          <p>{answer}</p>
+        </details>
+      ))}
+      {profilePath && (
+        <details name="login-question">
+          <summary>Где хранится профиль?</summary>
+          <p>
+            <code>{profilePath}</code>
+          </p>
+        </details>
+      )}
+    </div>
+  );
+}

@@ -1,5 +1,7 @@
 // For tests only: accounts and servers of the real kind. server/browser-tests.mjs runs them.
 import { commands } from 'vitest/browser';
+import { createXmppClient, type XmppClient } from './client';
+import { xml } from './stanza';
 
 export interface TestAccount {
   user: string;
@@ -86,6 +88,15 @@ export async function householdAccounts(server?: TestServer): Promise<{
   await home.addContacts(mama.user, [{ jid: papa.jid, name: 'Папа' }]);
   await home.addContacts(papa.user, [{ jid: mama.jid, name: 'Мама' }]);
   return { mama, papa, stranger };
+}
+
+/** Another person's device, online and present. Stop it at the end of the test. */
+export async function connectPeer(account: TestAccount, resource = 'phone'): Promise<XmppClient> {
+  const { user: username, password, domain, wsUrl: service } = account;
+  const peer = createXmppClient({ service, domain, username, password, resource });
+  await peer.start();
+  await peer.send(xml('presence'));
+  return peer;
 }
 
 async function addAccount(server: TestServer, name: string): Promise<TestAccount> {

@@ -1,0 +1,7 @@
+import type { SessionPlan } from '../session/plan';
+
+/**
+ * What is dropped when another account comes or the user logs out. The steps begin in this order,
+ * while the line is still there for goodbyes; the connection and the session store go last.
+ */
+export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [];

@@ -1,0 +1,10 @@
+import type { SessionPlan } from '../session/plan';
+import { takeAvailability, takeSubscriptionPresence } from '../session/roster';
+
+/** Who is offered an incoming stanza, in order; the first that takes it ends the matter. */
+export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'requests'> = {
+  presence: [takeSubscriptionPresence, takeAvailability],
+  message: [],
+  iqError: [],
+  requests: [],
+};

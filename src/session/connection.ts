@@ -1,0 +1,220 @@
+import { jidLocal } from '../common/jid';
+import { DEFAULT_CHAT_DOMAIN } from '../platform/build';
+import { appLog } from '../platform/log';
+import { loadProfile, saveAccount } from '../platform/profile';
+import { useSettings } from '../platform/settings';
+import { leaveAccount, makeRoomFor } from './account';
+import { accountJid, storedServerAddress } from './address';
+import { isAuthFailure } from './auth-failure';
+import { createXmppClient, type XmppClient } from './client';
+import { closeCurrentClient } from './current-client';
+import { nextConnection, type SessionGuard, sessionGuard } from './guard';
+import { pingNow } from './keep-alive';
+import { answerRequests, goOnline } from './online';
+import { sessionPlan } from './plan';
+import {
+  clearReconnectTimer,
+  getLastLogin,
+  hurryReconnect,
+  isIntentionalStop,
+  type LastLogin,
+  scheduleReconnect,
+  setIntentionalStop,
+  setLastLogin,
+} from './reconnect';
+import { forgetXmppResource, xmppResourceName } from './resource';
+import { routeStanza } from './router';
+import { setDomain, setLocalJid, setXmpp } from './runtime';
+import { useSession } from './store';
+
+const REFUSED = 'Неверный логин или пароль';
+
+export interface LoginRequest {
+  /** A bare name or a whole address. */
+  user: string;
+  password: string;
+  domain?: string;
+  /** Whether this login has worked before; one that was just typed hasn't. */
+  verified?: boolean;
+}
+
+let connectsInFlight = 0;
+let kickPending = false;
+
+/**
+ * Logs in and stays connected from then on. Resolves when the session has started, or when a newer
+ * connect or a stop has overtaken this one. A later connect always wins.
+ */
+export async function connectXmpp(login: LoginRequest): Promise<void> {
+  connectsInFlight += 1;
+  try {
+    await connect(login);
+  } finally {
+    connectsInFlight -= 1;
+    if (kickPending && connectsInFlight === 0) kickReconnect('after connect');
+  }
+}
+
+/** Ends the session; the login is kept, but nothing reconnects. */
+export async function disconnectXmpp(): Promise<void> {
+  appLog.info('xmpp', 'disconnectXmpp');
+  setIntentionalStop(true);
+  nextConnection();
+  await leaveAccount();
+}
+
+/** There is reason to believe that the server can be reached again: try soon. */
+export function kickReconnect(reason = 'kick'): void {
+  if (isIntentionalStop() || !getLastLogin()) {
+    kickPending = false;
+  } else if (connectsInFlight > 0) {
+    kickPending = true;
+    appLog.info('xmpp', `${reason} – вход уже идёт, повтор после него`);
+  } else if (useSession.getState().conn === 'online') {
+    kickPending = false;
+    pingNow();
+  } else {
+    kickPending = false;
+    appLog.info('xmpp', `${reason} - kick reconnect`);
+    hurryReconnect(connectXmpp);
+  }
+}
+
+/** A push has woken the device. The line of before its sleep is not to be trusted. */
+export function wakeFromPush(): void {
+  if (isIntentionalStop() || !getLastLogin() || connectsInFlight > 0) return;
+  if (useSession.getState().conn === 'online') {
+    nextConnection();
+    void closeCurrentClient();
+    useSession.getState().setReconnecting();
+  }
+  kickReconnect('push');
+}
+
+/** The Android shell calls this from outside the page's scripts. */
+export function installPushWake(): void {
+  Object.assign(window, { __orvantaPushWake: wakeFromPush });
+}
+
+async function connect({ user, password, verified = true, ...login }: LoginRequest): Promise<void> {
+  const domain = login.domain || DEFAULT_CHAT_DOMAIN;
+  const jid = accountJid(user, domain);
+  // All at once: a reconnect of the login before must not fire while this one waits.
+  setIntentionalStop(false);
+  clearReconnectTimer();
+  setLastLogin({ user, password, domain });
+  nextConnection();
+  const vacated = makeRoomFor(jid);
+  const guard = sessionGuard();
+  await vacated;
+  if (!guard.current()) return;
+
+  for (const tell of sessionPlan.connecting) tell(jid);
+  const username = jidLocal(jid);
+  const service = storedServerAddress(domain, useSettings.getState());
+  const passwordLength = password.length;
+  appLog.info('xmpp', 'connectXmpp start', { username, domain, service, passwordLength });
+  await closeCurrentClient();
+  if (!guard.current()) {
+    appLog.info('xmpp', 'connect cancelled while the previous socket was closing');
+    return;
+  }
+
+  useSession.getState().setConnecting(verified ? jid : undefined);
+  setDomain(domain);
+  const resource = xmppResourceName();
+  const client = createXmppClient({ service, domain, username, password, resource });
+  setXmpp(client);
+  listen(client, guard);
+  // The same listener again is no second one.
+  window.addEventListener('online', onNetworkBack);
+  try {
+    appLog.info('xmpp', 'xmpp.start() …');
+    await client.start();
+  } catch (error) {
+    if (guard.current()) return onStartFailure(error, { user, password, domain }, guard);
+    appLog.info('xmpp', 'start failed on a stale or stopped session');
+  }
+  if (!guard.current()) await client.stop();
+}
+
+function listen(client: XmppClient, guard: SessionGuard): void {
+  const isStale = (event: string) => {
+    if (guard.current()) return false;
+    appLog.warn('xmpp', 'событие от старого подключения – пропускаем', { event });
+    return true;
+  };
+  answerRequests(client, guard);
+  client.on('online', (jid) => {
+    if (!isStale('online')) void goOnline({ jid, client, guard });
+  });
+  client.on('stanza', (stanza) => {
+    if (!isStale('stanza')) routeStanza(stanza);
+  });
+  client.on('error', (error) => {
+    if (isStale('error')) return;
+    appLog.warn('xmpp', 'client error event', error);
+    useSession.getState().noteStreamError(error.message);
+    forgetTakenResource(error);
+  });
+  client.on('offline', () => {
+    if (guard.current()) onLineLost();
+  });
+}
+
+function onLineLost(): void {
+  appLog.error('xmpp', 'OFFLINE_EVENT', { conn: useSession.getState().conn });
+  nextConnection();
+  void closeCurrentClient();
+  useSession.getState().setReconnecting();
+  scheduleReconnect(connectXmpp);
+}
+
+async function onStartFailure(
+  error: unknown,
+  login: LastLogin,
+  guard: SessionGuard,
+): Promise<never> {
+  appLog.warn('xmpp', 'xmpp.start() failed', error);
+  void closeCurrentClient();
+  forgetTakenResource(error);
+  const { setError, setOffline, setReconnecting } = useSession.getState();
+  if (!isAuthFailure(error)) {
+    setError(error instanceof Error ? error.message : String(error));
+    setReconnecting();
+    scheduleReconnect(connectXmpp);
+    throw error;
+  }
+  appLog.warn('xmpp', 'сервер не принял логин или пароль');
+  setIntentionalStop(true);
+  setLocalJid(null);
+  setOffline({ clearJid: true });
+  setError(REFUSED);
+  await forgetRefusedAccount(login, guard);
+  throw new Error(REFUSED);
+}
+
+/** The remembered account stays when it was another one, or when only this password was mistyped. */
+async function forgetRefusedAccount(refused: LastLogin, guard: SessionGuard): Promise<void> {
+  try {
+    const { account } = await loadProfile();
+    const isRefused =
+      account?.password === refused.password &&
+      accountJid(account.user, account.domain || DEFAULT_CHAT_DOMAIN) ===
+        accountJid(refused.user, refused.domain);
+    if (isRefused && guard.current()) await saveAccount(null);
+  } catch (error) {
+    appLog.warn('settings', 'refused account not forgotten', error);
+  }
+}
+
+/** Another session goes by this device's name, so the next connect takes a new one. */
+function forgetTakenResource(error: unknown): void {
+  if (error instanceof Error && 'condition' in error && error.condition === 'conflict') {
+    forgetXmppResource();
+  }
+}
+
+function onNetworkBack(): void {
+  kickReconnect('navigator online');
+}

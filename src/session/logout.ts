@@ -1,0 +1,32 @@
+import { appLog } from '../platform/log';
+import { loadProfile, saveAccount, setSkipAutoLogin } from '../platform/profile';
+import { disconnectXmpp } from './connection';
+import { nextConnection, type SessionGuard, sessionGuard } from './guard';
+import { runSteps, sessionPlan } from './plan';
+import { setIntentionalStop, setLastLogin } from './reconnect';
+
+/** Leaves the account: this device stays logged out until the user logs in again. */
+export async function logoutXmpp(): Promise<void> {
+  setSkipAutoLogin(true);
+  setIntentionalStop(true);
+  setLastLogin(null);
+  nextConnection();
+  const guard = sessionGuard();
+  await runSteps(sessionPlan.logout);
+  await disableAutoLogin(guard);
+  // A login that came meanwhile is the newer wish.
+  if (!guard.current()) return;
+  await disconnectXmpp();
+  appLog.info('xmpp', 'logout complete - stay on login form');
+}
+
+async function disableAutoLogin(guard: SessionGuard): Promise<void> {
+  try {
+    const { account } = await loadProfile();
+    if (!account || !guard.current()) return;
+    await saveAccount({ ...account, autoLogin: false });
+    appLog.info('settings', 'logout: autoLogin disabled in profile');
+  } catch (error) {
+    appLog.warn('settings', 'logout profile update failed', error);
+  }
+}

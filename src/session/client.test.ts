@@ -89,6 +89,24 @@ it('fails what waits for an answer as soon as the line breaks', async () => {
   await vi.waitFor(() => expect(offline).toHaveBeenCalledOnce());
 });
 
+it('knows which stanzas the server has taken when the line breaks', async () => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const client = makeClient(mama, link.wsUrl);
+  await client.start();
+  const send = async () => {
+    const message = xml('message', { type: 'chat', to: papa.jid }, xml('body', null, 'привет'));
+    const isTaken = client.isTaken(message);
+    await client.send(message);
+    return { isTaken };
+  };
+  expect(await (await send()).isTaken).toBe(true);
+  await link.freeze();
+  const { isTaken } = await send();
+  await link.cut();
+  expect(await isTaken).toBe(false);
+});
+
 it('can be stopped in the middle of its start', async () => {
   const { mama } = await householdAccounts();
   const client = makeClient(mama);

@@ -38,6 +38,11 @@ interface XmppEvents {
 export interface XmppClient {
   /** Fails when the client isn't online. */
   send(element: XmlElement): Promise<void>;
+  /**
+   * Ask before sending: true once the server has taken the stanza, false when the line ended and
+   * nobody knows. A server that doesn't count stanzas is believed to take them all.
+   */
+  isTaken(element: XmlElement): Promise<boolean>;
   readonly iqCaller: {
     /** Gives the "result"; fails with the answer's `condition`, without an answer, or at the end. */
     request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
@@ -93,6 +98,8 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   // Before the callers and handlers of IQs, which keep what they take from the ones behind them:
   // the server compares its count of stanzas with the one that is kept here.
   const streamManagement = createStreamManagement({ streamFeatures, entity, middleware });
+  const untaken = new Map<XmlElement, (isTaken: boolean) => void>();
+  streamManagement.on('ack', (stanza) => untaken.get(stanza)?.(true));
   const iqCaller = createIqCaller({ middleware, entity });
   const iqCallee = createIqCallee({ middleware, entity });
   bindResource({ streamFeatures, iqCaller }, resource);
@@ -133,6 +140,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     const wasOnline = phase === 'online';
     phase = 'ended';
     for (const fail of waiting) fail(reason);
+    for (const settle of untaken.values()) settle(false);
     entity.timeout = STOP_LIMIT_MS;
     stopped = entity.stop().then(() => {
       if (wasOnline) tell('offline', undefined);
@@ -156,6 +164,13 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     async send(element) {
       if (phase !== 'online') throw new Error(NO_LINE);
       await entity.send(element);
+    },
+    async isTaken(element) {
+      if (phase !== 'online') return false;
+      if (!streamManagement.enabled) return true;
+      const isTaken = await new Promise<boolean>((resolve) => untaken.set(element, resolve));
+      untaken.delete(element);
+      return isTaken;
     },
     iqCaller: {
       request(iq, timeoutMs = REQUEST_LIMIT_MS) {

@@ -92,12 +92,18 @@ declare module '@xmpp/stream-management' {
   import type { Client } from '@xmpp/client-core';
   import type { Middleware } from '@xmpp/middleware';
   import type { StreamFeatures } from '@xmpp/stream-features';
+  import type { XmlElement } from './stanza';
 
   export default function streamManagement(parts: {
     streamFeatures: StreamFeatures;
     entity: Client;
     middleware: Middleware;
-  }): { readonly enabled: boolean; readonly id: string };
+  }): {
+    readonly enabled: boolean;
+    readonly id: string;
+    /** The server has taken this stanza. */
+    on(event: 'ack', listener: (stanza: XmlElement) => void): void;
+  };
 }
 
 declare module '@xmpp/iq/caller.js' {

@@ -1,0 +1,122 @@
+import { getBridge } from '../bridge/bridge';
+import type { SavedAccount, SettingsRecord } from '../common/bridge';
+import { isRecord } from '../common/record';
+import { DEFAULT_CHAT_DOMAIN } from './build';
+import { appLog } from './log';
+import { readStoredSettings, settingsStorage } from './settings-storage';
+import { readStoredJson, storedText } from './stored-text';
+
+const ACCOUNT_KEY = 'ruredazidar-account';
+const CLIENT_STORAGE_LABEL = 'хранилище приложения на этом устройстве';
+
+export {
+  clearSkipAutoLogin,
+  setSkipAutoLogin,
+  shouldAutoLogin,
+  shouldSkipAutoLogin,
+  tryConsumeAutoLogin,
+} from './auto-login';
+
+export interface LoadedProfile {
+  /** Where the profile lies; absent when it couldn't be read. */
+  path?: string;
+  settings: SettingsRecord;
+  account: SavedAccount | null;
+  /** Only from the desktop's profile file. */
+  updatedAt?: string;
+}
+
+let nameRadarAccount: (jid: string) => void = () => undefined;
+
+/** The radar's reports say whose device this is; on the desktop the host knows it itself. */
+export function provideRadarAccount(syncRadarAccount: (jid: string) => void): void {
+  nameRadarAccount = syncRadarAccount;
+}
+
+/** The stored settings and the remembered account, from the host's file or from client storage. */
+export async function loadProfile(): Promise<LoadedProfile> {
+  await settingsStorage.recovered;
+  const { profileLoad } = getBridge();
+  if (profileLoad) {
+    try {
+      const profile = await profileLoad();
+      appLog.info('settings', 'profile loaded from disk', {
+        path: profile.path,
+        hasAccount: profile.account !== null,
+        user: profile.account?.user,
+        keys: Object.keys(profile.settings),
+      });
+      return profile;
+    } catch (error) {
+      appLog.error('settings', 'profileLoad failed', error);
+    }
+  }
+  const settings = readStoredSettings();
+  const account = readStoredAccount();
+  if (!settings || account === undefined) return { settings: {}, account: null };
+  if (account) nameRadarAccount(jidOf(account));
+  return { path: CLIENT_STORAGE_LABEL, settings, account };
+}
+
+/** Remembers an account, or forgets it with null. */
+export async function saveAccount(account: SavedAccount | null): Promise<void> {
+  const { profileLoad, profileSaveAccount, profileClearAccount } = getBridge();
+  if (!profileLoad) return storeAccount(account);
+  if (!account) {
+    await profileClearAccount?.();
+    appLog.info('settings', 'account cleared on disk');
+    return;
+  }
+  const { user, domain, password, rememberPassword, autoLogin } = account;
+  await profileSaveAccount?.({ user, domain, password, rememberPassword, autoLogin });
+  appLog.info('settings', 'account saved to Documents/RuredazIdar', {
+    user,
+    domain,
+    rememberPassword,
+    autoLogin,
+  });
+}
+
+/** false when there is a profile and it didn't get the settings. */
+export async function saveSettingsToDisk(settings: SettingsRecord): Promise<boolean> {
+  const { profileLoad, profileSaveSettings } = getBridge();
+  if (!profileLoad || !profileSaveSettings) return true;
+  try {
+    appLog.debug('settings', 'settings synced to disk', await profileSaveSettings(settings));
+    return true;
+  } catch (error) {
+    appLog.warn('settings', 'settings disk sync failed', error);
+    return false;
+  }
+}
+
+export async function openProfileFolder(): Promise<void> {
+  await getBridge().profileOpenFolder?.();
+}
+
+/** Without a host there is no secure place for a password, so only the names are remembered. */
+function storeAccount(account: SavedAccount | null): void {
+  if (account && !account.user) return;
+  if (account) nameRadarAccount(jidOf(account));
+  const { user, domain, rememberPassword, autoLogin } = account ?? {};
+  const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
+  if (!storedText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');
+}
+
+/** null when there is none, undefined when the entry is damaged. */
+function readStoredAccount(): SavedAccount | null | undefined {
+  if (storedText.read(ACCOUNT_KEY) === null) return null;
+  const stored = readStoredJson(storedText, ACCOUNT_KEY);
+  if (!isRecord(stored) || typeof stored.user !== 'string') return undefined;
+  const { user, domain, rememberPassword, autoLogin } = stored;
+  return {
+    user,
+    domain: typeof domain === 'string' ? domain : '',
+    rememberPassword: rememberPassword === true,
+    autoLogin: autoLogin !== false,
+  };
+}
+
+function jidOf({ user, domain }: SavedAccount): string {
+  return user.includes('@') ? user : `${user}@${domain || DEFAULT_CHAT_DOMAIN}`;
+}

@@ -1,0 +1,95 @@
+import { getHostBridge } from '../bridge/bridge';
+import type { SettingsRecord } from '../common/bridge';
+import { isRecord } from '../common/record';
+import { createIndexedTable } from './indexed-table';
+import { readStoredJson, storedText } from './stored-text';
+
+const STORAGE_KEY = 'ruredazidar-settings';
+/** Set once the user's own choice, or the first start's, stands for the start at login. */
+const AUTOSTART_KEY = 'oc_autostart_v1';
+const COPY_KEY = 'latest';
+
+interface SettingsCopy {
+  state: SettingsRecord;
+  /** Raised with every change, so that the newer of two copies can be told. */
+  revision: number;
+  /** The profile has this state. */
+  isMirrored: boolean;
+  isAutostartDecided: boolean;
+}
+
+/**
+ * The client's own copy of the settings. Key-value storage answers at once but reaches the disk only
+ * seconds later, so beside a host, which can end at any moment, a second copy lies in a database.
+ */
+export function createSettingsStorage() {
+  const table = getHostBridge()?.profileLoad
+    ? createIndexedTable<SettingsCopy>('ruredazidar-settings')
+    : null;
+  const state = readStoredSettings() ?? {};
+  const storedRevision = readRevision();
+  let revision = storedRevision;
+  let waiting: SettingsCopy | null = null;
+  let writing: Promise<void> | null = null;
+
+  const recovered = readCopy();
+
+  async function readCopy() {
+    const copy = await table?.get(COPY_KEY).catch(() => undefined);
+    if (!copy) return { state: {}, isMirrored: true };
+    if (copy.isAutostartDecided) storedText.write(AUTOSTART_KEY, '1');
+    revision = Math.max(revision, copy.revision);
+    const isNewer = copy.revision > storedRevision;
+    return { state: isNewer ? copy.state : {}, isMirrored: copy.isMirrored };
+  }
+
+  async function writeWaiting(): Promise<void> {
+    await recovered;
+    while (waiting) {
+      const copy = waiting;
+      waiting = null;
+      await table?.put(COPY_KEY, copy).catch(() => undefined);
+    }
+    writing = null;
+  }
+
+  return {
+    state,
+    /** What a crash has kept out of `state`, and whether the profile got the last change. */
+    recovered,
+
+    write(state: SettingsRecord, isMirrored: boolean): void {
+      revision += 1;
+      storedText.write(STORAGE_KEY, JSON.stringify({ state, revision }));
+      if (!table) return;
+      const isAutostartDecided = storedText.read(AUTOSTART_KEY) !== null;
+      waiting = { state, revision, isMirrored, isAutostartDecided };
+      writing ??= writeWaiting();
+    },
+
+    isAutostartDecided: () => storedText.read(AUTOSTART_KEY) !== null,
+    /** false when client storage refuses. */
+    decideAutostart: () => storedText.write(AUTOSTART_KEY, '1'),
+
+    /** Ends when the last state can survive a crash. */
+    async settled(): Promise<void> {
+      await writing;
+    },
+  };
+}
+
+export type SettingsStorage = ReturnType<typeof createSettingsStorage>;
+
+export const settingsStorage = createSettingsStorage();
+
+/** The settings as client storage holds them, or null for a damaged entry. */
+export function readStoredSettings(): SettingsRecord | null {
+  if (storedText.read(STORAGE_KEY) === null) return {};
+  const entry = readStoredJson(storedText, STORAGE_KEY);
+  return isRecord(entry) && isRecord(entry.state) ? entry.state : null;
+}
+
+function readRevision(): number {
+  const entry = readStoredJson(storedText, STORAGE_KEY);
+  return isRecord(entry) && typeof entry.revision === 'number' ? entry.revision : 0;
+}

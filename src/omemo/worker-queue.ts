@@ -4,7 +4,7 @@ import type { SnapshotStore } from './snapshot-store';
 import { createWorkerLife, type WorkerLife } from './worker-life';
 
 /** How many operations may share one write of the key store. */
-const MAX_BATCH = 50;
+const MAX_BATCH = 300;
 
 const CHANGES: ReadonlySet<CryptoWorkerOp> = new Set<CryptoWorkerOp>([
   'ensureIdentity',

@@ -1,10 +1,11 @@
 import { appLog } from '../platform/log';
+import { useSettings } from '../platform/settings';
 
 /**
  * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
  * only finish what is pending.
  */
-const WRITES: readonly (() => Promise<void>)[] = [];
+const WRITES: readonly (() => Promise<void>)[] = [() => useSettings.flush()];
 
 /** Writes everything pending; one failure neither stops nor hides the others. */
 export async function writeBeforeQuit(): Promise<void> {

@@ -10,7 +10,8 @@ interface PlanetBadgeProps {
   title?: string;
 }
 
-const characters = new Intl.Segmenter('ru');
+// A letter with its marks, or a whole emoji. An Intl.Segmenter is far slower in a long list.
+const FIRST_CHARACTER = /^(?:\p{RI}{2}|.[\p{M}\p{EMod}]*(?:\u{200d}.[\p{M}\p{EMod}]*)*)/su;
 
 /** The planet of a level, with the first letter of a name on it. */
 export function PlanetBadge({ level, size = 40, letter, title }: PlanetBadgeProps) {
@@ -36,15 +37,9 @@ export function PlanetBadge({ level, size = 40, letter, title }: PlanetBadgeProp
       ))}
       {letter && (
         <text className="planet-letter" x="50" y="50">
-          {firstLetter(letter)}
+          {FIRST_CHARACTER.exec(letter)?.[0].toUpperCase()}
         </text>
       )}
     </svg>
   );
-}
-
-/** A letter with its marks, or a whole emoji, counts as one character. */
-function firstLetter(text: string): string {
-  const [first] = characters.segment(text);
-  return first?.segment.toUpperCase() ?? '';
 }

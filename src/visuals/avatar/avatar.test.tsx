@@ -50,7 +50,9 @@ it('shows the first letter of the name, else of the address', () => {
   const letters = [
     [{ name: ' ёжик', jid: 'anna@household.test' }, 'Ё'],
     [{ name: '', jid: 'anna@household.test' }, 'A'],
-    [{ name: '👩‍🚀 Катя' }, '👩‍🚀'],
+    [{ name: '👩🏽‍🚀 Катя' }, '👩🏽‍🚀'],
+    [{ name: '🇷🇺🇷🇺' }, '🇷🇺'],
+    [{ name: 'и\u0306од' }, 'И\u0306'],
     [{ name: '  ' }, '?'],
     [{}, '?'],
   ] as const;

@@ -14,6 +14,11 @@ export function withFields<T extends object>(record: T, fields: Partial<T>): T {
     : { ...record, ...fields };
 }
 
+/** Whether both records hold the same values under the same keys. */
+export function hasSameFields<T extends object>(a: T, b: T): boolean {
+  return Object.keys(a).length === Object.keys(b).length && withFields(a, b) === a;
+}
+
 /** A copy without the key, or the record itself when it has no such key. */
 export function withoutKey<T>(record: Readonly<Record<string, T>>, key: string) {
   if (!Object.hasOwn(record, key)) return record;

@@ -1,0 +1,101 @@
+import { bareJid } from '../common/jid';
+import { isRecord } from '../common/record';
+import { appLog } from '../platform/log';
+import { readStoredJson, type TextStorage } from '../platform/stored-text';
+
+/** So many counted failures end an item. */
+export const MAX_ATTEMPTS = 6;
+const RETRY_BASE_MS = 2000;
+const RETRY_CAP_MS = 120_000;
+const OUTBOX_MAX_ITEMS = 500;
+
+/** One text that waits to be sent. */
+export interface TextOutboxItem {
+  /** Also the id of the own message and of its stanza. */
+  id: string;
+  /** Bare JID of the person or room. */
+  to: string;
+  body: string;
+  /** When it was written; texts leave in this order. */
+  ts: number;
+  replyTo?: { id: string; body: string; from: string };
+  attempts: number;
+  error?: string;
+  failed?: boolean;
+  /** When it is due; 0 at once, infinity for a failed one. */
+  nextAt: number;
+}
+
+export function retryDelayMs(attempts: number, rand: number): number {
+  const doublings = Math.max(1, Math.floor(attempts)) - 1;
+  const base = Math.min(RETRY_CAP_MS, RETRY_BASE_MS * 2 ** doublings);
+  return Math.round(base * (0.7 + rand * 0.6));
+}
+
+export function noteFailure(
+  item: TextOutboxItem,
+  error: string,
+  now: number,
+  rand: number,
+): TextOutboxItem {
+  const attempts = item.attempts + 1;
+  const failed = attempts >= MAX_ATTEMPTS;
+  const nextAt = failed ? Number.POSITIVE_INFINITY : now + retryDelayMs(attempts, rand);
+  return { ...item, attempts, error, failed, nextAt };
+}
+
+export function resetItem(item: TextOutboxItem, now: number): TextOutboxItem {
+  const { error: _error, ...rest } = item;
+  return { ...rest, attempts: 0, failed: false, nextAt: now };
+}
+
+export function dueItems(items: readonly TextOutboxItem[], now: number): TextOutboxItem[] {
+  return items.filter((item) => !item.failed && item.nextAt <= now).sort((a, b) => a.ts - b.ts);
+}
+
+/** A new list with the item in its old place or at the end, where a full list loses its first. */
+export function upsertItem(
+  items: readonly TextOutboxItem[],
+  item: TextOutboxItem,
+): TextOutboxItem[] {
+  return items.some(({ id }) => id === item.id)
+    ? items.map((other) => (other.id === item.id ? item : other))
+    : [...items, item].slice(-OUTBOX_MAX_ITEMS);
+}
+
+export function outboxKey(account: string): string {
+  return `orvanta.textOutbox.${bareJid(account)}`;
+}
+
+export function loadOutbox(account: string, storage: TextStorage | null): TextOutboxItem[] {
+  const stored = storage && readStoredJson(storage, outboxKey(account));
+  if (!Array.isArray(stored)) return [];
+  return stored.filter(isOutboxItem).map((item) => ({
+    ...item,
+    attempts: item.attempts ?? 0,
+    nextAt: item.failed ? Number.POSITIVE_INFINITY : 0,
+  }));
+}
+
+export function saveOutbox(
+  account: string,
+  items: readonly TextOutboxItem[],
+  storage: TextStorage | null,
+): void {
+  // JSON has no infinity, and a restart makes everything due anyway.
+  const stored = items.map((item) => ({ ...item, nextAt: 0 }));
+  const text = items.length > 0 ? JSON.stringify(stored) : null;
+  if (storage && !storage.write(outboxKey(account), text)) {
+    appLog.warn('msg', 'queued texts not stored', { items: items.length });
+  }
+}
+
+function isOutboxItem(value: unknown): value is TextOutboxItem {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.to === 'string' &&
+    typeof value.body === 'string' &&
+    typeof value.ts === 'number'
+  );
+}

@@ -1,0 +1,306 @@
+import { create } from 'zustand';
+import { bareJid } from '../common/jid';
+import { hasSameFields } from '../common/record';
+import { storedText, type TextStorage } from '../platform/stored-text';
+import {
+  dueItems,
+  loadOutbox,
+  noteFailure,
+  resetItem,
+  saveOutbox,
+  type TextOutboxItem,
+  upsertItem,
+} from './outbox-items';
+
+const ROOM_DEFER_MS = 400;
+const FIRST_FLUSH_MS = 300;
+const FIRST_FLUSH_SPREAD_MS = 1200;
+
+export type OutboxPhase = 'inflight' | 'failed' | 'retrying' | 'waiting';
+
+/** "inflight": the text may still arrive. "none": it had been sent, or was never queued. */
+export type DropResult = 'none' | 'inflight' | 'queued';
+
+export interface TextOutboxOptions {
+  online(): boolean;
+  account(): string | null;
+  /** Shows the own message of an item that was stored by an earlier run. */
+  ensureBubble(item: TextOutboxItem): void;
+  /**
+   * Hands the text to the connection; fails with a text for the user. `isTaken` tells later whether
+   * the server got it, and a text that it did not get is sent again under its id.
+   */
+  transmit(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }>;
+  /** Whether the item has to wait for its room. */
+  defer?(item: TextOutboxItem): boolean;
+  onFailed?(item: TextOutboxItem): void;
+  onRetryLater?(item: TextOutboxItem): void;
+  /** The line broke before the server took the text; false when it is known to have arrived. */
+  onUntaken?(item: TextOutboxItem): boolean;
+  /** Calls the listener when account or connection may have changed; gives the end of that. */
+  subscribe?(listener: () => void): () => void;
+  now?(): number;
+  rand?(): number;
+  /** null keeps the texts in memory only. */
+  storage?: TextStorage | null;
+}
+
+export interface TextOutbox {
+  enqueue(item: TextOutboxItem): void;
+  /** Sends what is due; resolves when the running round has ended. */
+  flush(): Promise<void>;
+  has(id: string): boolean;
+  /** Makes a text due at once, also a failed one. */
+  retryNow(id: string): void;
+  drop(id: string): DropResult;
+  dropChat(jid: string): number;
+  /** Empties the queue and gives what was in it. */
+  clear(): TextOutboxItem[];
+  items(): TextOutboxItem[];
+  stop(): void;
+}
+
+/** How far each queued text is, by message id. */
+export const useTextOutbox = create<{ phase: Readonly<Record<string, OutboxPhase>> }>()(() => ({
+  phase: {},
+}));
+
+let active: TextOutbox | null = null;
+
+/**
+ * The queue of one client. It follows the account, sends one text at a time in the order of writing,
+ * and keeps each until the server has it, over outages and restarts.
+ */
+export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
+  const { now = Date.now, rand = Math.random, storage = storedText } = options;
+  let account: string | null = null;
+  let items: TextOutboxItem[] = [];
+  /** Sent, but not yet confirmed by the server. */
+  let untaken: TextOutboxItem[] = [];
+  let inFlight: string | null = null;
+  let running: Promise<void> | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let wasOnline = false;
+
+  const find = (id: string) => items.find((item) => item.id === id);
+  const without = (list: TextOutboxItem[], id: string) => list.filter((item) => item.id !== id);
+
+  function syncAccount(): boolean {
+    const jid = options.account();
+    const next = jid ? bareJid(jid) : null;
+    if (next === account) return false;
+    account = next;
+    items = next ? loadOutbox(next, storage) : [];
+    untaken = [];
+    inFlight = null;
+    for (const item of items) options.ensureBubble(item);
+    publish();
+    return true;
+  }
+
+  function save(): void {
+    if (account) saveOutbox(account, [...items, ...untaken], storage);
+    publish();
+  }
+
+  function publish(): void {
+    const isOnline = options.online();
+    const phaseOf = (item: TextOutboxItem): OutboxPhase => {
+      if (item.id === inFlight) return 'inflight';
+      if (item.failed) return 'failed';
+      return isOnline && item.attempts > 0 ? 'retrying' : 'waiting';
+    };
+    const phase = Object.fromEntries(items.map((item) => [item.id, phaseOf(item)]));
+    if (!hasSameFields(useTextOutbox.getState().phase, phase)) useTextOutbox.setState({ phase });
+  }
+
+  function flushIn(delayMs: number): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => void outbox.flush(), delayMs);
+  }
+
+  function onChange(): void {
+    const isOtherAccount = syncAccount();
+    const isOnline = options.online();
+    if (isOnline && (!wasOnline || isOtherAccount)) {
+      // Not all clients of a household may come back in the same moment.
+      flushIn(FIRST_FLUSH_MS + Math.round(rand() * FIRST_FLUSH_SPREAD_MS));
+    }
+    if (!isOnline) clearTimeout(timer);
+    if (isOnline !== wasOnline && !isOtherAccount) publish();
+    wasOnline = isOnline;
+  }
+
+  async function run(): Promise<void> {
+    while (options.online()) {
+      const [item] = dueItems(firstOfEachChat(items), now());
+      if (!item) return;
+      const owner = account;
+      inFlight = item.id;
+      publish();
+      const wasCutOff = await send(item, owner);
+      if (account !== owner) continue;
+      inFlight = null;
+      save();
+      if (wasCutOff) return;
+    }
+  }
+
+  /** Sends one text and notes what became of it; true when the line broke. */
+  async function send(item: TextOutboxItem, owner: string | null): Promise<boolean> {
+    const isStillQueued = () => account === owner && find(item.id) !== undefined;
+    if (options.defer?.(item)) {
+      items = upsertItem(items, { ...item, nextAt: now() + ROOM_DEFER_MS });
+      return false;
+    }
+    try {
+      const { isTaken } = await options.transmit(item);
+      if (isStillQueued()) untaken.push(item);
+      if (account === owner) items = without(items, item.id);
+      void awaitTaken(item, isTaken, owner);
+      return false;
+    } catch (error) {
+      if (!isStillQueued()) return false;
+      const text = error instanceof Error ? error.message : String(error);
+      if (!options.online()) {
+        items = upsertItem(items, { ...item, error: text, nextAt: now() });
+        return true;
+      }
+      const noted = noteFailure(item, text, now(), rand());
+      items = upsertItem(items, noted);
+      if (noted.failed) options.onFailed?.(noted);
+      else options.onRetryLater?.(noted);
+      return false;
+    }
+  }
+
+  async function awaitTaken(
+    item: TextOutboxItem,
+    isTaken: Promise<boolean>,
+    owner: string | null,
+  ): Promise<void> {
+    const wasTaken = await isTaken;
+    if (account !== owner) {
+      // The texts of an account that has left stay stored until it comes back.
+      if (wasTaken && owner) {
+        saveOutbox(owner, without(loadOutbox(owner, storage), item.id), storage);
+      }
+      return;
+    }
+    if (!untaken.includes(item)) return;
+    untaken = untaken.filter((other) => other !== item);
+    if (!wasTaken && options.onUntaken?.(item) !== false) {
+      items = upsertItem(items, { ...item, nextAt: now() });
+    }
+    save();
+    scheduleNext();
+  }
+
+  function scheduleNext(): void {
+    clearTimeout(timer);
+    const next = Math.min(...firstOfEachChat(items).map((item) => item.nextAt));
+    if (running || !options.online() || !Number.isFinite(next)) return;
+    flushIn(Math.max(0, next - now()));
+  }
+
+  const outbox: TextOutbox = {
+    enqueue(item) {
+      syncAccount();
+      if (!account) return;
+      const [first] = items;
+      items = upsertItem(items, item);
+      if (first && !find(first.id)) options.onFailed?.({ ...first, error: 'Очередь переполнена' });
+      save();
+    },
+
+    flush() {
+      syncAccount();
+      running ??= run().finally(() => {
+        running = null;
+        scheduleNext();
+      });
+      return running;
+    },
+
+    has: (id) => find(id) !== undefined,
+    items: () => [...items],
+
+    retryNow(id) {
+      syncAccount();
+      const item = find(id);
+      if (!item) return;
+      items = upsertItem(items, resetItem(item, now()));
+      save();
+    },
+
+    drop(id) {
+      syncAccount();
+      const wasQueued = find(id) !== undefined;
+      if (!wasQueued && !untaken.some((item) => item.id === id)) return 'none';
+      items = without(items, id);
+      untaken = without(untaken, id);
+      save();
+      return wasQueued ? (id === inFlight ? 'inflight' : 'queued') : 'none';
+    },
+
+    dropChat(jid) {
+      syncAccount();
+      const isOther = (item: TextOutboxItem) => bareJid(item.to) !== bareJid(jid);
+      const kept = items.filter(isOther);
+      const dropped = items.length - kept.length;
+      const isUnchanged = dropped === 0 && untaken.every(isOther);
+      if (isUnchanged) return 0;
+      items = kept;
+      untaken = untaken.filter(isOther);
+      save();
+      return dropped;
+    },
+
+    clear() {
+      syncAccount();
+      const dropped = items;
+      items = [];
+      untaken = [];
+      clearTimeout(timer);
+      save();
+      return dropped;
+    },
+
+    stop() {
+      unsubscribe?.();
+      clearTimeout(timer);
+      if (active === outbox) active = null;
+    },
+  };
+
+  const unsubscribe = options.subscribe?.(onChange);
+  active = outbox;
+  onChange();
+  return outbox;
+}
+
+/** A text that waits for its next attempt holds back the later ones of its chat: order counts. */
+function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
+  const first = new Map<string, TextOutboxItem>();
+  for (const item of items) {
+    const other = first.get(item.to);
+    if (!item.failed && (!other || item.ts < other.ts)) first.set(item.to, item);
+  }
+  return [...first.values()];
+}
+
+export function dropQueuedText(id: string): DropResult {
+  return active?.drop(id) ?? 'none';
+}
+
+export function dropQueuedChat(jid: string): number {
+  return active?.dropChat(jid) ?? 0;
+}
+
+export function clearQueuedText(): TextOutboxItem[] {
+  return active?.clear() ?? [];
+}
+
+export function flushActiveTextOutbox(): void {
+  void active?.flush();
+}

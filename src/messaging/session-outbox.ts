@@ -1,0 +1,60 @@
+import { appLog } from '../platform/log';
+import { getXmpp } from '../session/runtime';
+import { useSession } from '../session/store';
+import type { ChatMessage, ReceiptState } from '../session/types';
+import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './outbox';
+import type { TextOutboxItem } from './outbox-items';
+import { useSendProgress } from './send-progress';
+
+interface Sending extends Pick<TextOutboxOptions, 'transmit' | 'defer'> {
+  /** The own message that stands for a queued text. */
+  bubbleOf(
+    ownJid: string,
+    item: TextOutboxItem,
+    receipt: ReceiptState,
+    sendError?: string,
+  ): ChatMessage;
+}
+
+/** The outbox of the session: it shows in the own messages how far their texts are. */
+export function createSessionOutbox({ transmit, defer, bubbleOf }: Sending): TextOutbox {
+  return createTextOutbox({
+    transmit,
+    defer,
+    account: () => useSession.getState().jid,
+    online: () => useSession.getState().conn === 'online' && getXmpp() !== null,
+    subscribe: (listener) => useSession.subscribe(listener),
+
+    ensureBubble(item) {
+      const { jid, findOwnMessage, addMessage } = useSession.getState();
+      if (!jid || findOwnMessage(item.id)) return;
+      addMessage(bubbleOf(jid, item, item.failed ? 'failed' : 'sending', item.error));
+    },
+
+    onRetryLater({ id, to, attempts, error = '' }) {
+      useSession.getState().patchOwnMessage(id, { receipt: 'sending', sendError: error });
+      const text = `Повтор через паузу (попытка ${attempts}): ${error}`;
+      useSendProgress.getState().addLog(to, text, 'warn');
+    },
+
+    onFailed({ id, to, attempts, error }) {
+      const text = error || 'Не отправилось';
+      useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: text });
+      useSendProgress.getState().finishError(to, text);
+      appLog.error('msg', 'SEND_FAIL', { id, attempts, err: text });
+    },
+
+    onUntaken({ id }) {
+      const { findOwnMessage, patchOwnMessage } = useSession.getState();
+      const message = findOwnMessage(id);
+      if (message && hasArrived(message)) return false;
+      patchOwnMessage(id, { receipt: 'sending' });
+      return true;
+    },
+  });
+}
+
+/** The peer or an archive has named the message since it was sent. */
+function hasArrived({ receipt, stanzaIds }: ChatMessage): boolean {
+  return receipt === 'delivered' || receipt === 'displayed' || Boolean(stanzaIds?.length);
+}

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { getHostBridge } from '../bridge/bridge';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
+import { followLook } from '../platform/look';
 import { App } from './App';
 import { writeBeforeQuit } from './before-quit';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -23,6 +24,8 @@ appLog.info('app', 'renderer boot', {
   href: location.href,
 });
 appLog.marker('BOOT');
+
+followLook(document.documentElement);
 
 const root = document.getElementById('root');
 if (!root) throw new Error('the page has no root element');

@@ -1,0 +1,153 @@
+import { createHash } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import type { App, LoginItemSettings } from 'electron';
+import { closeBrowser } from './browser';
+import { makeEvent } from './event';
+import { takeLock } from './instance-lock';
+
+type Members =
+  | 'disableHardwareAcceleration'
+  | 'getAppPath'
+  | 'getLoginItemSettings'
+  | 'getPath'
+  | 'isPackaged'
+  | 'quit'
+  | 'requestSingleInstanceLock'
+  | 'setAppUserModelId'
+  | 'setLoginItemSettings'
+  | 'setName'
+  | 'setPath'
+  | 'whenReady';
+
+interface Closable {
+  close(): void;
+  isDestroyed(): boolean;
+}
+
+class Application extends EventEmitter implements Pick<App, Members> {
+  readonly isPackaged = Boolean(process.env.ELECTRON_FORCE_IS_PACKAGED);
+  readonly windows = new Set<Closable>();
+  readonly #paths = new Map<string, string>();
+  readonly #flags = process.argv.slice(2).filter((argument) => argument.startsWith('--'));
+  #name = 'Electron';
+  #ready: Promise<void> | null = null;
+  #isQuitting = false;
+  /** The running copy has been told of this second launch. */
+  #told: Promise<void> = Promise.resolve();
+
+  whenReady(): Promise<void> {
+    this.#ready ??= this.#start();
+    return this.#ready;
+  }
+
+  async #start(): Promise<void> {
+    // Without a window nothing else would keep the process.
+    setInterval(() => {}, 2 ** 30);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit());
+    await setImmediate();
+  }
+
+  setName(name: string): void {
+    this.#name = name;
+  }
+
+  getAppPath = (): string => process.cwd();
+
+  getPath(name: Parameters<App['getPath']>[0]): string {
+    const set = this.#paths.get(name);
+    if (set) return set;
+    const settings = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    if (name === 'home') return homedir();
+    if (name === 'temp') return tmpdir();
+    if (name === 'exe') return process.execPath;
+    if (name === 'appData') return settings;
+    if (name === 'userData') return join(settings, this.#name);
+    if (name === 'documents') return documentsFolder(settings);
+    throw new Error(`Failed to get '${name}' path`);
+  }
+
+  setPath(name: string, path: string): void {
+    if (!existsSync(path)) throw new Error(`Failed to set path: '${path}' does not exist`);
+    this.#paths.set(name, path);
+  }
+
+  disableHardwareAcceleration(): void {
+    this.#flags.push('--disable-gpu');
+  }
+
+  /** What Chromium is started with: as in Electron, its flags are given to the application. */
+  surroundings() {
+    return { folder: this.getPath('userData'), flags: this.#flags };
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const key = createHash('sha256').update(this.getPath('userData')).digest('hex');
+    const lock = takeLock(key, process.argv, (argv) =>
+      this.emit('second-instance', makeEvent({}), argv, '', null),
+    );
+    this.#told = lock.told;
+    return lock.isMine;
+  }
+
+  // A task bar with application ids exists only on Windows.
+  setAppUserModelId(): void {}
+
+  // Nothing is registered to start with the system from here.
+  setLoginItemSettings(): void {}
+  getLoginItemSettings = (): LoginItemSettings => ({
+    openAtLogin: false,
+    wasOpenedAtLogin: false,
+    status: 'not-registered',
+    executableWillLaunchAtLogin: false,
+    launchItems: [],
+  });
+
+  quit(): void {
+    if (this.#isQuitting) return;
+    const event = makeEvent({});
+    this.emit('before-quit', event);
+    if (event.defaultPrevented) return;
+    this.#isQuitting = true;
+    if (this.windows.size === 0) void this.#end();
+    for (const window of [...this.windows]) window.close();
+  }
+
+  /** A window refused to close, and with it the quit has ended. */
+  stayOpen(): void {
+    this.#isQuitting = false;
+  }
+
+  forget(window: Closable): void {
+    this.windows.delete(window);
+    if (this.windows.size > 0) return;
+    if (this.#isQuitting) void this.#end();
+    else if (!this.emit('window-all-closed')) this.quit();
+  }
+
+  async #end(): Promise<void> {
+    const event = makeEvent({});
+    this.emit('will-quit', event);
+    if (event.defaultPrevented) return;
+    this.emit('quit', makeEvent({}), 0);
+    await Promise.all([closeBrowser(), this.#told]);
+    process.exit(0);
+  }
+}
+
+export const app = new Application();
+
+/** Desktops keep the names of the user's folders in one file; they differ with the language. */
+function documentsFolder(settings: string): string {
+  try {
+    const names = readFileSync(join(settings, 'user-dirs.dirs'), 'utf8');
+    const [, path] = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(names) ?? [];
+    if (path) return path.replace('$HOME', homedir());
+  } catch {
+    // Without a desktop there is no such file.
+  }
+  return join(homedir(), 'Documents');
+}

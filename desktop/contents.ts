@@ -1,0 +1,253 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type {
+  HandlerDetails,
+  IpcMainEvent,
+  WebContents,
+  WebFrameMain,
+  WindowOpenHandlerResponse,
+} from 'electron';
+import { watchConsole } from './console';
+import type { DevTools } from './devtools';
+import { makeEvent } from './event';
+import { answer, deliver } from './ipc';
+import {
+  HOST_BINDING,
+  HOST_LISTENER,
+  type HostMessage,
+  type PageMessage,
+} from './page/messages';
+import { fromText, toText } from './wire';
+
+type Members =
+  | 'id'
+  | 'mainFrame'
+  | 'session'
+  | 'getURL'
+  | 'isCrashed'
+  | 'openDevTools'
+  | 'reload'
+  | 'replaceMisspelling'
+  | 'send'
+  | 'setWindowOpenHandler';
+
+/** Chromium's own number for "the address didn't load", where the protocol gives only a text. */
+const ERR_FAILED = -2;
+const PRELOAD_WORLD = 'preload';
+/** Far below the 100 MB that Chromium takes in one message. */
+const CHUNK_LENGTH = 16_000_000;
+
+let lastId = 0;
+
+/** The page in a window. */
+export class Contents extends EventEmitter implements Pick<WebContents, Members> {
+  readonly id = ++lastId;
+  readonly mainFrame = { url: '', parent: null } as WebFrameMain;
+  /** Chromium brings its own spell checker and menu. */
+  readonly session = {
+    setSpellCheckerLanguages() {},
+    setSpellCheckerEnabled() {},
+    addWordToSpellCheckerDictionary: () => true,
+  } as unknown as WebContents['session'];
+
+  readonly #tools: Promise<DevTools>;
+  #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
+  /** The script world that the preload script of the present document runs in. */
+  #world: number | null = null;
+  #isCrashed = false;
+  /** A navigation has begun, so a page that is about to go is not being closed. */
+  #isLeaving = false;
+  #address = '';
+  /** The document that was loaded last, by Chromium's name for it. */
+  #loaded = '';
+
+  constructor(tools: Promise<DevTools>, preload: string | undefined, onClose: () => boolean) {
+    super();
+    this.#tools = tools.then(async (session) => {
+      this.#listen(session, onClose);
+      await prepare(session, preload);
+      return session;
+    });
+    // Whoever uses the page is told; a window that is closed while it opens concerns nobody.
+    this.#tools.catch(() => {});
+  }
+
+  getURL(): string {
+    return this.mainFrame.url;
+  }
+
+  isCrashed(): boolean {
+    return this.#isCrashed;
+  }
+
+  async load(url: string): Promise<void> {
+    this.#address = url;
+    const tools = await this.#tools;
+    const { errorText, loaderId } = await tools.send('Page.navigate', { url });
+    if (errorText) {
+      this.emit('did-fail-load', makeEvent({}), ERR_FAILED, errorText, url, true);
+      throw new Error(`${errorText} loading '${url}'`);
+    }
+    while (loaderId && this.#loaded !== loaderId) await once(this, 'loaded');
+    this.emit('did-finish-load');
+  }
+
+  reload(): void {
+    this.load(this.#address).catch(() => {});
+  }
+
+  openDevTools(): void {
+    console.log('The page can be inspected with --remote-debugging-port=9222 in chrome://inspect.');
+  }
+
+  replaceMisspelling(): void {}
+
+  setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
+    this.#openHandler = handler;
+  }
+
+  decideOpen(details: HandlerDetails): WindowOpenHandlerResponse {
+    return this.#openHandler(details);
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#tell(this.#world, { kind: 'event', channel, args });
+  }
+
+  /** Runs a script beside the page's own, as if the user had just pressed a key there. */
+  async evaluate(expression: string): Promise<unknown> {
+    const tools = await this.#tools;
+    await tools.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    try {
+      const contextId = this.#world ?? undefined;
+      const how = { contextId, awaitPromise: true, returnByValue: true, userGesture: true };
+      const { result, exceptionDetails } = await tools.send('Runtime.evaluate', { expression, ...how });
+      if (exceptionDetails) throw new Error(result.description ?? exceptionDetails.text);
+      return result.value;
+    } finally {
+      await tools.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    }
+  }
+
+  async run(command: (tools: DevTools) => Promise<unknown>): Promise<void> {
+    try {
+      await command(await this.#tools);
+    } catch {
+      // The page is gone, and with it whatever was to be done to it.
+    }
+  }
+
+  #listen(tools: DevTools, onClose: () => boolean): void {
+    tools.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (this.#isMain(frameId)) this.#isLeaving = !navigationType.endsWith('sameDocument');
+    });
+    tools.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      this.#isLeaving = false;
+      this.#isCrashed = false;
+      Object.assign(this.mainFrame, { url: frame.url, frameToken: frame.id });
+    });
+    tools.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
+      if (name !== 'load' || !this.#isMain(frameId)) return;
+      this.#loaded = loaderId;
+      this.emit('loaded');
+    });
+    // A download begins like a navigation, but the page stays.
+    tools.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (this.#isMain(frameId)) this.#isLeaving = false;
+    });
+    tools.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (this.#isMain(frameId)) Object.assign(this.mainFrame, { url });
+    });
+    tools.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = this.#isLeaving || onClose();
+      tools.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    });
+    tools.on('Inspector.targetCrashed', () => {
+      this.#isCrashed = true;
+      this.#world = null;
+      this.emit('render-process-gone', makeEvent({}), { reason: 'crashed', exitCode: 1 });
+    });
+    tools.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === HOST_BINDING) this.#receive(executionContextId, payload);
+    });
+    watchConsole(tools, (line) => this.emit('console-message', makeEvent(line)));
+  }
+
+  #isMain(frameId: string): boolean {
+    return !this.mainFrame.frameToken || this.mainFrame.frameToken === frameId;
+  }
+
+  #receive(world: number, text: string): void {
+    this.#world = world;
+    // The first word of a new document only tells where it lives.
+    if (text === '') return;
+    const message = fromText(text) as PageMessage;
+    const event = {
+      sender: this as unknown as WebContents,
+      senderFrame: this.mainFrame,
+      type: 'frame',
+    } as unknown as IpcMainEvent;
+    if (message.kind === 'invoke') {
+      void answer(message, event).then((reply) => this.#tell(world, reply));
+    } else if (message.kind === 'send') {
+      deliver(message.channel, event, message.args);
+    } else if (message.kind === 'window') {
+      this.emit('window-changed', message.isFocused);
+    } else {
+      const details = makeEvent({ url: message.url, isSameDocument: false, isMainFrame: true });
+      this.emit('will-navigate', details, message.url);
+      if (!details.defaultPrevented) this.load(message.url).catch(() => {});
+    }
+  }
+
+  #tell(world: number | null, message: HostMessage): void {
+    if (world === null) return;
+    const text = toText(message);
+    // All parts are sent at once, so no other message comes between them.
+    void this.run(async (tools) => {
+      const parts: Promise<unknown>[] = [];
+      for (let start = 0; start < text.length; start += CHUNK_LENGTH) {
+        const end = start + CHUNK_LENGTH;
+        const call = {
+          executionContextId: world,
+          functionDeclaration: `(part, isLast) => ${HOST_LISTENER}(part, isLast)`,
+          arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
+        };
+        parts.push(tools.send('Runtime.callFunctionOn', call));
+      }
+      await Promise.all(parts);
+    });
+  }
+}
+
+/** Puts the preload script in place while the page still waits for its first document. */
+async function prepare(tools: DevTools, preload: string | undefined): Promise<void> {
+  const scripts = preload ? pageScripts(preload) : [];
+  await Promise.all([
+    tools.send('Page.enable'),
+    tools.send('Runtime.enable'),
+    tools.send('Inspector.enable'),
+    tools.send('Log.enable'),
+    tools.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    tools.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: PRELOAD_WORLD }),
+    ...scripts.map((script) => tools.send('Page.addScriptToEvaluateOnNewDocument', script)),
+    tools.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+}
+
+/** The page's half of the border comes first: it must listen when the preload script speaks. */
+function pageScripts(preload: string) {
+  const inMainFrame = (script: string) => {
+    const source = readFileSync(script, 'utf8');
+    return `if (window === top) ((WORLD_CHANNEL) => {${source}\n})('${channel}');`;
+  };
+  const channel = randomUUID();
+  return [
+    { source: inMainFrame(join(dirname(preload), 'world.js')) },
+    { source: inMainFrame(preload), worldName: PRELOAD_WORLD },
+  ];
+}

@@ -1,0 +1,8 @@
+// What the host gets when it imports "electron" and Electron itself can't be installed.
+export { app } from './app';
+export { clipboard } from './clipboard';
+export { ipcMain } from './ipc';
+export { safeStorage } from './safe-storage';
+export { nativeImage, Notification, powerMonitor, shell } from './system';
+export { Menu, Tray } from './tray';
+export { BrowserWindow } from './window';

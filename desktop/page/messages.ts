@@ -1,0 +1,18 @@
+/** From the preload script's world to the host. */
+export type PageMessage =
+  | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
+  | { kind: 'send'; channel: string; args: unknown[] }
+  /** The page wants to leave for another address and stays until the host has decided. */
+  | { kind: 'leave'; url: string }
+  /** The window may have been focused, resized, minimised or restored. */
+  | { kind: 'window'; isFocused: boolean };
+
+/** The way back. */
+export type HostMessage =
+  | { kind: 'reply'; id: number; value?: unknown; error?: string }
+  | { kind: 'event'; channel: string; args: unknown[] };
+
+/** The function through which the preload script's world reaches the host. */
+export const HOST_BINDING = '__host';
+/** The function there that takes what the host says. */
+export const HOST_LISTENER = '__fromHost';

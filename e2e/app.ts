@@ -1,0 +1,125 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
+import { APP_FOLDER } from './build';
+
+const PAGE_LIMIT_MS = 20_000;
+
+interface AppOptions {
+  /** A folder of an earlier run; without one the application starts as on a new computer. */
+  home?: string;
+  /** For the application and its Chromium, such as a test server's `chromiumFlags`. */
+  flags?: readonly string[];
+  env?: Record<string, string>;
+}
+
+const running = new Set<ChildProcess>();
+const homes = new Set<string>();
+
+/** A new folder for documents, data and logs. It is deleted after the tests of the file. */
+export function makeHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'household-app-'));
+  homes.add(home);
+  return home;
+}
+
+/** Starts the built application as a user would, with a folder of its own. */
+export function launch({ home = makeHome(), flags = [], env = {} }: AppOptions = {}) {
+  const data = join(home, 'RuredazIdar');
+  const program = join(APP_FOLDER, 'dist-host', 'main.cjs');
+  const child = spawn(
+    process.execPath,
+    [program, '--remote-debugging-port=0', ...QUIET_BROWSER_FLAGS, ...flags],
+    {
+      env: { ...process.env, ELECTRON_FORCE_IS_PACKAGED: '1', ORVANTA_HOME: home, ...env },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    },
+  );
+  running.add(child);
+  const ended = once(child, 'exit').then(([code]) => {
+    running.delete(child);
+    return code as number | null;
+  });
+  let browser: Browser | null = null;
+
+  return {
+    home,
+    data,
+    child,
+    /** The exit code, once the process has ended. */
+    ended,
+
+    /** The client's page. After its process was killed, this is the new one. */
+    async page(): Promise<Page> {
+      await browser?.close();
+      browser = await chromium.connectOverCDP(await debuggingAddress(data));
+      const [context] = browser.contexts();
+      if (!context) throw new Error('the application has no page');
+      // Playwright would answer the dialogs with which the host holds a closing window.
+      context.on('dialog', () => {});
+      const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+      await page.waitForURL(/index\.html/);
+      return page;
+    },
+
+    /** A choice in the tray's menu: 1 opens the window, 2 quits. */
+    chooseInTray: (entry: 0 | 1 | 2) => child.stdin?.write(`${entry}\n`),
+
+    /** Everything that host and page have logged. */
+    log: () => readLogs(join(data, 'logs')),
+
+    async waitForLog(text: string): Promise<void> {
+      const limit = { timeout: PAGE_LIMIT_MS, interval: 20 };
+      await expect.poll(() => readLogs(join(data, 'logs')), limit).toContain(text);
+    },
+
+    async quit(): Promise<number | null> {
+      child.kill('SIGTERM');
+      return ended;
+    },
+  };
+}
+
+/** Ends what a test has left running, and deletes its folders. */
+export async function endAll(): Promise<void> {
+  await Promise.all(
+    [...running].map((child) => {
+      const end = once(child, 'exit');
+      child.kill('SIGKILL');
+      return end;
+    }),
+  );
+  for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 20 });
+  homes.clear();
+}
+
+/** Chromium writes the port that it has chosen into its folder. */
+async function debuggingAddress(data: string): Promise<string> {
+  const deadline = Date.now() + PAGE_LIMIT_MS;
+  while (Date.now() < deadline) {
+    try {
+      const [port] = readFileSync(join(data, 'Chromium', 'DevToolsActivePort'), 'utf8').split('\n');
+      if (port) return `http://127.0.0.1:${port}`;
+    } catch {
+      // Not written yet.
+    }
+    await sleep(20);
+  }
+  throw new Error('the application did not open its page');
+}
+
+function readLogs(folder: string): string {
+  try {
+    return readdirSync(folder)
+      .map((name) => readFileSync(join(folder, name), 'utf8'))
+      .join('');
+  } catch {
+    return '';
+  }
+}

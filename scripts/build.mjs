@@ -1,0 +1,52 @@
+// `npm run build`: the client into dist/, the host into dist-host/ beside it.
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'vite';
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url));
+
+/**
+ * Builds the application into `folder`.
+ *
+ * - `runtime`: 'electron', or 'desktop' for the stand-in that needs only an installed Chromium.
+ *
+ * @param {{ folder?: string, runtime?: 'electron' | 'desktop' }} [options]
+ */
+export async function buildApp({ folder = ROOT, runtime = 'electron' } = {}) {
+  const hostFolder = join(folder, 'dist-host');
+  const bundle = (name, entry, format, electron) =>
+    buildBundle({ hostFolder, name, entry, format, electron });
+  const stand = (file) => (runtime === 'desktop' ? join(ROOT, 'desktop', file) : null);
+  await Promise.all([
+    buildClient(join(folder, 'dist')),
+    bundle('main.cjs', 'src/host/main.ts', 'cjs', stand('electron.ts')),
+    bundle('preload.cjs', 'src/host/preload.ts', 'cjs', stand('page/preload.ts')),
+    ...(runtime === 'desktop' ? [bundle('world.js', 'desktop/page/world.ts', 'iife', null)] : []),
+  ]);
+}
+
+export function buildClient(outDir) {
+  return build({ root: ROOT, logLevel: 'warn', build: { outDir } });
+}
+
+function buildBundle({ hostFolder, name, entry, format, electron }) {
+  return build({
+    root: ROOT,
+    configFile: false,
+    logLevel: 'warn',
+    resolve: { alias: electron ? { electron } : {} },
+    ssr: { noExternal: true, external: electron ? [] : ['electron'] },
+    build: {
+      ssr: join(ROOT, entry),
+      outDir: hostFolder,
+      emptyOutDir: false,
+      target: 'node20',
+      minify: false,
+      rolldownOptions: { output: { format, entryFileNames: name } },
+    },
+  });
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await buildApp({ runtime: process.argv.includes('--desktop') ? 'desktop' : 'electron' });
+}

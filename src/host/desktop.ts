@@ -1,0 +1,161 @@
+import { app, clipboard, Notification } from 'electron';
+import type { HostHandlers } from '../common/bridge';
+import { isRecord } from '../common/record';
+import { findAppIcon } from './icons';
+import { bringForward, type MainWindow } from './main-window';
+import { sendEvent } from './serve-bridge';
+
+const LONGEST_CLIPBOARD_TEXT = 16_000;
+const LONGEST_TITLE = 120;
+const LONGEST_BODY = 250;
+
+type DesktopMember =
+  | 'notifyShow'
+  | 'windowFlash'
+  | 'windowFocus'
+  | 'windowIsFocused'
+  | 'windowMinimize'
+  | 'windowToggleMaximize'
+  | 'windowClose'
+  | 'windowIsMaximized'
+  | 'windowTitleBar'
+  | 'setOpenAtLogin'
+  | 'getOpenAtLogin'
+  | 'setCloseToTray'
+  | 'getCloseToTray';
+
+interface DesktopOptions {
+  window: MainWindow;
+  /** Whether closing the main window only hides it. The page saves it, the host reads it. */
+  closeToTray: { on: boolean };
+  log: (text: string) => void;
+}
+
+/** What the page does with its window and the desktop. */
+export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
+  return {
+    notifyShow(request) {
+      if (!Notification.isSupported()) {
+        log('Notification unsupported');
+        return { ok: false };
+      }
+      const { title, body, peerJid } = isRecord(request) ? request : {};
+      const shownTitle = (textOf(title) || 'OrvantaKinvora').slice(0, LONGEST_TITLE);
+      const notification = new Notification({
+        title: shownTitle,
+        body: textOf(body).slice(0, LONGEST_BODY),
+        // The page plays its own sounds.
+        silent: true,
+        icon: findAppIcon(),
+      });
+      notification.on('click', () => {
+        const open = window.current();
+        if (!open) return;
+        bringForward(open);
+        if (textOf(peerJid)) sendEvent(open, 'onNotifyClick', { peerJid: textOf(peerJid) });
+      });
+      notification.show();
+      log(`notify shown title=${shownTitle}`);
+      return { ok: true };
+    },
+
+    windowFlash(on) {
+      const open = window.current();
+      if (!open) return { ok: false };
+      try {
+        open.flashFrame(on !== false);
+        return { ok: true };
+      } catch (error) {
+        log(`flash failed ${error}`);
+        return { ok: false };
+      }
+    },
+
+    windowFocus() {
+      const open = window.current();
+      if (open) bringForward(open);
+      return { ok: open !== null };
+    },
+
+    windowIsFocused() {
+      const open = window.current();
+      return open !== null && open.isFocused() && !open.isMinimized();
+    },
+
+    windowMinimize() {
+      const open = window.current();
+      open?.minimize();
+      return { ok: open !== null };
+    },
+
+    windowToggleMaximize() {
+      const open = window.current();
+      if (open?.isMaximized()) open.unmaximize();
+      else open?.maximize();
+      return { ok: open !== null, maximized: open?.isMaximized() ?? false };
+    },
+
+    windowClose() {
+      const open = window.current();
+      open?.close();
+      return { ok: open !== null };
+    },
+
+    windowIsMaximized: () => window.current()?.isMaximized() ?? false,
+    windowTitleBar: () => ({ ok: true }),
+
+    setOpenAtLogin(on) {
+      try {
+        return { ok: true, openAtLogin: registerOpenAtLogin(Boolean(on), log) };
+      } catch (error) {
+        log(`setOpenAtLogin failed ${error}`);
+        return { ok: false, error: String(error) };
+      }
+    },
+
+    getOpenAtLogin() {
+      try {
+        return { openAtLogin: isOpenAtLogin() };
+      } catch {
+        return { openAtLogin: false };
+      }
+    },
+
+    setCloseToTray(on) {
+      closeToTray.on = Boolean(on);
+      log(`closeToTray=${closeToTray.on}`);
+      return { ok: true, closeToTray: closeToTray.on };
+    },
+
+    getCloseToTray: () => ({ closeToTray: closeToTray.on }),
+  } satisfies HostHandlers<DesktopMember>;
+}
+
+export const clipboardHandlers = {
+  clipboardReadText: async () => (await clipboard.readText()).slice(0, LONGEST_CLIPBOARD_TEXT),
+  async clipboardWriteText(text) {
+    if (typeof text !== 'string' || text.length > LONGEST_CLIPBOARD_TEXT) return false;
+    await clipboard.writeText(text);
+    return true;
+  },
+} satisfies HostHandlers<'clipboardReadText' | 'clipboardWriteText'>;
+
+/** Answers what the system says afterwards, which need not be what was asked for. */
+export function registerOpenAtLogin(openAtLogin: boolean, log: (text: string) => void): boolean {
+  app.setLoginItemSettings({ openAtLogin, ...thisProgram() });
+  const effective = isOpenAtLogin();
+  log(`openAtLogin=${openAtLogin} effective=${effective}`);
+  return effective;
+}
+
+function isOpenAtLogin(): boolean {
+  return app.getLoginItemSettings(thisProgram()).openAtLogin;
+}
+
+function thisProgram() {
+  return { path: process.execPath, args: app.isPackaged ? [] : [app.getAppPath()] };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

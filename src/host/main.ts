@@ -1,0 +1,141 @@
+import { mkdirSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { app, BrowserWindow, Menu, powerMonitor, safeStorage, shell, type Tray } from 'electron';
+import { clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
+import { createHistory } from './files/history';
+import { createOmemoStore } from './files/omemo-store';
+import { createProfile } from './files/profile';
+import {
+  applyIdentity,
+  chooseFolders,
+  MAIN_IDENTITY,
+  PREVIEW_FLAG,
+  PREVIEW_IDENTITY,
+} from './identity';
+import { takeInstallerPrefs } from './installer-prefs';
+import { isSamePage } from './links';
+import { createHostLog } from './log';
+import { createMainWindow } from './main-window';
+import { pageAddress } from './page';
+import { createQuit } from './quit';
+import { onFlushDone, sendEvent, serveBridge } from './serve-bridge';
+import { createTray } from './tray';
+import { unavailableServices, updatesOff } from './unavailable';
+
+const isDevelopmentRun = !app.isPackaged;
+const isPreviewMode = process.argv.includes(PREVIEW_FLAG);
+const identity = isPreviewMode ? PREVIEW_IDENTITY : MAIN_IDENTITY;
+const folders = chooseFolders(identity);
+const page = pageAddress(isDevelopmentRun);
+const isOwnPage = (url: string) => isSamePage(url, page);
+const closeToTray = { on: true };
+let tray: Tray | null = null;
+
+const log = createHostLog({
+  folder: isDevelopmentRun ? join(import.meta.dirname, '..', 'logs') : join(folders.data, 'logs'),
+  runtime: `electron=${process.versions.electron}`,
+  openFolder: shell.openPath,
+});
+const profile = createProfile({
+  folder: folders.profile,
+  log: log.main,
+  secureStorage: safeStorage,
+  openFolder: shell.openPath,
+});
+const omemo = createOmemoStore({ folder: folders.profile, log: log.main });
+const history = createHistory({ folder: folders.data, log: log.main });
+
+const quit = createQuit({
+  windows: () => BrowserWindow.getAllWindows(),
+  requestFlush: (window) => sendEvent(window, 'onAppFlush'),
+  abandon: (window) => window.destroy(),
+  settled: () => Promise.all([profile, omemo, history].map((service) => service.settled())),
+  quit: () => app.quit(),
+  log: log.main,
+});
+const window = createMainWindow({
+  title: identity.windowTitle,
+  page,
+  isDevelopmentRun,
+  log,
+  onClose(closing) {
+    if (quit.mayClose()) return true;
+    // While the page writes, the window stays; the quit then closes it.
+    if (quit.isQuitting()) return false;
+    if (closeToTray.on || process.platform === 'darwin') {
+      closing.hide();
+      log.main('close → hidden to tray');
+    } else app.quit();
+    return false;
+  },
+});
+
+// Only possible before the platform is ready.
+if (profile.readSettings().disableHardwareAcceleration === true) app.disableHardwareAcceleration();
+applyIdentity(identity);
+serveBridge(
+  {
+    ...log.handlers,
+    ...profile.handlers,
+    ...omemo.handlers,
+    ...history.handlers,
+    ...createDesktop({ window, closeToTray, log: log.main }),
+  },
+  isOwnPage,
+);
+onFlushDone(quit.handleFlushDone, isOwnPage);
+
+// Any number of preview copies may run, also beside the main one.
+if (isPreviewMode || app.requestSingleInstanceLock()) {
+  app.on('second-instance', showMainWindow);
+  app.on('before-quit', quit.handleBeforeQuit);
+  app.on('window-all-closed', () => {
+    log.main('window-all-closed');
+    if (!closeToTray.on && process.platform !== 'darwin') app.quit();
+  });
+  app.on('quit', () => tray?.destroy());
+  app.whenReady().then(start);
+} else app.quit();
+
+function start(): void {
+  powerMonitor.on('resume', () => {
+    for (const open of BrowserWindow.getAllWindows()) sendEvent(open, 'onOsResume');
+  });
+  Menu.setApplicationMenu(null);
+  applyIdentity(identity);
+  const logFile = log.path();
+  mkdirSync(folders.profile, { recursive: true });
+  applySettings();
+  log.main(
+    `app ready hostname=${hostname()} logFile=${logFile} profile=${profile.handlers.profilePath()}`,
+  );
+  tray = createTray({ window, show: showMainWindow, quit: () => app.quit(), log: log.main });
+  serveBridge(
+    {
+      ...unavailableServices,
+      ...clipboardHandlers,
+      takeInstallerPrefs: () => takeInstallerPrefs(folders.data),
+      ...(isPreviewMode ? {} : updatesOff),
+    },
+    isOwnPage,
+  );
+  showMainWindow();
+  app.on('activate', showMainWindow);
+}
+
+function applySettings(): void {
+  try {
+    const settings = profile.readSettings();
+    if (typeof settings.closeToTray === 'boolean') closeToTray.on = settings.closeToTray;
+    if (typeof settings.openAtLogin === 'boolean') {
+      registerOpenAtLogin(settings.openAtLogin, log.main);
+    }
+  } catch (error) {
+    log.main(`settings not applied: ${error}`);
+  }
+}
+
+function showMainWindow(): void {
+  window.show().catch((error) => log.main(`window failed: ${error}`));
+}

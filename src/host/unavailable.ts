@@ -1,0 +1,50 @@
+import type { HostHandlers, RadarStatus } from '../common/bridge';
+
+const UNAVAILABLE = { ok: false, error: 'not available' } as const;
+
+/** Services that this host can't offer, each with the answer that its callers know how to take. */
+export const unavailableServices = {
+  netFetch: () => UNAVAILABLE,
+  saveFile: () => UNAVAILABLE,
+
+  listDisplaySources: () => [],
+  prepareDisplayCapture: () => false,
+
+  linkScreens: () => [],
+  linkUseScreen: () => false,
+  linkArm: () => false,
+  linkInput: () => false,
+  linkTunnels: () => ({
+    platform: process.platform,
+    sshText: '',
+    sshError: '',
+    tsFound: false,
+    tsText: '',
+    tsError: '',
+  }),
+  linkTunnelStart: () => ({ text: '', error: '', code: null }),
+  linkTunnelOpen: () => false,
+
+  appSoundStart: () => false,
+  appSoundStop: () => true,
+
+  radarGetStatus: (): RadarStatus => ({
+    enabled: false,
+    lastVerdict: '',
+    lastProbeAt: 0,
+    lastOperator: '',
+    lastReport: '',
+    history: '',
+    account: '',
+    queued: 0,
+  }),
+  radarSetEnabled: () => ({ ok: true, enabled: false }),
+} satisfies Partial<HostHandlers>;
+
+/** A development run can't replace itself, and an installed build has no feed yet. */
+export const updatesOff = {
+  updateGetState: () => ({ status: 'idle' }),
+  updateCheck: () => ({ ok: false, error: 'В режиме разработки обновления выключены' }),
+  updateDownload: () => ({ ok: false, error: 'dev' }),
+  updateInstall: () => ({ ok: false, error: 'не скачано' }),
+} satisfies Partial<HostHandlers>;

@@ -1,3 +1,4 @@
+import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 
@@ -5,7 +6,10 @@ import { useSettings } from '../platform/settings';
  * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
  * only finish what is pending.
  */
-const WRITES: readonly (() => Promise<void>)[] = [() => useSettings.flush()];
+const WRITES: readonly (() => Promise<void>)[] = [
+  () => useSettings.flush(),
+  async () => flushDelayedWrites(),
+];
 
 /** Writes everything pending; one failure neither stops nor hides the others. */
 export async function writeBeforeQuit(): Promise<void> {

@@ -30,7 +30,7 @@ export function applyAuthenticatedRetraction(
 }
 
 /** The message that an action may change: the one it names, when both have the same proven author. */
-export function findAuthenticTarget(
+function findAuthenticTarget(
   peer: string,
   targetId: string,
   action: ChatMessage,

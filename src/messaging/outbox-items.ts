@@ -4,7 +4,7 @@ import { appLog } from '../platform/log';
 import { readStoredJson, type TextStorage } from '../platform/stored-text';
 
 /** So many counted failures end an item. */
-export const MAX_ATTEMPTS = 6;
+const MAX_ATTEMPTS = 6;
 const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
 const OUTBOX_MAX_ITEMS = 500;
@@ -63,7 +63,7 @@ export function upsertItem(
     : [...items, item].slice(-OUTBOX_MAX_ITEMS);
 }
 
-export function outboxKey(account: string): string {
+function outboxKey(account: string): string {
   return `orvanta.textOutbox.${bareJid(account)}`;
 }
 

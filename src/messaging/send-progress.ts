@@ -3,11 +3,11 @@ import { bareJid } from '../common/jid';
 import { withoutKey } from '../common/record';
 import { randomBase36 } from '../session/stanza';
 
-export const SEND_PROGRESS_HIDE_MS = 1800;
+const SEND_PROGRESS_HIDE_MS = 1800;
 const KEPT_AT_START = 15;
 const KEPT_LINES = 25;
 
-export type SendStage = 'encrypting' | 'uploading' | 'transmitting' | 'success' | 'error';
+type SendStage = 'encrypting' | 'uploading' | 'transmitting' | 'success' | 'error';
 
 export interface SendLogEntry {
   id: string;

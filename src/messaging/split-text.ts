@@ -1,7 +1,7 @@
 import { cutText } from '../common/text';
 
 /** What one message may hold, so that its stanza passes every server on the way. */
-export const MAX_BODY_CHARS = 60_000;
+const MAX_BODY_CHARS = 60_000;
 
 /** Splits a long text into messages, at the end of a line or a word where there is one nearby. */
 export function splitText(text: string, maxChars = MAX_BODY_CHARS): string[] {

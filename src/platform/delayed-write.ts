@@ -6,9 +6,9 @@ export interface DelayedWrite {
   afterLast(): void;
   /** Writes at once. */
   now(): void;
-  /** Writes at once what is waiting, if anything is. */
-  flush(): void;
 }
+
+const waiting = new Set<() => void>();
 
 export function createDelayedWrite(write: () => void, delayMs: number): DelayedWrite {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -16,20 +16,28 @@ export function createDelayedWrite(write: () => void, delayMs: number): DelayedW
   function now(): void {
     clearTimeout(timer);
     timer = undefined;
+    waiting.delete(now);
     write();
+  }
+
+  function start(): void {
+    clearTimeout(timer);
+    timer = setTimeout(now, delayMs);
+    waiting.add(now);
   }
 
   return {
     now,
     soon() {
-      timer ??= setTimeout(now, delayMs);
+      if (timer === undefined) start();
     },
-    afterLast() {
-      clearTimeout(timer);
-      timer = setTimeout(now, delayMs);
-    },
-    flush() {
-      if (timer !== undefined) now();
-    },
+    afterLast: start,
   };
 }
+
+/** Writes at once all that is waiting, because the page may end. */
+export function flushDelayedWrites(): void {
+  for (const write of [...waiting]) write();
+}
+
+addEventListener('pagehide', flushDelayedWrites);

@@ -30,18 +30,18 @@ export function chatDisplayName(
 }
 
 /** A room that nobody named: it still shows the address that a client made up for it. */
-export function isAutoNamedRoom(contact: Contact): boolean {
+function isAutoNamedRoom(contact: Contact): boolean {
   const local = jidLocal(contact.jid);
   const name = contact.name.trim().toLowerCase();
   return isRoom(contact) && (name === '' || name === local) && isGeneratedRoomName(local);
 }
 
-export function isGeneratedRoomName(name: string): boolean {
+function isGeneratedRoomName(name: string): boolean {
   return /^room-[a-z0-9]+$/.test(name) || /^[-_]?(?=[a-z0-9]{8,}$)[a-z0-9]*\d[a-z]/.test(name);
 }
 
 /** A room's name made of the people in it, or null when nobody is known. */
-export function roomNameFromMembers(
+function roomNameFromMembers(
   contact: Contact,
   ownJid: string | null | undefined,
   nicknameOf: NicknameOf,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { flushDelayedWrites } from '../platform/delayed-write';
 import { createChatPrefs, useChatPrefs } from './chat-prefs';
 import type { Contact } from './types';
 import { loadWallpaper } from './wallpapers';
@@ -101,7 +102,7 @@ it('finds everything again after a restart, the picture outside the record', asy
   prefs().createFolder('Семья');
   prefs().dismissVpnBanner('forever');
   prefs().touchChat(PEER, 7);
-  dispatchEvent(new Event('pagehide'));
+  flushDelayedWrites();
   expect(localStorage.getItem(STORAGE_KEY)?.length).toBeLessThan(1000);
 
   const next = createChatPrefs().getState();

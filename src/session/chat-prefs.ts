@@ -104,7 +104,6 @@ export function createChatPrefs() {
     if (isReadState) writing.soon();
     else writing.now();
   });
-  addEventListener('pagehide', writing.flush);
   void moveOldWallpapers(store);
   return store;
 }

@@ -7,7 +7,7 @@ export const MESSAGE_RECOVERY_PREFIX = 'urn:orvanta:message-recovery:1\n';
 export const MESSAGE_ACTION_PREFIX = 'urn:orvanta:message-action:1\n';
 export const ROOM_INVITE_PREFIX = 'urn:orvanta:room-invite:1\n';
 
-export const HIDDEN_BODY_PREFIXES = [
+const HIDDEN_BODY_PREFIXES = [
   MESSAGE_RECOVERY_PREFIX,
   MESSAGE_ACTION_PREFIX,
   ROOM_INVITE_PREFIX,

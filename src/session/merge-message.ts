@@ -32,7 +32,7 @@ export function mergeDuplicateMessage(
  * Whether a decrypted copy may replace a message that did not open. Only its proven author's copy
  * may: ids are no secret, and anyone could send one again with a text of their own.
  */
-export function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessage): boolean {
+function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessage): boolean {
   const proven = incoming.authenticatedSender;
   if (
     !stored.omemoError ||
@@ -53,7 +53,7 @@ export function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessag
 }
 
 /** Both copies claim to be the same message between the same two ends. */
-export function sameMessageRepairRoute(a: ChatMessage, b: ChatMessage): boolean {
+function sameMessageRepairRoute(a: ChatMessage, b: ChatMessage): boolean {
   return (
     a.id === b.id &&
     a.mine === b.mine &&

@@ -4,7 +4,7 @@ import type { ChatMessage, MessageMap } from './types';
 type Messages = readonly ChatMessage[];
 
 /** The record that the store holds now, and the conversation it stands in. */
-export interface IndexedMessage {
+interface IndexedMessage {
   readonly chat: string;
   message: ChatMessage;
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { flushDelayedWrites } from '../platform/delayed-write';
 import { useChatPrefs } from './chat-prefs';
 import { compareMessages, conversationKey, messageDomId } from './conversation';
 import { guessMediaKind, mediaLinkOf } from './media-kind';
@@ -125,7 +126,7 @@ it('remembers who read a room message before it was loaded, also after a restart
 
   const cache = createReaderCache();
   cache.remember(ROOM, ['2'], 'Боря');
-  cache.flush();
+  flushDelayedWrites();
   expect(createReaderCache().readers(ROOM.toUpperCase(), ['2', '2'])).toEqual(['Боря']);
   cache.forgetRoom(ROOM);
   expect(cache.readers(ROOM, ['2'])).toEqual([]);

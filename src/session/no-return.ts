@@ -5,10 +5,10 @@ import { isCabinJid } from './conversation';
 import { messageIds } from './message-ids';
 import type { ChatKind, ChatMessage, Contact } from './types';
 
-export const NO_RETURN_MAX = 500;
-export const NO_RETURN_IDS_MAX = 60;
+const NO_RETURN_MAX = 500;
+const NO_RETURN_IDS_MAX = 60;
 /** How far this device's clock may run ahead of the server's. */
-export const NO_RETURN_SKEW_MS = 60_000;
+const NO_RETURN_SKEW_MS = 60_000;
 
 const STORAGE_PREFIX = 'orvanta.noReturn.v1:';
 

@@ -16,8 +16,6 @@ export interface ReaderCache {
   remember(room: string, ids: readonly string[], nick: string): void;
   readers(room: string, ids: readonly string[]): string[];
   forgetRoom(room: string): void;
-  /** Writes at once what is waiting. */
-  flush(): void;
 }
 
 export function createReaderCache(storage: TextStorage = storedText): ReaderCache {
@@ -31,8 +29,6 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
   }, WRITE_DELAY_MS);
 
   return {
-    flush: writing.flush,
-
     remember(room, ids, nick) {
       if (!room || !nick) return;
       let changed = false;

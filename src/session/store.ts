@@ -46,8 +46,3 @@ export const useSession = create<SessionStore>()((set, get) => {
 
 // History is loaded past the actions, and no message that comes later should wait for its index.
 useSession.subscribe(({ messages }) => index.catchUp(messages));
-
-/** Writes at once what the store keeps on this device with a delay. */
-export function flushSessionStore(): void {
-  readers.flush();
-}

@@ -1,4 +1,5 @@
 import { base64ToBytes, bytesToBase64 } from './bytes';
+import { isRecord } from './record';
 
 /** Both keys in standard base64; a public key may carry the type byte 5 in front. */
 export interface StoredKeyPair {
@@ -76,8 +77,4 @@ export function sameIdentity(a: OmemoSnapshot, b: OmemoSnapshot): boolean {
 export function revisionOf(snapshot: OmemoSnapshot): number {
   const revision = snapshot.__seq;
   return Number.isSafeInteger(revision) && Number(revision) >= 0 ? Number(revision) : 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

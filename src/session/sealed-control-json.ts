@@ -76,7 +76,8 @@ export function isSealedControlJson(value: unknown): boolean {
   );
 }
 
-function isChildOfKind({ name, attrs }: ElementTree, kind: unknown): boolean {
+/** What a sealed control may carry: one child, according to its kind. */
+export function isChildOfKind({ name, attrs }: ElementTree, kind: unknown): boolean {
   const names = ownValue(CHILDREN_BY_KIND.get(kind), attrs.xmlns ?? '');
   if (!names?.includes(name)) return false;
   const idLength = attrs.id?.length ?? 0;

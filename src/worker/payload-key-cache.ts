@@ -1,3 +1,4 @@
+import { isRecord } from '../common/record';
 import type { WorkerKeyStore } from './key-store';
 
 /** With its key at hand a message opens again after a restart, without touching its session. */
@@ -28,8 +29,4 @@ function ensureCache(store: WorkerKeyStore) {
   store.put('keycache', fresh.cache);
   store.put('keycacheOrder', fresh.order);
   return fresh;
-}
-
-function isRecord(value: unknown): value is Record<string, string> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

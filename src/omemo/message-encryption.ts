@@ -1,0 +1,50 @@
+import { NS, type XmlElement } from '../session/stanza';
+
+/** What sealing needs of the OMEMO manager. */
+export interface MessageEncryption {
+  /** The children of an encrypted message, or null when nothing may be sent. */
+  encryptMessage(
+    peer: string,
+    plaintext: string,
+    options?: { members: readonly string[] },
+  ): Promise<XmlElement[] | null>;
+  decryptMessage(message: XmlElement): Promise<string | null>;
+}
+
+export const MAX_SEALED_BYTES = 262_144;
+const MAX_PAYLOAD_LENGTH = 2 * MAX_SEALED_BYTES;
+/** How far the clocks of two devices may be apart. */
+const MAX_CLOCK_DIFFERENCE_MS = 5 * 60_000;
+
+export function isTooLarge(text: string): boolean {
+  return new TextEncoder().encode(text).length > MAX_SEALED_BYTES;
+}
+
+/** The one encrypted element; whatever else encryption adds is for chat messages. */
+export function onlyEncrypted(elements: readonly XmlElement[] | null): XmlElement | null {
+  const encrypted = elements?.filter((element) => element.is('encrypted', NS.OMEMO)) ?? [];
+  return encrypted.length === 1 ? (encrypted[0] ?? null) : null;
+}
+
+/** Decryption isn't even tried for a payload that no sender of ours can have made. */
+export function hasBoundedPayload(encrypted: XmlElement): boolean {
+  const payload = encrypted.getChildText('payload');
+  return payload !== null && payload.length <= MAX_PAYLOAD_LENGTH;
+}
+
+export function isNonce(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-fA-F-]{32,64}$/.test(value);
+}
+
+export function isFresh(issuedAt: unknown, now: number): boolean {
+  return Number.isFinite(issuedAt) && Math.abs(now - Number(issuedAt)) <= MAX_CLOCK_DIFFERENCE_MS;
+}
+
+/** A JID with or without a resource. */
+export function isJid(value: unknown, maxLength: number): value is string {
+  return (
+    typeof value === 'string' &&
+    value.length <= maxLength &&
+    /^[^\s/@]+@[^\s/@]+(?:\/\S+)?$/.test(value)
+  );
+}

@@ -1,0 +1,164 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
+import type { XmppClient } from '../session/client';
+import { setLocalJid, setXmpp } from '../session/runtime';
+import { NS, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { connectPeer, householdAccounts } from '../session/testing';
+import { readRoomRecipients, saveRoomRecipients, unapprovedRoomMembers } from './room-recipients';
+import { createSealedControls } from './sealed-control';
+import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/encryption';
+
+const MAMA = 'mama@household.test/desk';
+const PAPA = 'papa@household.test/phone';
+const OLYA = 'olya@household.test/tablet';
+const ROOM = 'family@groups.household.test';
+const OTHER_ROOM = 'office@groups.household.test';
+const CABIN_MOD_NS = 'urn:orvanta:cabin-mod:0';
+const SIX_MINUTES_MS = 6 * 60_000;
+
+let client: XmppClient;
+beforeAll(async () => {
+  client = await connectPeer((await householdAccounts()).mama);
+  setXmpp(client);
+});
+afterAll(async () => {
+  setXmpp(null);
+  await client.stop();
+});
+
+let now = 0;
+const controls = createSealedControls(transparentEncryption, () => now);
+const reaction = () =>
+  xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '👍'));
+const music = () => xml('music', { xmlns: NS.MUSIC, track: '1' });
+const propose = () => xml('propose', { xmlns: NS.JINGLE_MESSAGE, id: 'call-1' });
+
+beforeEach(() => {
+  now += 24 * 60 * 60_000;
+  actAs(MAMA);
+});
+
+describe('a sealed control', () => {
+  it('arrives as it was sealed, once', async () => {
+    const sent = await sendTo(PAPA, 'chat', 'call', propose());
+    expect(String(sent)).not.toContain('propose');
+    actAs(PAPA);
+    const opened = await controls.openControl(sent);
+    expect(opened?.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
+    expect(opened?.attrs.from).toBe(MAMA);
+    expect(opened && controls.isAuthenticatedControl(opened)).toBe(true);
+    expect(controls.isAuthenticatedControl(sent)).toBe(false);
+    await expect(controls.openControl(sent)).rejects.toThrow('Control replay rejected');
+  });
+
+  it('reaches a room, but not its own sender', async () => {
+    const sent = await sendTo(ROOM, 'groupchat', 'music', music());
+    expect(await controls.openControl(sent)).toBeNull();
+    actAs(PAPA);
+    expect((await controls.openControl(sent))?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
+  });
+
+  const CONTEXT = 'Control context does not match';
+  const KIND = 'Control kind does not match';
+  const muteRequest = { name: 'mute-request', attrs: { xmlns: CABIN_MOD_NS }, children: [] };
+  const forgeries = [
+    {
+      name: 'after five minutes',
+      error: CONTEXT,
+      forge(sent: XmlElement) {
+        now += SIX_MINUTES_MS;
+        return sent;
+      },
+    },
+    {
+      name: 'in another room',
+      error: CONTEXT,
+      forge: (sent: XmlElement) => readdress(sent, { from: `${OTHER_ROOM}/mama` }),
+    },
+    {
+      name: 'from another occupant',
+      error: CONTEXT,
+      forge: (sent: XmlElement) => readdress(sent, { from: `${ROOM}/olya` }),
+    },
+    {
+      name: 'as a private message',
+      error: CONTEXT,
+      forge: (sent: XmlElement) => readdress(sent, { type: 'chat' }),
+    },
+    {
+      name: 'beside a plain one',
+      error: KIND,
+      forge: (sent: XmlElement) => xml('message', sent.attrs, ...sent.children, music()),
+    },
+    {
+      name: 'with a child of another kind',
+      error: KIND,
+      forge: (sent: XmlElement) =>
+        sealEnvelope(sent, { ...openEnvelope(sent), child: muteRequest }),
+    },
+  ];
+
+  it.each(forgeries)('is refused $name', async ({ forge, error }) => {
+    const sent = await sendTo(ROOM, 'groupchat', 'music', music());
+    actAs(PAPA);
+    await expect(controls.openControl(forge(sent))).rejects.toThrow(error);
+  });
+
+  it('stays here while the recipients are in doubt', async () => {
+    const seal = (to: string, child: XmlElement) =>
+      controls.sealControl('reactions', to, 'groupchat', child);
+    await expect(seal(ROOM, music())).rejects.toThrow('Не удалось защитить действие');
+    await expect(seal(PAPA, reaction())).rejects.toThrow('Не удалось проверить каюту');
+    useSession.getState().setMucOccupant(ROOM, 'guest', true);
+    await expect(seal(ROOM, reaction())).rejects.toThrow('Проверяем участников каюты');
+  });
+});
+
+it('keeps the people who may read a room in one form, and notices the others', () => {
+  saveRoomRecipients('Mama@household.test', ROOM, [PAPA, 'Olya@household.test', PAPA]);
+  const stored = ['olya@household.test', 'papa@household.test'];
+  expect(readRoomRecipients('mama@household.test', ROOM)).toEqual(stored);
+  const members = [...stored, 'Stranger@x.test/a', 'mama@household.test'];
+  expect(unapprovedRoomMembers(MAMA, ROOM, members)).toEqual(['stranger@x.test']);
+  const tooMany = Array.from({ length: 257 }, (_, index) => `user${index}@household.test`);
+  expect(() => saveRoomRecipients('mama@household.test', ROOM, tooMany)).toThrow();
+  expect(readRoomRecipients('mama@household.test', ROOM)).toEqual(stored);
+});
+
+/** One page plays all parts: this is the account that is logged in from now on. */
+function actAs(jid: string): void {
+  const account = bareJid(jid);
+  const people = { mama: bareJid(MAMA), papa: bareJid(PAPA), olya: bareJid(OLYA) };
+  const nick = account.split('@')[0];
+  setLocalJid(jid);
+  useSession.setState({
+    jid,
+    contacts: [ROOM, OTHER_ROOM].map((room) => ({
+      jid: room,
+      name: room,
+      kind: 'group',
+      mucNick: nick,
+      mucOccupants: Object.keys(people),
+      mucOccupantJids: people,
+    })),
+  });
+  for (const room of [ROOM, OTHER_ROOM]) {
+    saveRoomRecipients(account, room, Object.values(people));
+  }
+}
+
+async function sendTo(
+  to: string,
+  type: 'chat' | 'groupchat',
+  kind: 'call' | 'music',
+  child: XmlElement,
+): Promise<XmlElement> {
+  const sealed = await controls.sealControl(kind, to, type, child);
+  const from = type === 'groupchat' ? `${to}/mama` : MAMA;
+  return xml('message', { type, to, from, id: 'c1' }, sealed);
+}
+
+function readdress(sent: XmlElement, attrs: Record<string, string>): XmlElement {
+  return xml('message', { ...sent.attrs, ...attrs }, ...sent.children);
+}

@@ -1,0 +1,243 @@
+import { bareJid, jidResource } from '../common/jid';
+import { isRecord } from '../common/record';
+import { findContact, isRoom } from '../session/contact-list';
+import { sessionGuard } from '../session/guard';
+import { getLocalJid, getXmpp } from '../session/runtime';
+import { isChildOfKind } from '../session/sealed-control-json';
+import { NS, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import type { Contact } from '../session/types';
+import {
+  hasBoundedPayload,
+  isFresh,
+  isJid,
+  isNonce,
+  isTooLarge,
+  type MessageEncryption,
+  onlyEncrypted,
+} from './message-encryption';
+import { createReplayGuard } from './replay-guard';
+import { isApprovedRoomRecipient } from './room-recipients';
+import { buildSignalTree, type SignalTree, serializeSignalTree } from './signal-tree';
+
+export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
+
+const MAX_JID_LENGTH = 3071;
+const CONTROL_KINDS = ['call', 'music', 'moderation', 'reactions', 'link', 'geo'] as const;
+
+export type ControlKind = (typeof CONTROL_KINDS)[number];
+type ControlType = 'chat' | 'groupchat';
+
+/** What is sealed: the payload, bound to its sender, its road, its time and one single use. */
+interface SealedControlEnvelope {
+  v: 1;
+  kind: ControlKind;
+  sender: string;
+  senderRoute: string;
+  recipient: string;
+  to: string;
+  type: ControlType;
+  issuedAt: number;
+  nonce: string;
+  child: SignalTree;
+}
+
+/** Payloads that steer calls, rooms and devices: they travel sealed in a chat message or not at all. */
+export function createSealedControls(
+  encryption: MessageEncryption,
+  now: () => number = () => Date.now(),
+) {
+  const authenticated = new WeakSet<XmlElement>();
+  const replays = createReplayGuard(now);
+
+  /** The children for a message of this type to this address. */
+  async function sealControl(
+    kind: ControlKind,
+    to: string,
+    type: ControlType,
+    child: XmlElement,
+  ): Promise<XmlElement[]> {
+    const guard = sessionGuard();
+    const ownJid = getLocalJid();
+    const tree = serializeSignalTree(child);
+    if (!ownJid || !getXmpp() || !isControlJid(to) || !isChildOfKind(tree, kind)) {
+      throw new Error('Не удалось защитить действие');
+    }
+    const room = findRoom(to);
+    if (type === 'groupchat' && (!room || to !== bareJid(room.jid))) {
+      throw new Error('Не удалось проверить каюту');
+    }
+    const senderRoute = room ? ownRoomRoute(room) : kind === 'call' ? ownJid : bareJid(ownJid);
+    if (!senderRoute) throw new Error('Проверяем участников каюты');
+    const recipient = type === 'groupchat' ? to : resolveControlSender(to);
+    if (!recipient || !isControlJid(recipient)) {
+      throw new Error('Не удалось проверить получателя');
+    }
+    const members = type === 'groupchat' && room ? knownMembers(room) : undefined;
+
+    const envelope: SealedControlEnvelope = {
+      v: 1,
+      kind,
+      sender: bareJid(ownJid),
+      senderRoute,
+      recipient,
+      to,
+      type,
+      issuedAt: now(),
+      nonce: crypto.randomUUID(),
+      child: tree,
+    };
+    const text = JSON.stringify(envelope);
+    if (isTooLarge(text)) throw new Error('Слишком большое защищённое действие');
+    const sealed = await encryption.encryptMessage(recipient, text, members && { members });
+    if (!guard.current()) throw new Error('Сеанс сменился');
+    const encrypted = onlyEncrypted(sealed);
+    if (!encrypted) {
+      throw new Error('Не удалось защитить действие – открытые данные не отправлены');
+    }
+    return [encrypted, xml('control', { xmlns: CONTROL_NS, kind })];
+  }
+
+  /** The message as it was sealed; null for the own echo in a room. Fails on every mismatch. */
+  async function openControl(message: XmlElement): Promise<XmlElement | null> {
+    const guard = sessionGuard();
+    const { context, encrypted } = readContext(message);
+    const { from, type, kind, sender, ownJid, room } = context;
+    if (type === 'groupchat' && from === ownRoomRoute(room) && sender === bareJid(ownJid)) {
+      return null;
+    }
+    // Encryption knows people, not the nicks under which a room passes private messages on.
+    const isPrivateInRoom = type === 'chat' && room !== undefined;
+    const text = await encryption.decryptMessage(
+      isPrivateInRoom ? xml('message', { type, from: sender, to: ownJid }, encrypted) : message,
+    );
+    if (!guard.current() || !text || isTooLarge(text)) {
+      throw new Error('Control authentication failed');
+    }
+    const envelope: unknown = JSON.parse(text);
+    if (!isMeantFor(context, envelope) || !isFresh(envelope.issuedAt, now())) {
+      throw new Error('Control context does not match');
+    }
+    const child = buildSignalTree(envelope.child);
+    if (!isChildOfKind(envelope.child, kind) || carriesPlainControl(message)) {
+      throw new Error('Control kind does not match');
+    }
+    replays.belongsTo(bareJid(ownJid));
+    if (replays.has(sender, envelope.nonce) || !replays.accept(sender, envelope.nonce)) {
+      throw new Error('Control replay rejected');
+    }
+    const route = kind === 'call' && !room ? envelope.senderRoute : from;
+    const opened = xml('message', { ...message.attrs, from: route }, child);
+    authenticated.add(opened);
+    return opened;
+  }
+
+  return {
+    sealControl,
+    openControl,
+    /** True only for the very element that `openControl` gave. */
+    isAuthenticatedControl: (message: XmlElement): boolean => authenticated.has(message),
+  };
+}
+
+/** How a sealed control has come; what is sealed in it must say the same. */
+interface ControlContext {
+  ownJid: string;
+  from: string;
+  type: ControlType;
+  kind: ControlKind;
+  /** The person behind `from`. */
+  sender: string;
+  room: Contact | undefined;
+}
+
+function readContext(message: XmlElement): { context: ControlContext; encrypted: XmlElement } {
+  const ownJid = getLocalJid();
+  const { from, type } = message.attrs;
+  const kind = message.getChild('control', CONTROL_NS)?.attrs.kind;
+  const encrypted = message.getChild('encrypted', NS.OMEMO);
+  if (
+    !ownJid ||
+    !getXmpp() ||
+    !isControlJid(from) ||
+    (type !== 'chat' && type !== 'groupchat') ||
+    !isControlKind(kind) ||
+    !encrypted ||
+    !hasBoundedPayload(encrypted)
+  ) {
+    throw new Error('Invalid encrypted control');
+  }
+  const room = findRoom(from);
+  if (type === 'groupchat' && !room) throw new Error('Unknown control room');
+  const sender = resolveControlSender(from);
+  if (!sender) throw new Error('Unknown control identity');
+  return { context: { ownJid, from, type, kind, sender, room }, encrypted };
+}
+
+function isMeantFor(context: ControlContext, envelope: unknown): envelope is SealedControlEnvelope {
+  const { ownJid, from, type, kind, sender, room } = context;
+  return (
+    isRecord(envelope) &&
+    envelope.v === 1 &&
+    envelope.kind === kind &&
+    envelope.type === type &&
+    envelope.sender === sender &&
+    envelope.recipient === bareJid(type === 'groupchat' ? from : ownJid) &&
+    isNonce(envelope.nonce) &&
+    isAddressedTo(context, envelope.to) &&
+    (room || kind !== 'call'
+      ? envelope.senderRoute === (room ? from : sender)
+      : isControlJid(envelope.senderRoute) && bareJid(envelope.senderRoute) === sender)
+  );
+}
+
+function isAddressedTo({ ownJid, from, type, room }: ControlContext, to: unknown): boolean {
+  if (type === 'groupchat') return to === bareJid(from);
+  if (room) return to === ownRoomRoute(room);
+  return isControlJid(to) && bareJid(to) === bareJid(ownJid);
+}
+
+/** The person behind an address; in a room only somebody whom the user lets read it. */
+export function resolveControlSender(jid: string): string | null {
+  const room = findRoom(jid);
+  if (!room) return bareJid(jid);
+  const person = useSession.getState().resolveMucOccupantJid(room.jid, jidResource(jid));
+  const account = bareJid(getLocalJid() ?? '');
+  return person && isApprovedRoomRecipient(account, room.jid, person) ? bareJid(person) : null;
+}
+
+function knownMembers(room: Contact): string[] {
+  const { getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState();
+  const others = (room.mucOccupants ?? []).filter((nick) => nick !== room.mucNick);
+  if (others.some((nick) => !resolveMucOccupantJid(room.jid, nick))) {
+    throw new Error('Проверяем участников каюты – повторите действие через несколько секунд');
+  }
+  const members = getMucMemberBareJids(room.jid);
+  if (members.length === 0) throw new Error('В каюте ещё нет проверенных получателей');
+  return members;
+}
+
+export function findRoom(jid: string): Contact | undefined {
+  const contact = findContact(useSession.getState().contacts, jid);
+  return isRoom(contact) || contact?.mucJoined ? contact : undefined;
+}
+
+export function ownRoomRoute(room: Contact | undefined): string | null {
+  return room?.mucNick ? `${bareJid(room.jid)}/${room.mucNick}` : null;
+}
+
+/** A plain child beside the sealed one would be taken for authentic by a careless reader. */
+function carriesPlainControl(message: XmlElement): boolean {
+  return message
+    .getChildElements()
+    .map((child) => child.getName())
+    .some((name) => name === 'music' || name === 'mute-request' || name.startsWith('geo-'));
+}
+
+function isControlKind(kind: unknown): kind is ControlKind {
+  return CONTROL_KINDS.some((known) => known === kind);
+}
+
+function isControlJid(jid: unknown): jid is string {
+  return isJid(jid, MAX_JID_LENGTH);
+}

@@ -1,0 +1,81 @@
+import { jidDomain } from '../common/jid';
+import type { IqAnswer } from '../session/client';
+import { getLocalJid, getXmpp } from '../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
+import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
+import type { MessageEncryption } from './message-encryption';
+import {
+  createSealedControls,
+  findRoom,
+  ownRoomRoute,
+  resolveControlSender,
+} from './sealed-control';
+import { CallSignalSecurityError } from './signal-tree';
+
+export { CallSignalSecurityError } from './signal-tree';
+
+// Without encryption nothing is sealed, and so nothing leaves.
+let encryption: MessageEncryption = {
+  encryptMessage: async () => null,
+  decryptMessage: async () => null,
+};
+
+/** The OMEMO manager, which stands on the modules beside this one. */
+export function provideMessageEncryption(manager: MessageEncryption): void {
+  encryption = manager;
+}
+
+export const { sealControl, openControl, isAuthenticatedControl } = createSealedControls({
+  encryptMessage: (...message) => encryption.encryptMessage(...message),
+  decryptMessage: (message) => encryption.decryptMessage(message),
+});
+
+const callSignalSecurity = new CallSignalSecurity({
+  localJid: getLocalJid,
+  peerIdentity(jid) {
+    if (findRoom(jid)) return resolveControlSender(jid);
+    return jidDomain(jid) === jidDomain(getLocalJid() ?? '') ? jid : null;
+  },
+  localRoomRoute: (jid) => ownRoomRoute(findRoom(jid)),
+  now: () => Date.now(),
+  nonce: () => crypto.randomUUID(),
+  supports: supportsSealedCalls,
+  encrypt: (peer, text) => encryption.encryptMessage(peer, text),
+  decrypt: (message) => encryption.decryptMessage(message),
+});
+
+export const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.seal(iq);
+
+export const openCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.open(iq);
+
+export const isAuthenticatedCallSignal = (iq: XmlElement): boolean =>
+  callSignalSecurity.isAuthenticated(iq);
+
+/** For a handler that can't answer at once; the sender hears nothing until it has. */
+export function deferCallSignalReply(iq: XmlElement, answer: Promise<IqAnswer>): void {
+  callSignalSecurity.deferReply(iq, answer);
+}
+
+export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignalSecurity.reply(iq);
+
+/** Sends a call signal sealed, and gives the answer as its sender sealed it. */
+export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
+  const client = getXmpp();
+  if (!client) throw new CallSignalSecurityError('Нет связи с сервером');
+  const reply = await client.iqCaller.request(await sealCallSignal(iq));
+  if (reply.getChild('call', CALL_SIGNAL_NS)) return openCallSignal(reply);
+  if (reply.getChildElements().length > 0) {
+    throw new CallSignalSecurityError('Unencrypted call reply rejected');
+  }
+  return reply;
+}
+
+/** Asks the very address that the call goes to: for a bare JID the server would answer itself. */
+async function supportsSealedCalls(to: string): Promise<boolean> {
+  const query = xml('query', { xmlns: NS.DISCO_INFO });
+  const answer = await getXmpp()?.iqCaller.request(
+    xml('iq', { type: 'get', to, id: newStanzaId('scap') }, query),
+  );
+  const features = answer?.getChild('query', NS.DISCO_INFO)?.getChildren('feature') ?? [];
+  return features.some((feature) => feature.attrs.var === CALL_SIGNAL_NS);
+}

@@ -1,0 +1,75 @@
+import { isRecord } from '../common/record';
+import { type XmlElement, xml } from '../session/stanza';
+
+const MAX_ELEMENTS = 4000;
+const MAX_DEPTH = 32;
+const XML_NAME = /^[A-Za-z_][A-Za-z0-9_.:-]*$/;
+
+/** An XML element as it travels inside a sealed text. */
+export interface SignalTree {
+  name: string;
+  attrs: Record<string, string>;
+  children: (SignalTree | string)[];
+}
+
+/** Why a call could not be signalled safely; the text is for the user where it is Russian. */
+export class CallSignalSecurityError extends Error {
+  override readonly name = 'CallSignalSecurityError';
+}
+
+export function serializeSignalTree(root: XmlElement): SignalTree {
+  let elements = 0;
+
+  function serialize(element: XmlElement, depth: number): SignalTree {
+    elements += 1;
+    if (elements > MAX_ELEMENTS || depth > MAX_DEPTH) {
+      throw new CallSignalSecurityError('Call signal is too large');
+    }
+    if (!XML_NAME.test(element.name)) throw new CallSignalSecurityError('Invalid call element');
+    return {
+      name: element.name,
+      attrs: readAttributes(element.attrs, 'Invalid call attribute'),
+      children: element.children.map((child) =>
+        typeof child === 'string' ? child : serialize(child, depth + 1),
+      ),
+    };
+  }
+
+  return serialize(root, 0);
+}
+
+/** Fails on anything that `serializeSignalTree` would not have written. */
+export function buildSignalTree(root: unknown): XmlElement {
+  let elements = 0;
+
+  function build(tree: unknown, depth: number): XmlElement {
+    elements += 1;
+    if (elements > MAX_ELEMENTS || depth > MAX_DEPTH || !isRecord(tree)) {
+      throw new CallSignalSecurityError('Invalid encrypted call tree');
+    }
+    const { name, attrs, children } = tree;
+    const isNamed = typeof name === 'string' && XML_NAME.test(name);
+    if (!isNamed || !isRecord(attrs) || !Array.isArray(children)) {
+      throw new CallSignalSecurityError('Invalid encrypted call element');
+    }
+    return xml(
+      name,
+      readAttributes(attrs, 'Invalid encrypted call attribute'),
+      ...children.map((child) => (typeof child === 'string' ? child : build(child, depth + 1))),
+    );
+  }
+
+  return build(root, 0);
+}
+
+function readAttributes(attrs: Record<string, unknown>, failure: string): Record<string, string> {
+  // "__proto__" is a lawful attribute name, and must not reach the prototype.
+  const read: Record<string, string> = Object.create(null);
+  for (const [name, value] of Object.entries(attrs)) {
+    if (!XML_NAME.test(name) || typeof value !== 'string') {
+      throw new CallSignalSecurityError(failure);
+    }
+    read[name] = value;
+  }
+  return read;
+}

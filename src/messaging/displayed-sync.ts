@@ -72,10 +72,10 @@ export async function publishDisplayedSync(
   }
 }
 
-/** Reads what the own other devices published; gives the number of chats. */
-export async function fetchDisplayedSync(): Promise<number> {
+/** Online step: reads what the own other devices published. Never fails. */
+export async function fetchDisplayedSync(): Promise<void> {
   const client = getXmpp();
-  if (!client) return 0;
+  if (!client) return;
   const guard = sessionGuard();
   const query = xml('items', { node: NS.MDS_DISPLAYED });
   const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, query);
@@ -83,13 +83,11 @@ export async function fetchDisplayedSync(): Promise<number> {
     const answer = await client.iqCaller.request(
       xml('iq', { type: 'get', id: newStanzaId('mdsq') }, pubsub),
     );
-    if (!guard.current()) return 0;
+    if (!guard.current()) return;
     const count = takeItems(answer.getChild('pubsub', NS.PUBSUB)?.getChild('items'));
     appLog.info('mam', 'MDS прочитан при входе', { count });
-    return count;
   } catch (error) {
     appLog.info('mam', 'MDS-узел не прочитан', error);
-    return 0;
   }
 }
 

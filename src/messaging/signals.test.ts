@@ -4,11 +4,13 @@ import { nextAccount } from '../session/guard';
 import { getXmpp, setXmpp, type XmppClient } from '../session/runtime';
 import { parseXml, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
+import { connectPeer, householdAccounts } from '../session/testing';
 import type { ChatMessage } from '../session/types';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { createTypingController, sendChatState } from './chat-states';
 import {
   applyPendingDisplayedSync,
+  fetchDisplayedSync,
   handleDisplayedSyncEvent,
   publishDisplayedSync,
 } from './displayed-sync';
@@ -289,4 +291,22 @@ it('sends the whole reaction set sealed, and takes back only what failed', async
   setXmpp(null);
   expect(getXmpp()).toBeNull();
   await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Not connected');
+});
+
+it('finds on the server what another own device has read', async () => {
+  const { mama, papa } = await householdAccounts();
+  const client = await connectPeer(mama);
+  setXmpp(client);
+  session().reset();
+  session().setOnline(`${mama.jid}/phone`);
+  await publishDisplayedSync(papa.jid, 'archive-1');
+  await publishDisplayedSync(papa.jid, 'archive-2');
+
+  nextAccount();
+  const stanzaIds = [{ by: mama.jid, id: 'archive-2' }];
+  session().addMessage(message('1', { from: papa.jid, to: mama.jid, stanzaIds }));
+  session().incrementUnread(papa.jid);
+  await fetchDisplayedSync();
+  expect(session().totalUnread()).toBe(0);
+  await client.stop();
 });

@@ -1,0 +1,83 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import { useSettings } from '../platform/settings';
+import {
+  canEncryptToDevice,
+  pinPeerIdentity,
+  recordRosterBaseline,
+  resolveDeviceTrust,
+  setDeviceTrust,
+} from './trust';
+
+const OLD_KEY = btoa('\x05'.padEnd(33, 'a'));
+const NEW_KEY = btoa('b'.repeat(32));
+
+let people = 0;
+let papa = '';
+
+beforeEach(() => {
+  papa = `papa${++people}@household.test`;
+  useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true });
+});
+
+describe('with blind trust', () => {
+  it('trusts the devices that a contact had, and keeps out a later one until it is verified', () => {
+    recordRosterBaseline(papa, [11, 12]);
+    expect(resolveDeviceTrust(papa, 11)).toMatchObject({ level: 'blind', allowEncrypt: true });
+
+    recordRosterBaseline(papa, [11, 12, 13]);
+    pinPeerIdentity(papa, 13, NEW_KEY);
+    const keptOut = { allowEncrypt: false, allowDecrypt: false, reason: 'new_device' };
+    expect(resolveDeviceTrust(papa, 13)).toMatchObject(keptOut);
+    setDeviceTrust(papa, 13, 'blind');
+    expect(resolveDeviceTrust(papa, 13)).toMatchObject(keptOut);
+    setDeviceTrust(papa, 13, 'verified');
+    expect(resolveDeviceTrust(`${papa.toUpperCase()}/phone`, 13)).toEqual({
+      level: 'verified',
+      allowEncrypt: true,
+      allowDecrypt: true,
+    });
+  });
+
+  it('blocks a device whose key has changed, whatever the user wishes', () => {
+    expect(pinPeerIdentity(papa, 11, OLD_KEY)).toBe(true);
+    setDeviceTrust(papa, 11, 'verified');
+    expect(pinPeerIdentity(papa, 11, NEW_KEY)).toBe(false);
+    const blocked = { allowEncrypt: false, allowDecrypt: false, reason: 'identity_changed' };
+    expect(resolveDeviceTrust(papa, 11)).toMatchObject(blocked);
+    expect(() => setDeviceTrust(papa, 11, 'verified')).toThrow('Ключ устройства изменился');
+    expect(() => setDeviceTrust(papa, 11, 'blind')).toThrow('Ключ устройства изменился');
+    setDeviceTrust(papa, 11, 'untrusted');
+    expect(resolveDeviceTrust(papa, 11)).toMatchObject(blocked);
+  });
+
+  it('takes only the devices with known keys for the first ones of a contact', () => {
+    pinPeerIdentity(papa, 11, OLD_KEY);
+    recordRosterBaseline(papa, [11, 12]);
+    expect([canEncryptToDevice(papa, 11), canEncryptToDevice(papa, 12)]).toEqual([true, false]);
+  });
+
+  it('honours an old entry until the device gets one of its own', () => {
+    useSettings.getState().patch({ omemoDeviceTrust: { 11: 'untrusted', 12: 'anything' } });
+    expect(canEncryptToDevice(papa, 11)).toBe(false);
+    expect(resolveDeviceTrust(papa, 12).level).toBe('blind');
+    expect(() => setDeviceTrust(papa, 11, 'verified')).toThrow('Сначала загрузите отпечаток');
+    setDeviceTrust(papa, 11, 'blind');
+    expect(useSettings.getState().omemoDeviceTrust).not.toHaveProperty('11');
+    expect(canEncryptToDevice(papa, 11)).toBe(true);
+  });
+});
+
+it('without blind trust reads an unknown device, but writes only to a verified one', () => {
+  useSettings.getState().patch({ omemoBlindTrust: false });
+  expect(resolveDeviceTrust(papa, 11)).toEqual({
+    level: 'undecided',
+    allowEncrypt: false,
+    allowDecrypt: true,
+  });
+  pinPeerIdentity(papa, 11, OLD_KEY);
+  expect(resolveDeviceTrust(papa, 11)).toMatchObject({ level: 'untrusted', allowDecrypt: true });
+  useSettings.getState().patch({ omemoBlindTrust: true });
+  expect(canEncryptToDevice(papa, 11)).toBe(false);
+  setDeviceTrust(papa, 11, 'verified');
+  expect(canEncryptToDevice(papa, 11)).toBe(true);
+});

@@ -1,0 +1,210 @@
+import { base64ToBytes, bytesToHex } from '../common/bytes';
+import { bareJid } from '../common/jid';
+import { KEY_TYPE } from '../common/omemo-snapshot';
+import { ownValue } from '../common/record';
+import { appLog } from '../platform/log';
+import { useSettings } from '../platform/settings';
+
+export type TrustLevel = 'blind' | 'verified' | 'untrusted' | 'undecided';
+type StoredLevel = Exclude<TrustLevel, 'undecided'>;
+
+export interface TrustDecision {
+  level: TrustLevel;
+  allowEncrypt: boolean;
+  allowDecrypt: boolean;
+  /** Present when the device is kept out until the user has compared its fingerprint. */
+  reason?: 'identity_changed' | 'new_device';
+}
+
+/**
+ * Trust by device, in the settings: "<jid>:<device>" before a key of the device was seen, then
+ * "<jid>:<device>:fp:<fingerprint>", which pins that key. "roster:<jid>:<device>" marks the devices
+ * that a contact had when this client met them. A bare device id is an old entry.
+ */
+type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
+
+export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: string }>> = {
+  blind: { label: 'Слепое доверие', className: 'omemo-trust blind' },
+  verified: { label: 'Проверено', className: 'omemo-trust verified' },
+  untrusted: { label: 'Не доверено', className: 'omemo-trust untrusted' },
+  undecided: { label: 'Не проверено', className: 'omemo-trust unknown' },
+};
+
+/** By trust key: the key that the device has shown since the client started. */
+const seenFingerprints = new Map<string, string>();
+
+export function trustKey(jid: string, deviceId: number): string {
+  return `${bareJid(jid)}:${deviceId}`;
+}
+
+export function getBlindTrust(): boolean {
+  return useSettings.getState().omemoBlindTrust !== false;
+}
+
+export function resolveDeviceTrust(
+  jid: string,
+  deviceId: number,
+  { recordUnknown = true } = {},
+): TrustDecision {
+  const map = readTrust();
+  if (hasChangedIdentity(map, jid, deviceId)) return keptOut('identity_changed');
+  if (isNewDevice(map, jid, deviceId)) return keptOut('new_device');
+  const stored = storedDeviceTrust(jid, deviceId);
+  if (stored) {
+    return { level: stored, allowEncrypt: stored !== 'untrusted', allowDecrypt: true };
+  }
+  if (!getBlindTrust()) return { level: 'undecided', allowEncrypt: false, allowDecrypt: true };
+  if (recordUnknown) setDeviceTrust(jid, deviceId, 'blind');
+  return { level: 'blind', allowEncrypt: true, allowDecrypt: true };
+}
+
+export function canEncryptToDevice(jid: string, deviceId: number): boolean {
+  return resolveDeviceTrust(jid, deviceId).allowEncrypt;
+}
+
+export function storedDeviceTrust(jid: string, deviceId: number): StoredLevel | null {
+  const map = readTrust();
+  const key = trustKey(jid, deviceId);
+  const pin = pinnedFingerprint(map, key);
+  if (pin) {
+    if (hasChangedIdentity(map, jid, deviceId)) return 'untrusted';
+    return levelAt(map, pinnedKey(key, pin));
+  }
+  if (isNewDevice(map, jid, deviceId)) return 'untrusted';
+  return levelAt(map, key) ?? levelAt(map, String(deviceId));
+}
+
+/** Keeps the user's choice. Fails, with a text to show, where it would trust an unknown key. */
+export function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel): void {
+  const map = readTrust();
+  const key = trustKey(jid, deviceId);
+  const pin = pinnedFingerprint(map, key);
+  const fingerprint = seenFingerprints.get(key) ?? pin;
+  if (level !== 'untrusted' && hasChangedIdentity(map, jid, deviceId)) {
+    throw new Error(
+      'Ключ устройства изменился. Подтвердите личность собеседника на другом устройстве.',
+    );
+  }
+  if (level === 'verified' && !fingerprint) {
+    throw new Error('Сначала загрузите отпечаток устройства.');
+  }
+  const known = pin ?? fingerprint;
+  writeTrust(withoutUnpinned(map, jid, deviceId), {
+    [known ? pinnedKey(key, known) : key]: level,
+    ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
+  });
+  appLog.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level });
+}
+
+/** Notes the key that a device shows. False when it isn't the one it had before. */
+export function pinPeerIdentity(jid: string, deviceId: number, identityKeyB64: string): boolean {
+  const fingerprint = identityFingerprintHex(identityKeyB64);
+  if (!fingerprint) return false;
+  const map = readTrust();
+  const key = trustKey(jid, deviceId);
+  seenFingerprints.set(key, fingerprint);
+
+  const pin = pinnedFingerprint(map, key);
+  if (pin === fingerprint) return true;
+  if (pin) {
+    if (levelAt(map, pinnedKey(key, pin)) !== 'untrusted') {
+      writeTrust(map, { [pinnedKey(key, pin)]: 'untrusted' });
+    }
+    appLog.warn('omemo', 'device identity changed - encryption blocked', { jid, deviceId });
+    return false;
+  }
+  const before = levelAt(map, key) ?? levelAt(map, String(deviceId));
+  const isRefused = before === 'untrusted' || isNewDevice(map, jid, deviceId) || !getBlindTrust();
+  writeTrust(withoutUnpinned(map, jid, deviceId), {
+    [pinnedKey(key, fingerprint)]: isRefused ? 'untrusted' : 'blind',
+  });
+  return true;
+}
+
+/** Remembers, once for each contact, which devices it had; later ones have to be verified. */
+export function recordRosterBaseline(jid: string, deviceIds: readonly number[]): void {
+  const map = readTrust();
+  const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
+  if (known.length === 0 || hasBaseline(map, jid)) return;
+  const pinned = pinnedDevices(map, jid);
+  const baseline = pinned.length > 0 ? pinned : known;
+  writeTrust(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
+}
+
+export function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+  return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
+}
+
+/** What a trust button offers next. */
+export function cycleTrustLevel(level: TrustLevel): StoredLevel {
+  if (level === 'verified') return 'untrusted';
+  return level === 'untrusted' ? 'blind' : 'verified';
+}
+
+/** The settings come from a file, where anything may stand; only a known level counts. */
+function levelAt(map: DeviceTrustMap, key: string): StoredLevel | null {
+  const level = ownValue(map, key);
+  return level === 'blind' || level === 'verified' || level === 'untrusted' ? level : null;
+}
+
+function keptOut(reason: TrustDecision['reason']): TrustDecision {
+  return { level: 'untrusted', allowEncrypt: false, allowDecrypt: false, reason };
+}
+
+function hasChangedIdentity(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+  const key = trustKey(jid, deviceId);
+  const pin = pinnedFingerprint(map, key);
+  const seen = seenFingerprints.get(key);
+  return pin !== undefined && seen !== undefined && seen !== pin;
+}
+
+function hasBaseline(map: DeviceTrustMap, jid: string): boolean {
+  return Object.keys(map).some((key) => key.startsWith(baselineKey(jid, '')));
+}
+
+function pinnedFingerprint(map: DeviceTrustMap, key: string): string | undefined {
+  const prefix = pinnedKey(key, '');
+  return Object.keys(map)
+    .find((other) => other.startsWith(prefix))
+    ?.slice(prefix.length);
+}
+
+function pinnedDevices(map: DeviceTrustMap, jid: string): number[] {
+  const prefix = `${bareJid(jid)}:`;
+  const ids = Object.keys(map)
+    .filter((key) => key.startsWith(prefix) && key.includes(':fp:'))
+    .map((key) => Number.parseInt(key.slice(prefix.length), 10));
+  return [...new Set(ids)];
+}
+
+function pinnedKey(key: string, fingerprint: string): string {
+  return `${key}:fp:${fingerprint}`;
+}
+
+function baselineKey(jid: string, deviceId: number | ''): string {
+  return `roster:${bareJid(jid)}:${deviceId}`;
+}
+
+/** The 32 key bytes in hexadecimal, or null for text that is no key. */
+function identityFingerprintHex(identityKeyB64: string): string | null {
+  try {
+    const key = base64ToBytes(identityKeyB64.replace(/\s/g, ''));
+    const core = key.length === 33 && key[0] === KEY_TYPE ? key.subarray(1) : key;
+    return core.length === 32 ? bytesToHex(core) : null;
+  } catch {
+    return null;
+  }
+}
+
+function withoutUnpinned(map: DeviceTrustMap, jid: string, deviceId: number): DeviceTrustMap {
+  const { [trustKey(jid, deviceId)]: _unpinned, [String(deviceId)]: _old, ...others } = map;
+  return others;
+}
+
+function readTrust(): DeviceTrustMap {
+  return useSettings.getState().omemoDeviceTrust as DeviceTrustMap;
+}
+
+function writeTrust(map: DeviceTrustMap, changes: Record<string, StoredLevel>): void {
+  useSettings.getState().patch({ omemoDeviceTrust: { ...map, ...changes } });
+}

@@ -72,9 +72,9 @@ export const PLACE_GLYPHS = {
   ),
   bag: (
     <>
-      <path d="M5 8H19L20.2 20.6H3.8Z" />
-      <path d="M8.4 8V7A3.6 3.6 0 0 1 15.6 7V8" />
-      <circle className="ic-acc" cx="12" cy="14.3" r="2.1" />
+      <path d="M4.6 7H19.4L20.6 20.8H3.4Z" />
+      <path d="M8 10.6V7A4 4 0 0 1 16 7V10.6" />
+      <circle className="ic-acc" cx="12" cy="15.4" r="2.1" />
     </>
   ),
   ingot: (

@@ -121,7 +121,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   return Object.assign(store, {
     /** Writes at once what waits for the profile, and ends when it is there. */
     async flush(): Promise<void> {
-      mirror.flush();
+      if (!isMirrored) mirror.now();
       await mirroring;
       await storage.settled();
     },

@@ -44,6 +44,8 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   /** The profile has every change. */
   let isMirrored = true;
   let mirroring = Promise.resolve();
+  /** What is on its way to the profile. */
+  let underWay: Settings | null = null;
   const mirror = createDelayedWrite(() => {
     mirroring = sendMirror();
   }, MIRROR_DELAY_MS);
@@ -96,9 +98,11 @@ export function createSettingsStore(storage = createSettingsStorage()) {
 
   async function sendMirror(): Promise<void> {
     const sent = store.getState();
+    underWay = sent;
     const isSaved = await saveSettingsToDisk(
       writeSettings(sent, (key) => SETTINGS[key][3] === 'mirrored'),
     );
+    if (underWay === sent) underWay = null;
     if (!isSaved || !sameSettings(sent, store.getState())) return;
     isMirrored = true;
     persist();
@@ -121,7 +125,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   return Object.assign(store, {
     /** Writes at once what waits for the profile, and ends when it is there. */
     async flush(): Promise<void> {
-      if (!isMirrored) mirror.now();
+      if (!isMirrored && underWay !== store.getState()) mirror.now();
       await mirroring;
       await storage.settled();
     },

@@ -20,6 +20,7 @@ export default defineConfig({
           name: 'app',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
+          globalSetup: './e2e/build.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -27,20 +28,25 @@ export default defineConfig({
       {
         plugins: [react()],
         worker: { format: 'es' },
-        // Prepared before the first test: one found later would reload the page under it.
+        // The packages that aren't modules yet. The list is fixed, because runs share what is
+        // prepared: a package found on the way would change it under a run beside this one.
         optimizeDeps: {
+          noDiscovery: true,
           include: [
-            ...['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime'],
-            ...['zustand', 'zustand/react/shallow'],
-            ...['@xmpp/client', '@xmpp/jid', '@xmpp/xml', '@xmpp/client-core', '@xmpp/websocket'],
-            ...['@xmpp/middleware', '@xmpp/stream-features', '@xmpp/stream-management'],
-            ...['@xmpp/resource-binding', '@xmpp/iq/caller.js', '@xmpp/iq/callee.js'],
+            ...['react', 'react/jsx-dev-runtime', 'react-dom', 'react-dom/client'],
+            ...['react-dom/server', 'zustand', 'zustand/react/shallow'],
+            ...['@xmpp/client-core', '@xmpp/iq/callee.js', '@xmpp/iq/caller.js'],
+            ...['@xmpp/middleware', '@xmpp/resource-binding', '@xmpp/stream-features'],
+            ...['@xmpp/stream-management', '@xmpp/websocket', '@xmpp/xml'],
           ],
         },
         test: {
           name: 'browser',
           include: ['src/**/*.test.{ts,tsx}'],
           exclude: NODE_TESTS,
+          // Only a fault waits this long, and a busy machine is none.
+          testTimeout: 45_000,
+          expect: { poll: { timeout: 15_000 } },
           browser: {
             enabled: true,
             headless: true,

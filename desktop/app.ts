@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
@@ -85,8 +84,7 @@ class Application extends EventEmitter implements Pick<App, Members> {
   }
 
   requestSingleInstanceLock(): boolean {
-    const key = createHash('sha256').update(this.getPath('userData')).digest('hex');
-    const lock = takeLock(key, process.argv, (argv) =>
+    const lock = takeLock(this.getPath('userData'), process.argv, (argv) =>
       this.emit('second-instance', makeEvent({}), argv, '', null),
     );
     this.#told = lock.told;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { findChromium } from '../scripts/chromium.mjs';
 import { type Chromium, type DevTools, startChromium } from './devtools';
+import { takeLock } from './instance-lock';
 
 /** A page that Chromium has opened and that waits for its first document. */
 export interface OpenedPage {
@@ -44,6 +45,7 @@ const PERMISSIONS = [
 ];
 
 let chromium: Chromium | null = null;
+let ownFolder = '';
 let expected: ((page: OpenedPage) => void)[] = [];
 
 /** Opens an application window, in the running Chromium or in a new one. */
@@ -63,7 +65,7 @@ export async function openPage(
     // Chromium refuses to sandbox what root runs.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(hasDisplay() ? [] : ['--headless']),
-    `--user-data-dir=${join(folder, 'Chromium')}`,
+    `--user-data-dir=${freeFolder(folder)}`,
     `--window-size=${size.width},${size.height}`,
     ...flags,
     '--app=data:text/html,',
@@ -113,6 +115,17 @@ function watchPages({ browser, session, ended }: Chromium, onPopup: (popup: Popu
     else browser.send('Target.closeTarget', { targetId }).catch(() => {});
   });
   browser.on('Target.detachedFromTarget', ({ sessionId }) => closings.get(sessionId)?.());
+}
+
+/** Two Chromiums can't share a folder, but two copies of an application may share theirs. */
+function freeFolder(folder: string): string {
+  for (let copy = 1; ; copy++) {
+    const path = join(folder, copy === 1 ? 'Chromium' : `Chromium ${copy}`);
+    if (path === ownFolder || takeLock(path).isMine) {
+      ownFolder = path;
+      return path;
+    }
+  }
 }
 
 function hasDisplay(): boolean {

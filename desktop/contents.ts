@@ -13,12 +13,7 @@ import { watchConsole } from './console';
 import type { DevTools } from './devtools';
 import { makeEvent } from './event';
 import { answer, deliver } from './ipc';
-import {
-  HOST_BINDING,
-  HOST_LISTENER,
-  type HostMessage,
-  type PageMessage,
-} from './page/messages';
+import { HOST_BINDING, HOST_LISTENER, type HostMessage, type PageMessage } from './page/messages';
 import { fromText, toText } from './wire';
 
 type Members =
@@ -53,7 +48,9 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
   } as unknown as WebContents['session'];
 
   readonly #tools: Promise<DevTools>;
-  #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
+  #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({
+    action: 'allow',
+  });
   /** The script world that the preload script of the present document runs in. */
   #world: number | null = null;
   #isCrashed = false;
@@ -123,7 +120,10 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
     try {
       const contextId = this.#world ?? undefined;
       const how = { contextId, awaitPromise: true, returnByValue: true, userGesture: true };
-      const { result, exceptionDetails } = await tools.send('Runtime.evaluate', { expression, ...how });
+      const { result, exceptionDetails } = await tools.send('Runtime.evaluate', {
+        expression,
+        ...how,
+      });
       if (exceptionDetails) throw new Error(result.description ?? exceptionDetails.text);
       return result.value;
     } finally {

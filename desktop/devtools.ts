@@ -32,7 +32,13 @@ export function startChromium(program: string, flags: readonly string[]): Chromi
   const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
     // A group of its own: Ctrl+C must reach the host first, which then ends the pages in order.
     detached: true,
-    stdio: ['ignore', 'ignore', process.env.ELECTRON_ENABLE_LOGGING ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    stdio: [
+      'ignore',
+      'ignore',
+      process.env.ELECTRON_ENABLE_LOGGING ? 'inherit' : 'ignore',
+      'pipe',
+      'pipe',
+    ],
   });
   const input = child.stdio[3] as Writable;
   const output = child.stdio[4] as Readable;
@@ -72,7 +78,9 @@ export function startChromium(program: string, flags: readonly string[]): Chromi
         waiting.set(id, ({ error, result }) =>
           error ? reject(new Error(`${method}: ${error.message}`)) : resolve(result),
         );
-        input.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`);
+        input.write(
+          `${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`,
+        );
       });
     const made = Object.assign(new EventEmitter(), { send }) as EventEmitter & DevTools;
     sessions.set(sessionId, made);

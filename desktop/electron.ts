@@ -3,6 +3,6 @@ export { app } from './app';
 export { clipboard } from './clipboard';
 export { ipcMain } from './ipc';
 export { safeStorage } from './safe-storage';
-export { nativeImage, Notification, powerMonitor, shell } from './system';
+export { Notification, nativeImage, powerMonitor, shell } from './system';
 export { Menu, Tray } from './tray';
 export { BrowserWindow } from './window';

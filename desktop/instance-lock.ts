@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { connect, createServer } from 'node:net';
 
 export interface InstanceLock {
@@ -7,14 +8,15 @@ export interface InstanceLock {
 }
 
 /**
- * A lock that the system takes back when its holder ends, however that happens. `onSecond` gets the
+ * A lock on a folder that the system takes back when its holder ends, however that happens. `onSecond` gets the
  * command line of every later launch.
  */
 export function takeLock(
-  key: string,
-  commandLine: readonly string[],
-  onSecond: (commandLine: string[]) => void,
+  folder: string,
+  commandLine: readonly string[] = [],
+  onSecond: (commandLine: string[]) => void = () => {},
 ): InstanceLock {
+  const key = createHash('sha256').update(folder).digest('hex');
   // These addresses are no files, so a dead holder leaves none behind.
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${key}` : `\0${key}`;
   const server = createServer(async (caller) => {

@@ -145,7 +145,9 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     if (this.#isDestroyed) return;
     this.#mayClose = true;
     const targetId = this.targetId;
-    void this.#page.then(({ browser }) => browser.send('Target.closeTarget', { targetId })).catch(() => {});
+    void this.#page
+      .then(({ browser }) => browser.send('Target.closeTarget', { targetId }))
+      .catch(() => {});
     this.#forget();
   }
 
@@ -228,7 +230,8 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     try {
       const { bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
       if (this.#changes > 0) return;
-      const shape = bounds.windowState === 'fullscreen' ? 'normal' : (bounds.windowState ?? 'normal');
+      const shape =
+        bounds.windowState === 'fullscreen' ? 'normal' : (bounds.windowState ?? 'normal');
       if (this.#isVisible) this.#noteShape(shape);
       else if (shape !== 'minimized') {
         this.#isVisible = true;
@@ -243,13 +246,15 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   takePopup(popup: Popup): void {
     const request = this.#requests.shift();
     const decision = request && this.contents.decideOpen(request);
-    if (!request || decision?.action !== 'allow') return refuse(popup);
+    if (!request || decision?.action !== 'allow') {
+      refuse(popup);
+      return;
+    }
     const inherited = { webPreferences: this.#options.webPreferences };
     const options = { ...inherited, ...decision.overrideBrowserWindowOptions };
     const window = new BrowserWindow(options, popup);
     this.contents.emit('did-create-window', window, { ...request, options });
   }
-
 }
 
 function onPopup(popup: Popup): void {

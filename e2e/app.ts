@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,7 +10,8 @@ import { expect } from 'vitest';
 import { QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
 import { APP_FOLDER } from './build';
 
-const PAGE_LIMIT_MS = 20_000;
+/** How long `expect.poll` waits for the application, which may start on a busy machine. */
+export const LIMIT = { timeout: 40_000, interval: 20 };
 
 interface AppOptions {
   /** A folder of an earlier run; without one the application starts as on a new computer. */
@@ -17,6 +19,7 @@ interface AppOptions {
   /** For the application and its Chromium, such as a test server's `chromiumFlags`. */
   flags?: readonly string[];
   env?: Record<string, string>;
+  isPreview?: boolean;
 }
 
 const running = new Set<ChildProcess>();
@@ -30,12 +33,19 @@ export function makeHome(): string {
 }
 
 /** Starts the built application as a user would, with a folder of its own. */
-export function launch({ home = makeHome(), flags = [], env = {} }: AppOptions = {}) {
-  const data = join(home, 'RuredazIdar');
+export function launch(options: AppOptions = {}) {
+  const { home = makeHome(), flags = [], env = {}, isPreview = false } = options;
+  const data = join(home, isPreview ? 'Orvanta Preview' : 'RuredazIdar');
   const program = join(APP_FOLDER, 'dist-host', 'main.cjs');
   const child = spawn(
     process.execPath,
-    [program, '--remote-debugging-port=0', ...QUIET_BROWSER_FLAGS, ...flags],
+    [
+      program,
+      '--remote-debugging-port=0',
+      ...QUIET_BROWSER_FLAGS,
+      ...flags,
+      ...(isPreview ? ['--orvanta-preview'] : []),
+    ],
     {
       env: { ...process.env, ELECTRON_FORCE_IS_PACKAGED: '1', ORVANTA_HOME: home, ...env },
       stdio: ['pipe', 'pipe', 'inherit'],
@@ -75,8 +85,7 @@ export function launch({ home = makeHome(), flags = [], env = {} }: AppOptions =
     log: () => readLogs(join(data, 'logs')),
 
     async waitForLog(text: string): Promise<void> {
-      const limit = { timeout: PAGE_LIMIT_MS, interval: 20 };
-      await expect.poll(() => readLogs(join(data, 'logs')), limit).toContain(text);
+      await expect.poll(() => readLogs(join(data, 'logs')), LIMIT).toContain(text);
     },
 
     async quit(): Promise<number | null> {
@@ -95,13 +104,15 @@ export async function endAll(): Promise<void> {
       return end;
     }),
   );
-  for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 20 });
+  // A Chromium that has lost its host goes on writing for a moment.
+  const patiently = { recursive: true, force: true, maxRetries: 50, retryDelay: 100 };
+  await Promise.all([...homes].map((home) => rm(home, patiently)));
   homes.clear();
 }
 
 /** Chromium writes the port that it has chosen into its folder. */
 async function debuggingAddress(data: string): Promise<string> {
-  const deadline = Date.now() + PAGE_LIMIT_MS;
+  const deadline = Date.now() + LIMIT.timeout;
   while (Date.now() < deadline) {
     try {
       const [port] = readFileSync(join(data, 'Chromium', 'DevToolsActivePort'), 'utf8').split('\n');

@@ -1,13 +1,60 @@
+import { readFileSync } from 'node:fs';
 import { afterEach, expect, it } from 'vitest';
-import { endAll, launch } from './app';
+import { endAll, LIMIT, launch, makeHome } from './app';
 
 afterEach(endAll);
 
-it('shows the first screen and answers one request', async () => {
+it('shows the first screen and answers on a bridge that the page cannot change', async () => {
   const app = launch();
   const page = await app.page();
   await page.waitForSelector('#root > *');
-  expect(await page.evaluate(() => (globalThis as any).ruredazidar.logPath())).toContain('ruredazidar-');
-  console.log(app.log());
-  console.log(await app.quit(), app.log().slice(-900));
+  const tampering = await page.evaluate(async () => {
+    const attempts = [
+      () => Object.assign(ruredazidar, { platform: 'linux' }),
+      () => Object.assign(globalThis, { ruredazidar: {} }),
+      () => Reflect.deleteProperty(globalThis, 'ruredazidar') || Promise.reject(),
+    ];
+    const outcomes = await Promise.allSettled(attempts.map(async (attempt) => attempt()));
+    return outcomes.map(({ status }) => status);
+  });
+  expect(tampering).toEqual(['rejected', 'rejected', 'rejected']);
+  expect(await page.evaluate(() => [ruredazidar.platform, ruredazidar.version])).toEqual([
+    'win32',
+    '0.1.0',
+  ]);
+  const logPath = await page.evaluate(() => ruredazidar.logPath());
+  expect(readFileSync(logPath, 'utf8')).toContain('MARKER|BOOT');
+  expect(await app.quit()).toBe(0);
+});
+
+it('brings the first window forward when it is started again, and ends', async () => {
+  const app = launch();
+  const page = await app.page();
+  await page.evaluate(() => ruredazidar.windowClose());
+  await app.waitForLog('close → hidden to tray');
+  expect(await page.evaluate(() => ruredazidar.windowIsFocused())).toBe(false);
+
+  const second = launch({ home: app.home });
+  expect(await second.ended).toBe(0);
+  await expect.poll(() => page.evaluate(() => ruredazidar.windowIsFocused())).toBe(true);
+  expect(app.log().match(/app ready/g)).toHaveLength(1);
+});
+
+it('starts preview copies beside the application and beside each other', async () => {
+  const home = makeHome();
+  const app = launch({ home });
+  const preview = launch({ home, isPreview: true });
+  launch({ home, isPreview: true });
+  await app.waitForLog('MARKER|BOOT');
+  await expect.poll(() => preview.log().match(/#\d+ .*MARKER.BOOT$/gm), LIMIT).toHaveLength(2);
+});
+
+it('replaces a lost page with a usable one', async () => {
+  const app = launch();
+  const page = await app.page();
+  await page.goto('chrome://crash').catch(() => {});
+  await app.waitForLog('RENDER-GONE');
+  const next = await app.page();
+  await next.waitForSelector('#root > *');
+  expect(await next.evaluate(() => ruredazidar.windowIsMaximized())).toBe(false);
 });

@@ -1,6 +1,7 @@
 // `npm run build`: the client into dist/, the host into dist-host/ beside it.
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { parseArgs } from 'node:util';
 import { build } from 'vite';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -48,5 +49,8 @@ function buildBundle({ hostFolder, name, entry, format, electron }) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  await buildApp({ runtime: process.argv.includes('--desktop') ? 'desktop' : 'electron' });
+  const { values } = parseArgs({
+    options: { folder: { type: 'string' }, desktop: { type: 'boolean', default: false } },
+  });
+  await buildApp({ folder: values.folder, runtime: values.desktop ? 'desktop' : 'electron' });
 }

@@ -5,6 +5,7 @@ const CHECKS = [
   ['types: client', 'tsc', '-p', 'tsconfig.client.json'],
   ['types: worker', 'tsc', '-p', 'tsconfig.worker.json'],
   ['types: host and tools', 'tsc', '-p', 'tsconfig.node.json'],
+  ['types: whole-app tests', 'tsc', '-p', 'tsconfig.e2e.json'],
   ['lint and format', 'biome', 'check', '--error-on-warnings', '.'],
   ['unused exports', 'knip', '--no-progress'],
 ];
@@ -20,7 +21,9 @@ process.exitCode = results.some((result) => result.code !== 0) ? 1 : 0;
 
 function run(program, args) {
   return new Promise((resolve) => {
-    const child = spawn('npx', ['--no-install', program, ...args], { shell: process.platform === 'win32' });
+    const child = spawn('npx', ['--no-install', program, ...args], {
+      shell: process.platform === 'win32',
+    });
     let output = '';
     child.stdout.on('data', (chunk) => {
       output += chunk;

@@ -87,7 +87,8 @@ world.navigation.addEventListener('navigate', (event) => {
 // The first word tells the host where this document's preload script can be reached.
 world[HOST_BINDING]('');
 
-for (const change of ['focus', 'blur', 'resize']) world.addEventListener(change, tellWindow);
+for (const change of ['load', 'focus', 'blur', 'resize'])
+  world.addEventListener(change, tellWindow);
 world.document.addEventListener('visibilitychange', tellWindow);
 
 function tellWindow(): void {

@@ -79,7 +79,7 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
 
     windowIsFocused() {
       const open = window.current();
-      return open !== null && open.isFocused() && !open.isMinimized();
+      return Boolean(open?.isFocused() && !open.isMinimized());
     },
 
     windowMinimize() {

@@ -14,7 +14,12 @@ interface HostLogOptions {
 export type HostLog = ReturnType<typeof createHostLog>;
 
 /** One file for everything that this run writes, the host's lines and the page's. */
-export function createHostLog({ folder, runtime, openFolder, now = () => new Date() }: HostLogOptions) {
+export function createHostLog({
+  folder,
+  runtime,
+  openFolder,
+  now = () => new Date(),
+}: HostLogOptions) {
   let current: string | null = null;
 
   /** Chosen once: a run that lasts past midnight stays in the file of its first day. */

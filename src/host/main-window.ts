@@ -23,7 +23,13 @@ interface MainWindowOptions {
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** The one window in which the client runs; it is made again when it is needed and gone. */
-export function createMainWindow({ title, page, isDevelopmentRun, log, onClose }: MainWindowOptions) {
+export function createMainWindow({
+  title,
+  page,
+  isDevelopmentRun,
+  log,
+  onClose,
+}: MainWindowOptions) {
   let main: BrowserWindow | null = null;
 
   async function open(): Promise<void> {

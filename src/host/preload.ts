@@ -1,10 +1,5 @@
 import { contextBridge, ipcRenderer } from 'electron';
-import {
-  BRIDGE_GLOBAL,
-  BRIDGE_MEMBERS,
-  BRIDGE_VERSION,
-  type BridgeMember,
-} from '../common/bridge';
+import { BRIDGE_GLOBAL, BRIDGE_MEMBERS, BRIDGE_VERSION, type BridgeMember } from '../common/bridge';
 import { bridgeChannel, FLUSH_DONE } from './channels';
 
 type Callback = (...args: unknown[]) => unknown;

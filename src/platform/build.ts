@@ -2,6 +2,11 @@
 export const BuildConfig = {
   /** Used wherever neither the login nor the settings name a domain. */
   domain: import.meta.env.VITE_XMPP_DOMAIN || 'household.test',
+  /**
+   * The server's WebSocket address where it isn't the usual one of the domain. A path is one on
+   * the server that the page comes from.
+   */
+  webSocketUrl: resolveWebSocketUrl(import.meta.env.VITE_XMPP_WS_URL || ''),
   /** A TURN server known at build time; an empty host means none. */
   turn: {
     host: import.meta.env.VITE_TURN_HOST || '',
@@ -23,4 +28,8 @@ export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || 'https:
 /** The application's version, the same on every platform. */
 export function buildVersion(): string {
   return '0.6.13';
+}
+
+function resolveWebSocketUrl(address: string): string {
+  return address && new URL(address, location.href).href.replace(/^http/, 'ws');
 }

@@ -1,6 +1,7 @@
 import type { SettingsRecord } from '../common/bridge';
 import type { SealedSetting } from '../common/sealed-settings';
 import { ASSISTANT_DEFAULTS, normalizeAssistantPrefs } from './assistant-prefs';
+import { BuildConfig } from './build';
 import { defaultLook, normalizeLook, normalizeMotion } from './look-palettes';
 import {
   ifRecord,
@@ -74,7 +75,7 @@ export const SETTINGS = defineSettings({
   omemoBlindTrust: [true, readBoolean, 'profile', 'mirrored', 'plain'],
   omemoDeviceTrust: [{}, readTrustMap, 'profile', 'mirrored', 'plain'],
   xmppDomain: ['', readText, 'profile', 'mirrored', 'plain'],
-  xmppWsUrl: ['', readText, 'profile', 'mirrored', 'plain'],
+  xmppWsUrl: [BuildConfig.webSocketUrl, readText, 'profile', 'mirrored', 'plain'],
   turnHost: ['', readText, 'profile', 'mirrored', 'plain'],
   telegramBotToken: ['', ifText(usableBotToken), 'profile', 'mirrored', 'sealed'],
   radarEnabled: [true, readBoolean, 'profile', 'mirrored', 'plain'],

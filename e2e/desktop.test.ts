@@ -1,0 +1,83 @@
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, it } from 'vitest';
+import { endAll, LIMIT, launch, makeHome } from './app';
+
+afterEach(endAll);
+
+/** Programs of the desktop that only note what they are asked to do. */
+function makeDesktop() {
+  const home = makeHome();
+  const programs = join(home, 'programs');
+  const notes = join(home, 'notes');
+  mkdirSync(programs);
+  writeFileSync(notes, '');
+  const add = (name: string, answer: string) => {
+    const script = `#!/bin/sh\nprintf '%s\\n' "$*" >> '${notes}'\n${answer}\n`;
+    writeFileSync(join(programs, name), script);
+    chmodSync(join(programs, name), 0o755);
+  };
+  add('xdg-open', 'exit 0');
+  // The user clicks every notification.
+  add('notify-send', 'echo default');
+  const env = { PATH: `${programs}:${process.env.PATH}` };
+  return { home, env, notes: () => readFileSync(notes, 'utf8').trim().split('\n') };
+}
+
+it('hands links to the system and keeps the page where it is', async () => {
+  const { home, env, notes } = makeDesktop();
+  const app = launch({ home, env });
+  const page = await app.page();
+  const address = page.url();
+  await page.evaluate(() => {
+    const follow = (href: string, target = '') => {
+      const link = Object.assign(document.createElement('a'), { href, target });
+      document.body.append(link);
+      link.click();
+    };
+    window.open('https://example.com/opened');
+    follow('https://example.com/followed');
+    follow('https://example.com/new-window', '_blank');
+    follow('mailto:mama@household.test');
+    follow('file:///etc/passwd');
+    window.open('ftp://example.com/');
+  });
+  await expect
+    .poll(() => notes().sort(), LIMIT)
+    .toEqual([
+      'https://example.com/followed',
+      'https://example.com/new-window',
+      'https://example.com/opened',
+      'mailto:mama@household.test',
+    ]);
+  await app.waitForLog('openExternal blocked scheme=file');
+  await app.waitForLog('openExternal blocked scheme=ftp');
+  expect(page.url()).toBe(address);
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+it('tells the page which chat a clicked notification belongs to', async () => {
+  const { home, env, notes } = makeDesktop();
+  const page = await launch({ home, env }).page();
+  const click = await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        ruredazidar.onNotifyClick(resolve);
+        const body = 'x'.repeat(300);
+        void ruredazidar.notifyShow({ title: '', body, peerJid: 'papa@household.test' });
+      }),
+  );
+  expect(click).toEqual({ peerJid: 'papa@household.test' });
+  expect(notes()[0]).toMatch(/ OrvantaKinvora x{250}$/);
+});
+
+it('reaches the clipboard and refuses a text that is too long', async () => {
+  const page = await launch().page();
+  const text = 'Ключ от дачи';
+  const answers = await page.evaluate(async (short) => {
+    const written = await ruredazidar.clipboardWriteText(short);
+    const refused = await ruredazidar.clipboardWriteText('x'.repeat(16_001));
+    return [written, refused, await ruredazidar.clipboardReadText()];
+  }, text);
+  expect(answers).toEqual([true, false, text]);
+});

@@ -1,0 +1,140 @@
+// `npm start`: from a fresh clone to the open application. `--as NAME` opens a separate copy with
+// a profile of its own. Only Node.js itself may be needed until the packages are there.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url));
+const { values } = parseArgs({ options: { as: { type: 'string' } } });
+const copy = values.as ?? 'main';
+if (!/^[\p{L}\p{N}_-]{1,40}$/u.test(copy)) {
+  stop('A copy is named with letters, digits, "-" and "_", for example: npm start -- --as papa');
+}
+
+process.chdir(ROOT);
+installPackages();
+const { loadEnv } = await import('vite');
+const { findChromium } = await import('./chromium.mjs');
+const { joinHousehold, missingPackages } = await import('../server/shared.mjs');
+
+const ownDomain = loadEnv('production', ROOT, 'VITE_').VITE_XMPP_DOMAIN;
+const hasDisplay =
+  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+const electron = hasDisplay ? findElectron() : null;
+
+const server = ownDomain ? null : await startServer();
+if (server) {
+  const [first] = server.accounts;
+  console.log(`Log in as ${first.user}, password ${first.password}, domain ${server.domain}.`);
+}
+const isOpen = hasDisplay && (electron || hasChromium());
+process.exit(isOpen ? await openApplication() : await serveBrowserBuild());
+
+/** Also after an update has brought other packages. */
+function installPackages() {
+  const installed = join(ROOT, 'node_modules', '.package-lock.json');
+  const wanted = join(ROOT, 'package-lock.json');
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
+  console.log('Installing packages …');
+  const isWindows = process.platform === 'win32';
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+    stdio: 'inherit',
+    shell: isWindows,
+  });
+  if (status !== 0) stop('The packages could not be installed.');
+}
+
+/** Its package comes without the program, which is fetched once. */
+function findElectron() {
+  const folder = join(ROOT, 'node_modules', 'electron');
+  const fetched = spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore' });
+  if (fetched.status !== 0) return null;
+  const program = spawnSync(process.execPath, ['-p', 'require("electron")'], { encoding: 'utf8' });
+  return existsSync(program.stdout.trim()) ? program.stdout.trim() : null;
+}
+
+function hasChromium() {
+  return (
+    findChromium() !== null || (installSystemPackages(['chromium']) && findChromium() !== null)
+  );
+}
+
+async function startServer() {
+  const missing = missingPackages();
+  if (missing.length > 0 && !installSystemPackages(missing)) {
+    console.log('Without them there is no server on this machine; the login form takes any other.');
+    return null;
+  }
+  try {
+    return await joinHousehold();
+  } catch (error) {
+    console.error(String(error));
+    return null;
+  }
+}
+
+/** Root can install them; everyone else gets the command. */
+function installSystemPackages(names) {
+  const isRoot = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (isRoot) {
+    console.log(`Installing ${names.join(', ')} …`);
+    const run = (...args) => spawnSync('apt-get', args, { stdio: 'inherit' }).status === 0;
+    if (run('update') && run('install', '--yes', ...names)) return true;
+  }
+  console.log(`Missing: ${names.join(', ')}. On Debian: sudo apt-get install ${names.join(' ')}`);
+  return false;
+}
+
+async function openApplication() {
+  const { buildApp } = await import('./build.mjs');
+  await buildApp({ runtime: electron ? 'electron' : 'desktop' });
+  const flags = [
+    ...(server?.chromiumFlags ?? []),
+    ...(electron && process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+  // With a server of the household's own the profile is a real one and lies where real ones do.
+  const isTrial = values.as !== undefined || server !== null;
+  const env = {
+    ...process.env,
+    ORVANTA_PAGE: pathToFileURL(join(ROOT, 'dist', 'index.html')).href,
+    ...(isTrial && { ORVANTA_HOME: join(ROOT, '.local', 'copies', copy) }),
+    ...(server && { NODE_EXTRA_CA_CERTS: server.certificate.cert }),
+  };
+  const program = electron ? [ROOT] : [join(ROOT, 'dist-host', 'main.cjs')];
+  const child = spawn(electron ?? process.execPath, [...program, ...flags], {
+    env,
+    stdio: 'inherit',
+  });
+  // The application ends in its own time; it still writes what is pending.
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill('SIGTERM'));
+  return new Promise((resolve) => child.on('exit', (code) => resolve(code ?? 1)));
+}
+
+/** Where no window can open, a browser on this machine or at the end of a tunnel takes its place. */
+async function serveBrowserBuild() {
+  const { preview } = await import('vite');
+  const { buildClient } = await import('./build.mjs');
+  const path = '/xmpp-websocket';
+  if (server) process.env.VITE_XMPP_WS_URL = path;
+  await buildClient(join(ROOT, 'dist'));
+  const proxy = server && {
+    [path]: {
+      target: `http://127.0.0.1:${server.ports.http}`,
+      ws: true,
+      headers: { host: server.domain },
+    },
+  };
+  const site = await preview({
+    root: ROOT,
+    preview: { host: '127.0.0.1', port: 5173, strictPort: false, proxy: proxy ?? undefined },
+  });
+  console.log(`No window can open here. In a browser: ${site.resolvedUrls?.local[0]}`);
+  return new Promise(() => {});
+}
+
+function stop(reason) {
+  console.error(reason);
+  process.exit(1);
+}

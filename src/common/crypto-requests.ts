@@ -26,7 +26,7 @@ export interface PayloadRef {
   hash: string;
 }
 
-export interface PinnedIdentity {
+interface PinnedIdentity {
   deviceId: number;
   identityKeyB64: string;
 }

@@ -11,7 +11,7 @@ export interface MessageEncryption {
   decryptMessage(message: XmlElement): Promise<string | null>;
 }
 
-export const MAX_SEALED_BYTES = 262_144;
+const MAX_SEALED_BYTES = 262_144;
 const MAX_PAYLOAD_LENGTH = 2 * MAX_SEALED_BYTES;
 /** How far the clocks of two devices may be apart. */
 const MAX_CLOCK_DIFFERENCE_MS = 5 * 60_000;

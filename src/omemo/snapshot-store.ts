@@ -1,18 +1,8 @@
 import { getBridge } from '../bridge/bridge';
-import {
-  type OmemoSnapshot,
-  revisionOf,
-  sameIdentity,
-  snapshotHasIdentity,
-} from '../common/omemo-snapshot';
+import { type OmemoSnapshot, revisionOf, snapshotHasIdentity } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
-import {
-  readIndexedSnapshot,
-  readLocalSnapshot,
-  removeLocalSnapshot,
-  writeIndexedSnapshot,
-  writeLocalSnapshot,
-} from './browser-copies';
+import { removeLocalSnapshot, writeIndexedSnapshot, writeLocalSnapshot } from './browser-copies';
+import { loadSnapshot } from './load-snapshot';
 
 const QUIET_MS = 400;
 const LONGEST_DELAY_MS = 3000;
@@ -24,10 +14,7 @@ interface PendingWrite {
 
 export type SnapshotStore = ReturnType<typeof createSnapshotStore>;
 
-/**
- * The durable places of the key stores. Its one rule: a key store that exists but can't be read is
- * an error, never a reason to make a new identity.
- */
+/** Keeps the key stores durable: one write after the other, each under a revision of its own. */
 export function createSnapshotStore() {
   let pendingWrite: PendingWrite | null = null;
   let oldestPendingAt = 0;
@@ -39,7 +26,7 @@ export function createSnapshotStore() {
   /** The account's current snapshot; an empty record only where no place has ever held one. */
   async function loadDurableSnapshot(jid: string): Promise<OmemoSnapshot> {
     const account = jid.toLowerCase();
-    const snapshot = (await loadFromHost(account)) ?? (await loadFromBrowser(account)) ?? {};
+    const snapshot = await loadSnapshot(account);
     lastRevision.set(account, Math.max(lastRevision.get(account) ?? 0, revisionOf(snapshot)));
     return snapshot;
   }
@@ -133,13 +120,15 @@ export function createSnapshotStore() {
 
   /** Only the local storage is done before the page is gone. */
   function saveInEmergency(): void {
-    const write = pendingWrite;
-    if (!write) return;
+    if (!pendingWrite) return;
+    const { account } = pendingWrite;
+    if (!writeLocalSnapshot(account, stampRevision(pendingWrite))) {
+      appLog.warn('omemo', 'аварийная запись снимка не удалась', { account });
+      return;
+    }
+    // The page may stay after all, and then only what is safe counts as written.
     pendingWrite = null;
     oldestPendingAt = 0;
-    if (!writeLocalSnapshot(write.account, stampRevision(write))) {
-      appLog.warn('omemo', 'аварийная запись снимка не удалась', { account: write.account });
-    }
   }
 
   function flushOr(failure: string): void {
@@ -147,67 +136,6 @@ export function createSnapshotStore() {
   }
 
   return { loadDurableSnapshot, persistDurable, persistDurableNow, flushOmemoNow };
-}
-
-async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
-  const { omemoLoad } = getBridge();
-  if (!omemoLoad) return null;
-  const loaded = await omemoLoad(account).catch((error) => {
-    appLog.error('omemo', 'omemoLoad failed', { account, error });
-    throw new Error('OMEMO durable store is unavailable');
-  });
-  if (!loaded.ok) {
-    appLog.error('omemo', 'durable store refused', { account, error: loaded.error });
-    throw new Error('OMEMO durable store needs recovery');
-  }
-  const { snapshot, path } = loaded;
-  if (!snapshot) return null;
-  if (!snapshotHasIdentity(snapshot)) {
-    appLog.error('omemo', 'durable store returned invalid state', { account });
-    throw new Error('OMEMO durable store returned invalid state');
-  }
-  appLog.info('omemo', 'loaded durable file', { account, path, ...summaryOf(snapshot) });
-  const local = readLocalSnapshot(account).snap;
-  if (!local || !sameIdentity(local, snapshot) || revisionOf(local) <= revisionOf(snapshot)) {
-    return snapshot;
-  }
-  appLog.warn('omemo', 'local snapshot newer than durable file – keeping it', {
-    account,
-    localSeq: revisionOf(local),
-    fileSeq: revisionOf(snapshot),
-  });
-  return local;
-}
-
-async function loadFromBrowser(account: string): Promise<OmemoSnapshot | null> {
-  const indexed = await readIndexedSnapshot(account);
-  const local = readLocalSnapshot(account);
-  if (indexed.snap && local.snap && !sameIdentity(indexed.snap, local.snap)) {
-    appLog.error('omemo', 'browser snapshots contain different identities', { account });
-    throw new Error('OMEMO browser snapshots conflict');
-  }
-  const idbSeq = revisionOf(indexed.snap ?? {});
-  const lsSeq = revisionOf(local.snap ?? {});
-  const isIndexedNewer = indexed.snap && (!local.snap || idbSeq >= lsSeq);
-  const snapshot = isIndexedNewer ? indexed.snap : local.snap;
-  if (snapshot) {
-    const source = isIndexedNewer ? 'idb' : 'ls';
-    const details = { account, source, idbSeq, lsSeq, ...summaryOf(snapshot) };
-    appLog.info('omemo', 'loaded browser snapshot', details);
-    return snapshot;
-  }
-  if (indexed.failed || local.failed) {
-    const failures = { account, idbFailed: indexed.failed, lsFailed: local.failed };
-    appLog.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failures);
-    throw new Error('OMEMO store is unreadable');
-  }
-  appLog.info('omemo', 'no prior OMEMO store - new identity will be created', { account });
-  return null;
-}
-
-function summaryOf(snapshot: OmemoSnapshot) {
-  const { deviceId } = snapshot;
-  return { keys: Object.keys(snapshot).length, deviceId, isDeviceIdMissing: !deviceId };
 }
 
 /** Unlike a timer it isn't slowed down in a hidden window. */

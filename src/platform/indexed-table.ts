@@ -21,7 +21,9 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
   }
 
   async function write(change: (table: IDBObjectStore) => void): Promise<void> {
-    const transaction = (await database()).transaction(tableName, 'readwrite');
+    // What is reported as written has to survive a power cut.
+    const strict: IDBTransactionOptions = { durability: 'strict' };
+    const transaction = (await database()).transaction(tableName, 'readwrite', strict);
     const done = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
       transaction.onabort = () => reject(transaction.error ?? new Error('write aborted'));

@@ -149,7 +149,7 @@ export class WorkerKeyStore implements SignalStore {
 }
 
 /** The first key seen for a device is the only one it may ever have. */
-export function acceptsIdentityKey(known: Uint8Array | undefined, candidate: Uint8Array): boolean {
+function acceptsIdentityKey(known: Uint8Array | undefined, candidate: Uint8Array): boolean {
   if (!isPublicKey(candidate)) return false;
   return !known || equalSecrets(publicKeyCore(known), publicKeyCore(candidate));
 }

@@ -1,4 +1,6 @@
+import { LoginScreen } from '../session/login/LoginScreen';
+
 /** The whole interface below the error boundary. */
 export function App() {
-  return <main>Orvanta</main>;
+  return <LoginScreen />;
 }

@@ -6,6 +6,9 @@ import { followLook } from '../platform/look';
 import { App } from './App';
 import { writeBeforeQuit } from './before-quit';
 import { ErrorBoundary } from './ErrorBoundary';
+import { joinFeatures } from './wiring';
+
+joinFeatures();
 
 // The order matters: the host can ask for the last writes from the first moment on, and everything
 // that logs comes after the logger's session line.

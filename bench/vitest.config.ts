@@ -16,5 +16,5 @@ const projects = (tests.test?.projects ?? []).flatMap((project) => {
 
 export default defineConfig({
   // One after the other: figures that run side by side measure each other.
-  test: { projects, fileParallelism: false, maxWorkers: 1 },
+  test: { projects, fileParallelism: false, maxWorkers: 1, silent: 'passed-only' },
 });

@@ -8,7 +8,8 @@ const folder = await mkdtemp(join(tmpdir(), 'household-tests-'));
 const totals = { passed: 0, failed: 0 };
 
 await step('Types, lint and unused exports', () => run('node', ['scripts/check.mjs']));
-await step('Modules, in Node.js and Chromium', () => runTests('node', 'browser'));
+await step('Host and tools, in Node.js', () => runTests('node'));
+await step('Client modules, in Chromium', () => runTests('browser'));
 await step('The application', async () => {
   if (!(await run('node', ['scripts/build.mjs']))) return false;
   return runTests('app');
@@ -26,11 +27,10 @@ async function step(title, work) {
   if (!isFine && totals.failed === failedBefore) totals.failed += 1;
 }
 
-async function runTests(...projects) {
-  const file = join(folder, `${projects.join('-')}.json`);
+async function runTests(project) {
+  const file = join(folder, `${project}.json`);
   const isFine = await run('npx', [
-    ...['--no-install', 'vitest', 'run', '--passWithNoTests'],
-    ...projects.flatMap((project) => ['--project', project]),
+    ...['--no-install', 'vitest', 'run', '--passWithNoTests', `--project=${project}`],
     ...['--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
   ]);
   const report = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));

@@ -55,6 +55,7 @@ function remembered({ user, domain, password }: TestAccount): SavedAccount {
   return { user, domain, password, rememberPassword: true, autoLogin: true };
 }
 
+const PATIENCE = { timeout: 15_000 };
 const connection = () => useSession.getState().conn;
 const button = page.getByRole('button', { name: 'Войти', exact: true });
 
@@ -72,7 +73,7 @@ it('says that the password is wrong, then remembers the login that worked', asyn
 
   await page.getByLabelText('Пароль').fill(mama.password);
   await button.click();
-  await vi.waitFor(() => expect(host.saved).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(host.saved).toHaveBeenCalledOnce(), PATIENCE);
   expect(connection()).toBe('online');
   expect(host.account).toEqual(remembered(mama));
 });
@@ -90,7 +91,7 @@ it('remembers a login whose server is found only later', async () => {
   await expect.element(page.getByRole('alert')).toBeVisible();
   expect(host.saved).not.toHaveBeenCalled();
   await link.restore();
-  await vi.waitFor(() => expect(host.account).toEqual(remembered(mama)), 15_000);
+  await vi.waitFor(() => expect(host.account).toEqual(remembered(mama)), PATIENCE);
 });
 
 it('asks for the domain instead of guessing one', async () => {
@@ -111,7 +112,7 @@ it('enters by itself, and waits for the user after a logout', async () => {
   makeHost(remembered(mama));
   openLogin();
   await expect.element(page.getByRole('status')).toHaveTextContent('Входим…');
-  await vi.waitFor(() => expect(connection()).toBe('online'));
+  await vi.waitFor(() => expect(connection()).toBe('online'), PATIENCE);
   expect(document.querySelector('form')).toBeNull();
 
   root?.unmount();

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../../bridge/bridge';
@@ -153,7 +154,7 @@ function makeUpdater() {
   });
   const stop = watchHostUpdates();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(<CountdownView />);
+  flushSync(() => root.render(<CountdownView />));
   const countdown = () => useAppStatus.getState().countdown;
   const finish = () => {
     stop();

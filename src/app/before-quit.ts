@@ -1,3 +1,4 @@
+import { flushOmemoNow } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
@@ -8,6 +9,7 @@ import { useSettings } from '../platform/settings';
  */
 const WRITES: readonly (() => Promise<void>)[] = [
   () => useSettings.flush(),
+  flushOmemoNow,
   async () => flushDelayedWrites(),
 ];
 

@@ -1,4 +1,4 @@
-export type PlanetKind =
+type PlanetKind =
   | 'dust'
   | 'rock'
   | 'comet'
@@ -85,7 +85,7 @@ const ROWS: [string, string, PlanetKind, string, string, number, boolean, number
   ],
 ];
 
-export const PLANET_LEVELS: readonly PlanetLevel[] = ROWS.map(
+const PLANET_LEVELS: readonly PlanetLevel[] = ROWS.map(
   ([key, nameRu, kind, core, edge, glow, ring, particles], index) => ({
     level: index + 1,
     key,

@@ -66,17 +66,12 @@ export function messageActions(
   index: MessageIndex,
   readers: ReaderCache,
 ): MessageActions {
-  /** The lists after a change of one of them; the index follows along. */
+  /** The lists after a change of one of them. */
   function changedMessages(chat: string, { added = [], replaced }: ChatChange): MessageMap {
     const { messages } = get();
     const list = messages[chat] ?? [];
     const kept = replaced?.size ? replaceInOrder(list, replaced) : list;
-    const next = { ...messages, [chat]: insertInOrder(kept, added) };
-    index.follow(messages, next, chat, [
-      ...(replaced ?? []),
-      ...added.map((message) => [null, message] as const),
-    ]);
-    return next;
+    return { ...messages, [chat]: insertInOrder(kept, added) };
   }
 
   /** Writes the lists and the chat's newest message in one step. */
@@ -279,17 +274,13 @@ export function messageActions(
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
-      const next = { ...messages, [chat]: kept };
-      index.follow(
-        messages,
-        next,
-        chat,
-        gone.map((message) => [message, null] as const),
-      );
       const last = kept.at(-1);
       const ts = last?.ts ?? Date.now();
       const newest = { preview: last ? previewOf(last) : '', ts, isLast: true };
-      change({ messages: next, contacts: withNewestMessage(get(), peer, newest, removed) });
+      change({
+        messages: { ...messages, [chat]: kept },
+        contacts: withNewestMessage(get(), peer, newest, removed),
+      });
       mirrorToPrefs((prefs) => prefs.touchChat(peer, ts));
     },
 

@@ -3,15 +3,14 @@ import type { ChatMessage, MessageMap } from './types';
 
 type Messages = readonly ChatMessage[];
 
-/** The record that the store holds now, and the conversation it stands in. */
 interface IndexedMessage {
   readonly chat: string;
-  message: ChatMessage;
+  readonly message: ChatMessage;
 }
 
 /**
  * Finds messages by id without walking through lists, however many are loaded. The lists stay the
- * truth: the index compares them by identity at every question, and reads again what others wrote.
+ * truth: whatever changed them, the index compares them by identity before it answers.
  */
 export interface MessageIndex {
   /** The chat's messages that anyone may name by this id, in their order. */
@@ -20,17 +19,7 @@ export interface MessageIndex {
   findOwn(messages: MessageMap, id: string): IndexedMessage[];
   /** The chat's own messages that nobody has seen yet. */
   notDisplayed(messages: MessageMap, chat: string): ChatMessage[];
-  /**
-   * Follows one change of one chat, from its old record to the new one: a message that came has no
-   * old record, one that went has no new one.
-   */
-  follow(
-    before: MessageMap,
-    after: MessageMap,
-    chat: string,
-    changes: Iterable<readonly [old: ChatMessage | null, now: ChatMessage | null]>,
-  ): void;
-  /** Takes in what was written past the index, so that the next question needn't. */
+  /** Takes in what has changed, so that the next question needn't. */
   catchUp(messages: MessageMap): void;
 }
 
@@ -43,16 +32,29 @@ export function createMessageIndex(): MessageIndex {
   function catchUp(messages: MessageMap): void {
     if (messages === known) return;
     for (const [chat, list] of lists) {
-      if (messages[chat] === list) continue;
-      for (const message of list) drop(chat, message);
-      lists.delete(chat);
+      if (messages[chat] !== list) follow(chat, list, messages[chat] ?? []);
     }
     for (const [chat, list] of Object.entries(messages)) {
-      if (lists.has(chat)) continue;
-      for (const message of list) add({ chat, message });
-      lists.set(chat, list);
+      if (!lists.has(chat)) follow(chat, [], list);
     }
     known = messages;
+  }
+
+  /** One change leaves most of a list as it was, and comparing is much cheaper than indexing. */
+  function follow(chat: string, before: Messages, after: Messages): void {
+    const isSameLength = before.length === after.length;
+    const start = firstDifference(before, after);
+    const shared = isSameLength ? 0 : sharedEnd(before, after, start);
+    for (let at = start; at < before.length - shared; at++) {
+      const message = before[at];
+      if (message && !(isSameLength && message === after[at])) drop(chat, message);
+    }
+    for (let at = start; at < after.length - shared; at++) {
+      const message = after[at];
+      if (message && !(isSameLength && message === before[at])) add({ chat, message });
+    }
+    if (after.length > 0) lists.set(chat, after);
+    else lists.delete(chat);
   }
 
   function add(entry: IndexedMessage): void {
@@ -60,7 +62,10 @@ export function createMessageIndex(): MessageIndex {
       const slot = byId.get(id);
       byId.set(id, slot ? [...entriesOf(slot), entry] : entry);
     });
-    noteDisplayed(entry);
+    const { chat, message } = entry;
+    if (!message.mine || message.receipt === 'displayed') return;
+    const waiting = notDisplayed.get(chat) ?? new Set();
+    notDisplayed.set(chat, waiting.add(entry));
   }
 
   function drop(chat: string, message: ChatMessage): void {
@@ -73,27 +78,6 @@ export function createMessageIndex(): MessageIndex {
       else byId.set(id, rest.length === 1 ? only : rest);
     });
     notDisplayed.get(chat)?.delete(entry);
-  }
-
-  function replace(chat: string, old: ChatMessage, now: ChatMessage): void {
-    const hasSameIds =
-      old.id === now.id && old.originId === now.originId && old.stanzaIds === now.stanzaIds;
-    const entry = entriesOf(byId.get(old.id)).find((other) => other.message === old);
-    if (entry && hasSameIds) {
-      entry.message = now;
-      noteDisplayed(entry);
-      return;
-    }
-    drop(chat, old);
-    add({ chat, message: now });
-  }
-
-  function noteDisplayed(entry: IndexedMessage): void {
-    const { mine, receipt } = entry.message;
-    const waiting = notDisplayed.get(entry.chat) ?? new Set();
-    if (mine && receipt !== 'displayed') waiting.add(entry);
-    else waiting.delete(entry);
-    notDisplayed.set(entry.chat, waiting);
   }
 
   return {
@@ -116,20 +100,21 @@ export function createMessageIndex(): MessageIndex {
       catchUp(messages);
       return Array.from(notDisplayed.get(chat) ?? [], (entry) => entry.message);
     },
-
-    follow(before, after, chat, changes) {
-      catchUp(before);
-      for (const [old, now] of changes) {
-        if (old && now) replace(chat, old, now);
-        else if (old) drop(chat, old);
-        else if (now) add({ chat, message: now });
-      }
-      const list = after[chat];
-      if (list) lists.set(chat, list);
-      else lists.delete(chat);
-      known = after;
-    },
   };
+}
+
+function firstDifference(a: Messages, b: Messages): number {
+  let at = 0;
+  while (at < a.length && at < b.length && a[at] === b[at]) at++;
+  return at;
+}
+
+/** How many messages both lists end with, not counting those before `start`. */
+function sharedEnd(a: Messages, b: Messages, start: number): number {
+  const most = Math.min(a.length, b.length) - start;
+  let count = 0;
+  while (count < most && a[a.length - 1 - count] === b[b.length - 1 - count]) count++;
+  return count;
 }
 
 function entriesOf(slot: IndexedMessage | IndexedMessage[] | undefined): IndexedMessage[] {

@@ -60,6 +60,7 @@ async function copyOneList(): Promise<number> {
 }
 
 figure('store.add', {
+  rounds: 21,
   baseline: copyOneList,
   value: () =>
     perAction((peer) => {
@@ -68,6 +69,7 @@ figure('store.add', {
 });
 
 figure('store.receipt', {
+  rounds: 21,
   baseline: copyOneList,
   async value() {
     fillStore();

@@ -97,7 +97,7 @@ it('finds a server again that was killed, and one whose line broke', async () =>
   await becomes('reconnecting');
   await server.startProsody();
   await becomes('online');
-  expect(names()).toEqual(['Папа']);
+  await vi.waitFor(() => expect(names()).toEqual(['Папа']));
 });
 
 it('says in Russian that the login is wrong, and lets it be', async () => {

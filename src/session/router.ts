@@ -37,5 +37,6 @@ function logIq(iq: XmlElement): void {
 
 function summary(stanza: XmlElement) {
   const children = stanza.getChildElements().slice(0, LOGGED_CHILDREN);
-  return { name: stanza.name, attrs: stanza.attrs, children: children.map(({ name }) => name) };
+  const names = children.map((child) => child.name);
+  return { element: stanza.name, attrs: stanza.attrs, children: names };
 }

@@ -1,6 +1,7 @@
 // For tests only: accounts and servers of the real kind. server/browser-tests.mjs runs them.
 import { commands } from 'vitest/browser';
 import { createXmppClient, type XmppClient } from './client';
+import { ROSTER_NS } from './roster';
 import { xml } from './stanza';
 
 export interface TestAccount {
@@ -95,6 +96,8 @@ export async function connectPeer(account: TestAccount, resource = 'phone'): Pro
   const { user: username, password, domain, wsUrl: service } = account;
   const peer = createXmppClient({ service, domain, username, password, resource });
   await peer.start();
+  // Without a look at the roster the server keeps changes of subscriptions to itself.
+  await peer.iqCaller.request(xml('iq', { type: 'get' }, xml('query', { xmlns: ROSTER_NS })));
   await peer.send(xml('presence'));
   return peer;
 }

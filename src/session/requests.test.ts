@@ -1,0 +1,97 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { useSettings } from '../platform/settings';
+import { connectXmpp, disconnectXmpp } from './connection';
+import { provideSessionPlan } from './plan';
+import { loadRoster } from './roster';
+import { getLocalJid } from './runtime';
+import { firstChildElement, parseXml, type XmlElement } from './stanza';
+import { useSession } from './store';
+import { householdAccounts, sharedServer, type TestLink, type TestServer } from './testing';
+
+const ASKER = 'papa@household.test/phone';
+let server: TestServer;
+let link: TestLink;
+
+beforeAll(async () => {
+  const { mama } = await householdAccounts();
+  server = await sharedServer();
+  link = await server.openLink({ record: true });
+  useSettings.setState({ xmppWsUrl: link.wsUrl });
+  provideSessionPlan({
+    online: [loadRoster],
+    requests: [
+      {
+        type: 'set',
+        xmlns: 'urn:test:broken',
+        name: 'x',
+        answer() {
+          throw new Error('broken');
+        },
+      },
+    ],
+  });
+  await connectXmpp(mama);
+});
+
+afterAll(disconnectXmpp);
+
+let id = '';
+beforeEach(() => {
+  id = crypto.randomUUID();
+});
+
+/** What the client has sent in answer to a request. */
+async function answers(to = id): Promise<XmlElement[]> {
+  const sent = (await link.heard()).filter(({ from }) => from === 'client');
+  return sent.flatMap(({ text }) => parseXml(text) ?? []).filter(({ attrs }) => attrs.id === to);
+}
+
+function describe(answer: XmlElement | undefined): string | undefined {
+  const error = answer?.getChild('error');
+  return error ? `${error.attrs.type} ${firstChildElement(error)?.name}` : answer?.attrs.type;
+}
+
+const ask = (type: string, ...children: string[]) =>
+  server.deliver(
+    `<iq type="${type}" id="${id}" from="${ASKER}" to="${getLocalJid()}">${children.join('')}</iq>`,
+  );
+
+it.each([
+  ['a ping', 'get', ['<ping xmlns="urn:xmpp:ping"/>'], 'result'],
+  [
+    'service discovery',
+    'get',
+    ['<query xmlns="http://jabber.org/protocol/disco#info"/>'],
+    'result',
+  ],
+  ['an unknown question', 'get', ['<time xmlns="urn:xmpp:time"/>'], 'cancel service-unavailable'],
+  ['an unknown order', 'set', ['<x xmlns="urn:test:unknown"/>'], 'cancel service-unavailable'],
+  ['a plain call', 'set', ['<jingle xmlns="urn:xmpp:jingle:1"/>'], 'cancel not-authorized'],
+  ['a broken handler', 'set', ['<x xmlns="urn:test:broken"/>'], 'cancel internal-server-error'],
+  ['a foreign roster push', 'set', [rosterPush('thief')], 'cancel service-unavailable'],
+])('gives exactly one answer to %s', async (_case, type, children, expected) => {
+  await ask(type, ...children);
+  // A second answer would be on its way before the answer to this one.
+  const next = `next-${id}`;
+  await server.deliver(`<iq type="get" id="${next}" to="${getLocalJid()}"><x xmlns="x"/></iq>`);
+  await vi.waitFor(async () => expect(await answers(next)).toHaveLength(1));
+  const given = await answers();
+  expect(given.map(describe)).toEqual([expected]);
+  expect(given[0]?.attrs.to).toBe(ASKER);
+});
+
+it('takes a roster push of its own server, and confirms it', async () => {
+  const own = getLocalJid()?.split('/')[0];
+  await server.deliver(
+    `<iq type="set" id="${id}" from="${own}" to="${getLocalJid()}">${rosterPush('anna')}</iq>`,
+  );
+  await vi.waitFor(async () => expect((await answers()).map(describe)).toEqual(['result']));
+  const jids = useSession.getState().contacts.map(({ jid }) => jid);
+  expect(jids).toContain('anna@household.test');
+  expect(jids).not.toContain('thief@household.test');
+});
+
+function rosterPush(name: string): string {
+  const item = `<item jid="${name}@household.test" subscription="both"/>`;
+  return `<query xmlns="jabber:iq:roster">${item}</query>`;
+}

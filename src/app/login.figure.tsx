@@ -6,7 +6,6 @@ import { utf8ToBase64 } from '../common/bytes';
 import { useSettings } from '../platform/settings';
 import { disconnectXmpp } from '../session/connection';
 import { LoginScreen } from '../session/login/LoginScreen';
-import { provideSessionPlan } from '../session/plan';
 import { useSession } from '../session/store';
 import {
   householdAccounts,
@@ -14,8 +13,7 @@ import {
   type TestAccount,
   type TestLink,
 } from '../session/testing';
-import { ONLINE_STEPS } from './online';
-import { ROUTES } from './routes';
+import { joinFeatures } from './wiring';
 
 const CONTACTS = 200;
 const LATENCY_MS = 100;
@@ -31,7 +29,7 @@ beforeAll(async () => {
   }));
   await server.addContacts(mama.user, people);
   link = await server.openLink({ latencyMs: LATENCY_MS });
-  provideSessionPlan({ online: ONLINE_STEPS, ...ROUTES });
+  joinFeatures();
 });
 
 figure('login', {

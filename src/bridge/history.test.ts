@@ -27,14 +27,15 @@ function makeHost() {
       return { ok: true as const, state: `${state}`, messages, next };
     },
     async historyEdit(_account: string, chatKey: string, edit: HistoryEdit) {
-      crossed.push(edit.messages.length);
+      const messages: unknown[] = JSON.parse(edit.messages);
+      crossed.push(messages.length);
       if (edit.part === 0) added = [];
-      added.push(...edit.messages);
+      added.push(...messages);
       if (edit.part < edit.parts - 1) return { ok: true as const, state: '' };
       if (edit.state !== null && edit.state !== `${state}`)
         return { ok: false as const, error: '' };
       const list = edit.state === null ? [] : [...(lists.get(chatKey) ?? [])];
-      list.splice(edit.at, edit.remove, ...structuredClone(added));
+      list.splice(edit.at, edit.remove, ...added);
       lists.set(chatKey, list);
       state++;
       return { ok: true as const, state: `${state}` };

@@ -1,7 +1,8 @@
-import type { HistoryEdit, PlatformBridge } from '../common/bridge';
+import type { PlatformBridge } from '../common/bridge';
 import { createQueues } from '../common/queues';
 
 const PART_MESSAGES = 200;
+/** So that many chats that change together don't stop the page for the sum of them. */
 const CHATS_AT_ONCE = 8;
 
 type HistoryMembers = Pick<PlatformBridge, 'historyGetAll' | 'historyPut' | 'historyDelete'>;
@@ -25,6 +26,23 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
   const stored = new Map<string, StoredList>();
   // Each change counts on the list before it.
   const queues = createQueues();
+  const lanes = createQueues();
+  let lastLane = 0;
+
+  /** Sends a change in parts, each prepared only when its turn comes. */
+  async function sendChange(account: string, chatKey: string, change: ListChange) {
+    const { messages } = change;
+    const parts = Math.max(1, Math.ceil(messages.length / PART_MESSAGES));
+    for (let part = 0; ; part++) {
+      lastLane = (lastLane + 1) % CHATS_AT_ONCE;
+      const answer = await lanes.run(`${lastLane}`, () => {
+        const some = messages.slice(part * PART_MESSAGES, (part + 1) * PART_MESSAGES);
+        const edit = { ...change, messages: JSON.stringify(some), part, parts };
+        return host.historyEdit(account, chatKey, edit);
+      });
+      if (!answer.ok || part === parts - 1) return answer;
+    }
+  }
 
   function readChat(account: string, chatKey: string): Promise<unknown[]> {
     const name = listName(account, chatKey);
@@ -58,11 +76,11 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
         const change = known && changeOf(known, list);
         if (change && change.remove === 0 && change.messages.length === 0) return { ok: true };
         stored.delete(name);
-        let answer = change && (await sendEdit(host, account, chatKey, change));
+        let answer = change && (await sendChange(account, chatKey, change));
         // A host that lost track of the list gets all of it.
         if (!answer?.ok) {
           const all = { state: null, at: 0, remove: Number.MAX_SAFE_INTEGER, messages: list };
-          answer = await sendEdit(host, account, chatKey, all);
+          answer = await sendChange(account, chatKey, all);
         }
         if (!answer.ok) return answer;
         stored.set(name, { state: answer.state, messages: list });
@@ -80,10 +98,16 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
   };
 }
 
-type ListEdit = Omit<HistoryEdit, 'part' | 'parts'>;
+/** A change of a stored list, not yet cut into parts. */
+interface ListChange {
+  state: string | null;
+  at: number;
+  remove: number;
+  messages: readonly unknown[];
+}
 
 /** What lies between the messages that both lists begin and end with. */
-function changeOf({ state, messages: old }: StoredList, messages: readonly unknown[]): ListEdit {
+function changeOf({ state, messages: old }: StoredList, messages: readonly unknown[]): ListChange {
   const shorter = Math.min(old.length, messages.length);
   let at = 0;
   while (at < shorter && old[at] === messages[at]) at++;
@@ -91,21 +115,6 @@ function changeOf({ state, messages: old }: StoredList, messages: readonly unkno
   while (same < shorter - at && old.at(-1 - same) === messages.at(-1 - same)) same++;
   const remove = old.length - same - at;
   return { state, at, remove, messages: messages.slice(at, messages.length - same) };
-}
-
-async function sendEdit(host: HistorySteps, account: string, chatKey: string, edit: ListEdit) {
-  const { messages } = edit;
-  const parts = Math.max(1, Math.ceil(messages.length / PART_MESSAGES));
-  for (let part = 0; ; part++) {
-    const some = messages.slice(part * PART_MESSAGES, (part + 1) * PART_MESSAGES);
-    const answer = await host.historyEdit(account, chatKey, {
-      ...edit,
-      messages: some,
-      part,
-      parts,
-    });
-    if (!answer.ok || part === parts - 1) return answer;
-  }
 }
 
 /** The whole list; null when it changed meanwhile or a piece isn't JSON. */

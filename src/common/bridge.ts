@@ -183,7 +183,8 @@ export interface HistoryEdit {
   state: string | null;
   at: number;
   remove: number;
-  messages: readonly unknown[];
+  /** A JSON array, as in a piece. */
+  messages: string;
   /** Many new messages come in several parts; the last one makes the change. */
   part: number;
   parts: number;

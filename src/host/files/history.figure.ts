@@ -31,7 +31,8 @@ let state: string | null = null;
 
 /** One change of the stored list, as the page sends it. */
 async function add(messages: unknown[]): Promise<void> {
-  const edit = { state, at: count, remove: 0, messages, part: 0, parts: 1 };
+  const text = JSON.stringify(messages);
+  const edit = { state, at: count, remove: 0, messages: text, part: 0, parts: 1 };
   const answer = await handlers.historyEdit(ACCOUNT, CHAT, edit);
   if (!answer.ok) throw new Error(answer.error);
   count += messages.length;

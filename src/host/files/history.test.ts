@@ -74,7 +74,9 @@ describe('the history', () => {
     await host.historyPut(MAMA, PAPA, list);
     const piece = await host.historyRead(MAMA, PAPA, 0);
     let state = piece.ok ? piece.state : '';
-    const stale = { state, at: 0, remove: 2000, messages: [], part: 0, parts: 1 };
+    const edit = (change: object) =>
+      host.historyEdit(MAMA, PAPA, { state, part: 0, parts: 1, ...change });
+    const stale = { state, at: 0, remove: 2000, messages: '[]' };
     for (const [at, remove, added] of [
       [2000, 0, 1],
       [0, 0, 2],
@@ -83,11 +85,11 @@ describe('the history', () => {
       [1990, 12, 0],
     ]) {
       const change = { at: at ?? 0, remove: remove ?? 0, messages: messages(added ?? 0, 5000) };
-      const answer = await host.historyEdit(MAMA, PAPA, { ...change, state, part: 0, parts: 1 });
+      const answer = await edit({ ...change, messages: JSON.stringify(change.messages) });
       state = answer.ok ? answer.state : '';
       list.splice(change.at, change.remove, ...change.messages);
     }
-    expect(await host.historyEdit(MAMA, PAPA, stale)).toEqual({ ok: false, error: 'list changed' });
+    expect(await edit(stale)).toEqual({ ok: false, error: 'list changed' });
     expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual(list);
   });
 
@@ -123,7 +125,13 @@ describe('a damaged history', () => {
     expect(chats).toEqual({ [PAPA]: left, [BABUSHKA]: messages(2) });
 
     const piece = await host.historyRead(MAMA, PAPA, 0);
-    const edit = { at: left.length, remove: 0, messages: messages(1, 10), part: 0, parts: 1 };
+    const edit = {
+      at: left.length,
+      remove: 0,
+      messages: JSON.stringify(messages(1, 10)),
+      part: 0,
+      parts: 1,
+    };
     await host.historyEdit(MAMA, PAPA, { ...edit, state: piece.ok && piece.state });
     expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual([...left, ...messages(1, 10)]);
     expect(asides().map((name) => readFileSync(chatFile(name), 'utf8'))).toEqual([broken]);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { HistoryEdit, HistoryPiece, HostHandlers } from '../../common/bridge';
+import type { HistoryPiece, HostHandlers } from '../../common/bridge';
 import { isRecord } from '../../common/record';
 import type { ListChange } from './chat-file';
 import { accountFolderName, chatFileName, listChatKeys } from './chat-names';
@@ -76,14 +76,15 @@ export function createHistory({ folder, log }: HistoryOptions) {
 
     async historyEdit(accountBare, chatKey, edit) {
       const path = chatPath(accountBare, chatKey);
-      if (!path || !isHistoryEdit(edit)) return { ok: false, error: 'bad payload' };
-      const messages = edit.part === 0 ? [] : arriving.get(path);
+      const part = readEdit(edit);
+      if (!path || !part) return { ok: false, error: 'bad payload' };
+      const messages = part.part === 0 ? [] : arriving.get(path);
       if (!messages) return { ok: false, error: 'part missing' };
-      messages.push(...edit.messages);
+      messages.push(...part.messages);
       arriving.set(path, messages);
-      if (edit.part < edit.parts - 1) return { ok: true, state: '' };
+      if (part.part < part.parts - 1) return { ok: true, state: '' };
       arriving.delete(path);
-      return changeList(accountBare, chatKey, { ...edit, messages }, edit.state);
+      return changeList(accountBare, chatKey, { ...part, messages }, part.state);
     },
   };
 
@@ -169,11 +170,22 @@ function readAccount(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-function isHistoryEdit(value: unknown): value is HistoryEdit {
-  if (!isRecord(value) || !Array.isArray(value.messages)) return false;
+function readEdit(value: unknown) {
+  if (!isRecord(value) || typeof value.messages !== 'string') return null;
   const { state, at, remove, part, parts } = value;
-  const isState = state === null || (typeof state === 'string' && state !== '');
-  return isState && [at, remove, part, parts].every(isCount);
+  const messages = parseList(value.messages);
+  if (!messages || (state !== null && typeof state !== 'string')) return null;
+  if (!isCount(at) || !isCount(remove) || !isCount(part) || !isCount(parts)) return null;
+  return { state, at, remove, part, parts, messages };
+}
+
+function parseList(text: string): unknown[] | null {
+  try {
+    const list: unknown = JSON.parse(text);
+    return Array.isArray(list) ? list : null;
+  } catch {
+    return null;
+  }
 }
 
 function isCount(value: unknown): value is number {

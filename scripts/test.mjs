@@ -10,10 +10,7 @@ const totals = { passed: 0, failed: 0 };
 await step('Types, lint and unused exports', () => run('node', ['scripts/check.mjs']));
 await step('Host and tools, in Node.js', () => runTests('node'));
 await step('Client modules, in Chromium', () => runTests('browser'));
-await step('The application', async () => {
-  if (!(await run('node', ['scripts/build.mjs']))) return false;
-  return runTests('app');
-});
+await step('The built application', () => runTests('app'));
 
 await rm(folder, { recursive: true, force: true });
 console.log(`\n${totals.passed} passed, ${totals.failed} failed`);

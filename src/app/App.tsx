@@ -1,6 +1,6 @@
-import { LoginScreen } from '../session/login/LoginScreen';
+import { AppShell } from '../ui/shell/AppShell';
 
 /** The whole interface below the error boundary. */
 export function App() {
-  return <LoginScreen />;
+  return <AppShell />;
 }

@@ -1,9 +1,10 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { registerBackHandler } from './back-stack';
 
 /** Open overlays, the newest last: Escape belongs to the one on top. */
 const escapeOrder: symbol[] = [];
 
-/** Closes an overlay on Escape, wherever the focus is, and nothing below it. */
+/** Closes an overlay on Escape or the phone's Back, wherever the focus is, and nothing below it. */
 export function useEscape(onClose: () => void): void {
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -15,7 +16,12 @@ export function useEscape(onClose: () => void): void {
       close();
     }
     document.addEventListener('keydown', handleKey, { capture: true });
+    const leaveBackStack = registerBackHandler(() => {
+      close();
+      return true;
+    });
     return () => {
+      leaveBackStack();
       document.removeEventListener('keydown', handleKey, { capture: true });
       escapeOrder.splice(escapeOrder.indexOf(overlay), 1);
     };

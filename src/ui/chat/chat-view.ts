@@ -1,0 +1,74 @@
+import { create } from 'zustand';
+import { bareJid } from '../../common/jid';
+import { findContact } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+import { useNavigation } from '../shell/navigation';
+
+interface ChatViewState {
+  isSearchOpen: boolean;
+  query: string;
+  /** Which of the search's hits is shown. */
+  hitIndex: number;
+  isMembersOpen: boolean;
+  /** Id of the message that the list still has to bring into view. */
+  jumpTarget: string | null;
+  /** How many messages were unread when the chat was opened; the list starts at the first. */
+  unreadAtOpening: number;
+}
+
+export interface ChatViewStore extends ChatViewState {
+  openSearch(): void;
+  closeSearch(): void;
+  setQuery(query: string): void;
+  setHitIndex(index: number): void;
+  toggleMembers(isOpen?: boolean): void;
+  /** Asks the open chat's list to bring a message into view. */
+  jumpTo(messageId: string): void;
+  /** The list has shown the target, or given it up. */
+  endJump(): void;
+  /** Gives the unread count once: a list that is drawn anew must not jump again. */
+  takeUnreadAtOpening(): number;
+}
+
+const FRESH: ChatViewState = {
+  isSearchOpen: false,
+  query: '',
+  hitIndex: 0,
+  isMembersOpen: false,
+  jumpTarget: null,
+  unreadAtOpening: 0,
+};
+
+/** What the user does in the open chat. Another chat starts afresh. */
+export const useChatView = create<ChatViewStore>()((set, get) => ({
+  ...FRESH,
+  openSearch: () => set({ isSearchOpen: true }),
+  closeSearch: () => set({ isSearchOpen: false, query: '', hitIndex: 0 }),
+  setQuery: (query) => set({ query, hitIndex: 0 }),
+  setHitIndex: (hitIndex) => set({ hitIndex }),
+  toggleMembers: (isOpen = !get().isMembersOpen) => set({ isMembersOpen: isOpen }),
+  jumpTo: (jumpTarget) => set({ jumpTarget }),
+  endJump: () => set({ jumpTarget: null }),
+  takeUnreadAtOpening() {
+    const { unreadAtOpening } = get();
+    if (unreadAtOpening > 0) set({ unreadAtOpening: 0 });
+    return unreadAtOpening;
+  },
+}));
+
+/** Opens a chat, at one of its messages when that is named, else at the first unread one. */
+export function openChat(jid: string, messageId?: string): void {
+  const { contacts, setActive } = useSession.getState();
+  // Opening a chat marks it read, so the count is taken before.
+  const unread = findContact(contacts, jid)?.unread ?? 0;
+  setActive(jid);
+  useChatView.setState(
+    messageId ? { jumpTarget: messageId } : { jumpTarget: null, unreadAtOpening: unread },
+  );
+  useNavigation.getState().show('chats');
+}
+
+// Notifications and calls open chats too, so the store itself is followed.
+useSession.subscribe(({ activeJid }, before) => {
+  if (bareJid(activeJid ?? '') !== bareJid(before.activeJid ?? '')) useChatView.setState(FRESH);
+});

@@ -1,0 +1,42 @@
+import { create } from 'zustand';
+
+interface At {
+  x: number;
+  y: number;
+}
+
+/** The menus and dialogs that the shell draws, each with what it is about. */
+export interface OverlaySubjects {
+  listMenu: At;
+  chatMenu: At & { jid: string };
+  muteMenu: At & { jid: string };
+  folderMenu: At & { jid: string };
+  folderChipMenu: At & { folderId: string };
+  shareContact: { jid: string };
+  contactDevices: { jid: string };
+  deleteChat: { jid: string };
+  addContact: true;
+  createRoom: true;
+}
+
+type OverlayName = keyof OverlaySubjects;
+type Overlays = { readonly [Name in OverlayName]?: OverlaySubjects[Name] };
+
+/**
+ * What is open, at most one of each kind. Escape and Back close the top one, because every menu
+ * and dialog takes part in `useEscape`.
+ */
+export const useOverlays = create<Overlays>()(() => ({}));
+
+export function openOverlay<Name extends OverlayName>(name: Name, subject: OverlaySubjects[Name]) {
+  useOverlays.setState({ [name]: subject });
+}
+
+export function closeOverlay(name: OverlayName): void {
+  useOverlays.setState({ [name]: undefined });
+}
+
+/** Signed out: nothing of the last account stays on the screen. */
+export function closeAllOverlays(): void {
+  useOverlays.setState({}, true);
+}

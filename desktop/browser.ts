@@ -28,9 +28,13 @@ const ALWAYS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // It would send what people write to each other to a translation service.
+  '--disable-features=Translate',
   '--disable-session-crashed-bubble',
   '--hide-crash-restore-bubble',
   '--password-store=basic',
+  // Without the warning about flags such as a test server's, which would lie on the page.
+  '--test-type',
   // As in Electron: pages from files may load their own modules and workers, sound may start by
   // itself, and the host alone decides about new windows.
   '--allow-file-access-from-files',

@@ -151,6 +151,8 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
     });
     tools.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
       if (name !== 'load' || !this.#isMain(frameId)) return;
+      // Only a page that the user has touched may hold its window open.
+      tools.send('Runtime.evaluate', { expression: '', userGesture: true }).catch(() => {});
       this.#loaded = loaderId;
       this.emit('loaded');
     });

@@ -30,7 +30,8 @@ it('shows the first screen and answers on a bridge that the page cannot change',
 it('brings the first window forward when it is started again, and ends', async () => {
   const app = launch();
   const page = await app.page();
-  await page.evaluate(() => ruredazidar.windowClose());
+  // As the window's own button does.
+  await page.close({ runBeforeUnload: true });
   await app.waitForLog('close → hidden to tray');
   expect(await page.evaluate(() => ruredazidar.windowIsFocused())).toBe(false);
 

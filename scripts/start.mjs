@@ -7,6 +7,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
+/** Not the folders of `npm run build`: what is open must not lose its files to another build. */
+const APP_FOLDER = join(ROOT, '.local', 'app');
 const { values } = parseArgs({ options: { as: { type: 'string' } } });
 const copy = values.as ?? 'main';
 if (!/^[\p{L}\p{N}_-]{1,40}$/u.test(copy)) {
@@ -89,7 +91,7 @@ function installSystemPackages(names) {
 
 async function openApplication() {
   const { buildApp } = await import('./build.mjs');
-  await buildApp({ runtime: electron ? 'electron' : 'desktop' });
+  await buildApp({ folder: APP_FOLDER, runtime: electron ? 'electron' : 'desktop' });
   const flags = [
     ...(server?.chromiumFlags ?? []),
     ...(electron && process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -98,12 +100,12 @@ async function openApplication() {
   const isTrial = values.as !== undefined || server !== null;
   const env = {
     ...process.env,
-    ORVANTA_PAGE: pathToFileURL(join(ROOT, 'dist', 'index.html')).href,
+    ORVANTA_PAGE: pathToFileURL(join(APP_FOLDER, 'dist', 'index.html')).href,
     ...(isTrial && { ORVANTA_HOME: join(ROOT, '.local', 'copies', copy) }),
     ...(server && { NODE_EXTRA_CA_CERTS: server.certificate.cert }),
   };
-  const program = electron ? [ROOT] : [join(ROOT, 'dist-host', 'main.cjs')];
-  const child = spawn(electron ?? process.execPath, [...program, ...flags], {
+  const program = join(APP_FOLDER, 'dist-host', 'main.cjs');
+  const child = spawn(electron ?? process.execPath, [program, ...flags], {
     env,
     stdio: 'inherit',
   });
@@ -118,7 +120,8 @@ async function serveBrowserBuild() {
   const { buildClient } = await import('./build.mjs');
   const path = '/xmpp-websocket';
   if (server) process.env.VITE_XMPP_WS_URL = path;
-  await buildClient(join(ROOT, 'dist'));
+  const outDir = join(APP_FOLDER, 'dist');
+  await buildClient(outDir);
   const proxy = server && {
     [path]: {
       target: `http://127.0.0.1:${server.ports.http}`,
@@ -128,6 +131,7 @@ async function serveBrowserBuild() {
   };
   const site = await preview({
     root: ROOT,
+    build: { outDir },
     preview: { host: '127.0.0.1', port: 5173, strictPort: false, proxy: proxy ?? undefined },
   });
   console.log(`No window can open here. In a browser: ${site.resolvedUrls?.local[0]}`);

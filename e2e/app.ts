@@ -84,6 +84,9 @@ export function launch(options: AppOptions = {}) {
     /** Everything that host and page have logged. */
     log: () => readLogs(join(data, 'logs')),
 
+    /** The text of the profile file. */
+    profile: () => readFileSync(join(home, 'Documents', 'RuredazIdar', 'profile.json'), 'utf8'),
+
     async waitForLog(text: string): Promise<void> {
       await expect.poll(() => readLogs(join(data, 'logs')), LIMIT).toContain(text);
     },

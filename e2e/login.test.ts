@@ -1,0 +1,31 @@
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { startHousehold } from '../server/household.mjs';
+import { endAll, LIMIT, launch } from './app';
+
+const PASSWORD = 'Tr0ub4dor-household';
+
+let server: Awaited<ReturnType<typeof startHousehold>>;
+beforeAll(async () => {
+  server = await startHousehold();
+  await server.addAccount('mama', PASSWORD);
+});
+afterEach(endAll);
+afterAll(() => server.stop());
+
+it('logs in through the first screen and keeps the password out of log and profile', async () => {
+  const app = launch({ flags: server.chromiumFlags });
+  const page = await app.page();
+  const [user, password] = [page.locator('input').first(), page.locator('input[type=password]')];
+  await user.fill('mama');
+  await password.fill(PASSWORD);
+  await password.press('Enter');
+  await expect.poll(() => server.sessions('mama'), LIMIT).toHaveLength(1);
+  expect(await app.quit()).toBe(0);
+
+  const sent = Buffer.from(`\0mama\0${PASSWORD}`).toString('base64');
+  expect(app.log()).toContain('account saved user=mama');
+  for (const secret of [PASSWORD, sent]) {
+    expect(app.log()).not.toContain(secret);
+    expect(app.profile()).not.toContain(secret);
+  }
+});

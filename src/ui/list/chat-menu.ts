@@ -1,0 +1,145 @@
+import type { MenuItem } from '../../kit/ContextMenu';
+import { showPrompt } from '../../kit/prompt';
+import { showToast } from '../../kit/toast';
+import { sameBareJid } from '../../session/chat-names';
+import { MUTE_OPTIONS, useChatPrefs } from '../../session/chat-prefs';
+import { findContact, isRoom } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+import { openOverlay } from '../shell/overlays';
+import { shellSlots } from '../shell/slots';
+import { exportChatLog } from './chat-log';
+import { pickWallpaper } from './wallpaper-choice';
+
+interface Position {
+  x: number;
+  y: number;
+}
+
+/** A menu that opens from a menu stands beside its point, not under it. */
+const SUBMENU_OFFSET = 24;
+
+/** Everything that can be done with a whole chat. `position` is where the menu stands. */
+export function chatMenuItems(jid: string, position: Position): MenuItem[] {
+  const { contacts, jid: ownJid } = useSession.getState();
+  const prefs = useChatPrefs.getState();
+  const contact = findContact(contacts, jid);
+  const name = contact ? prefs.displayName(contact, ownJid) : jid;
+  const isSaved = sameBareJid(jid, ownJid);
+  const isPerson = !isSaved && !isRoom(contact);
+  const isArchived = prefs.isArchived(jid);
+  const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
+  const { contactDevices, openGeo } = shellSlots;
+
+  const items: (MenuItem | false | undefined)[] = [
+    {
+      id: 'pin',
+      icon: 'pin',
+      label: prefs.isPinned(jid, contact?.kind) ? 'Открепить' : 'Закрепить вверху',
+      onClick: () => prefs.togglePin(jid, contact?.kind),
+    },
+    isPerson &&
+      contactDevices && {
+        id: 'omemo-devices',
+        icon: 'lock',
+        label: 'Устройства OMEMO…',
+        onClick: () => openOverlay('contactDevices', { jid }),
+      },
+    isPerson && {
+      id: 'share-contact',
+      icon: 'contact',
+      label: 'Поделиться контактом',
+      onClick: () => openOverlay('shareContact', { jid }),
+    },
+    prefs.isMuted(jid)
+      ? {
+          id: 'unmute',
+          icon: 'speaker',
+          label: 'Включить звук',
+          onClick: () => prefs.setMute(jid, null),
+        }
+      : {
+          id: 'mute',
+          icon: 'mute',
+          label: 'Выключить уведомления',
+          onClick: () => openOverlay('muteMenu', beside),
+        },
+    {
+      id: 'folder',
+      icon: 'folder-plus',
+      label: 'В папку…',
+      onClick: () => openOverlay('folderMenu', beside),
+    },
+    {
+      id: 'archive',
+      icon: 'archive',
+      label: isArchived ? 'Вернуть из архива' : 'В архив',
+      onClick() {
+        prefs.setArchived(jid, !isArchived);
+        showToast(isArchived ? 'Чат вернулся в список' : 'Чат в архиве. Меню списка → «Архив»');
+      },
+    },
+    {
+      id: 'rename',
+      icon: 'edit',
+      label: isSaved ? 'Переименовать (локально)' : 'Переименовать',
+      onClick: () =>
+        showPrompt({
+          title: 'Имя контакта',
+          initial: name,
+          onSubmit: (text) => prefs.setNickname(jid, text),
+        }),
+    },
+    {
+      id: 'wallpaper',
+      icon: 'image',
+      label: 'Фон чата…',
+      onClick: () => pickWallpaper(jid),
+    },
+    {
+      id: 'wallpaper-clear',
+      icon: 'close',
+      label: 'Убрать фон',
+      disabled: !prefs.get(jid).wallpaper,
+      onClick: () => void prefs.setWallpaper(jid, null),
+    },
+    openGeo && {
+      id: 'geo',
+      icon: 'globe',
+      label: 'Связь GPS',
+      onClick: () => openGeo(jid),
+    },
+    {
+      id: 'chat-log',
+      icon: 'download',
+      label: 'Выгрузить полные логи диалога',
+      onClick: () => void exportChatLog(jid),
+    },
+    {
+      id: 'clear',
+      icon: 'trash',
+      label: 'Очистить историю (у меня)',
+      onClick() {
+        if (window.confirm('Очистить переписку только на этом устройстве?')) {
+          useSession.getState().clearChat(jid);
+        }
+      },
+    },
+    !isSaved && {
+      id: 'delete',
+      icon: 'trash',
+      label: 'Удалить чат (у меня)',
+      danger: true,
+      onClick: () => openOverlay('deleteChat', { jid }),
+    },
+  ];
+  return items.filter((item) => Boolean(item)) as MenuItem[];
+}
+
+export function muteMenuItems(jid: string): MenuItem[] {
+  return MUTE_OPTIONS.map(({ label, ms }) => ({
+    id: `mute-${label}`,
+    icon: 'mute',
+    label,
+    onClick: () => useChatPrefs.getState().setMute(jid, ms < 0 ? ms : Date.now() + ms),
+  }));
+}

@@ -34,46 +34,48 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 describe('startSurface', () => {
   it('draws every refresh, paces slower surfaces, and caps a long step', async () => {
-    const fast = makeSurface();
-    const slow = makeSurface({ frameIntervalMs: () => 100 });
-    await pause(500);
-    const stalled = performance.now() + 120;
-    while (performance.now() < stalled);
-    await pause(50);
-    expect(fast.steps.length).toBeGreaterThan(15);
-    expect(slow.steps.length).toBeGreaterThan(2);
-    expect(slow.steps.length).toBeLessThan(9);
-    expect(Math.max(...fast.steps)).toBe(50);
+    const drawnAt: number[] = [];
+    const draw = (_: number, nowMs: number) => drawnAt.push(nowMs);
+    makeSurface({ frameIntervalMs: () => 100, draw });
+    const { steps } = makeSurface();
+    await expect.poll(() => drawnAt.length).toBeGreaterThan(4);
+    expect(steps.length).toBeGreaterThan(drawnAt.length);
+    const gaps = drawnAt.slice(1).map((at, index) => at - (drawnAt[index] ?? 0));
+    expect(Math.min(...gaps)).toBeGreaterThan(95);
+
+    const stalledUntil = performance.now() + 120;
+    while (performance.now() < stalledUntil);
+    await expect.poll(() => Math.max(...steps)).toBe(50);
   });
 
   it('draws a surface at rest once, and again after a change of size, look or content', async () => {
     let moves = false;
     const lookChanged = vi.fn();
     const { box, steps, surface, resize } = makeSurface({ moves: () => moves, lookChanged });
+    await expect.poll(() => steps).toEqual([0]);
     await pause(100);
     expect(steps).toEqual([0]);
     box.style.width = '120px';
-    await pause(50);
-    expect(steps).toEqual([0, 0]);
+    await expect.poll(() => steps).toEqual([0, 0]);
     expect(resize).toHaveBeenLastCalledWith(expect.objectContaining({ width: 120, height: 50 }));
     surface.redraw();
     expect(steps).toHaveLength(3);
     moves = true;
     document.documentElement.dataset.motion = 'full';
-    await pause(100);
+    await expect.poll(() => steps.length).toBeGreaterThan(5);
     expect(lookChanged).toHaveBeenCalledOnce();
-    expect(steps.length).toBeGreaterThan(5);
   });
 
   it('stands still while too little of it is on screen', async () => {
     const { box, steps } = makeSurface({ visibleShare: 0.5 });
-    await pause(100);
-    expect(steps.length).toBeGreaterThan(2);
+    await expect.poll(() => steps.length).toBeGreaterThan(2);
     box.style.transform = 'translateX(-70px)';
-    await pause(100);
-    const drawn = steps.length;
-    await pause(100);
-    expect(steps.length).toBe(drawn);
+    const drawnIn100Ms = async () => {
+      const before = steps.length;
+      await pause(100);
+      return steps.length - before;
+    };
+    await expect.poll(drawnIn100Ms).toBe(0);
   });
 
   it('keeps the others moving when one surface fails', async () => {
@@ -83,10 +85,9 @@ describe('startSurface', () => {
     });
     makeSurface({ draw: broken });
     const { steps } = makeSurface();
-    await pause(100);
+    await expect.poll(() => steps.length).toBeGreaterThan(2);
     expect(broken).toHaveBeenCalledOnce();
     expect(reported).toHaveBeenCalledOnce();
-    expect(steps.length).toBeGreaterThan(2);
     reported.mockRestore();
   });
 

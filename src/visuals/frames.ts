@@ -4,7 +4,7 @@
  * surface mounted there is no watcher.
  */
 
-/** The measured box in layout pixels, and how many pixels of the backing store each one gets. */
+/** The box in whole layout pixels, at least one, and the backing store's pixels for each. */
 export interface SurfaceSize {
   width: number;
   height: number;
@@ -95,7 +95,9 @@ export function startSurface(options: SurfaceOptions): Surface {
     }
   }
 
-  function applySize(width: number, height: number) {
+  function applySize(boxWidth: number, boxHeight: number) {
+    const width = Math.max(1, Math.floor(boxWidth));
+    const height = Math.max(1, Math.floor(boxHeight));
     const pixelRatio = Math.min(options.pixelRatioCap, window.devicePixelRatio || 1);
     if (size?.width === width && size.height === height && size.pixelRatio === pixelRatio) return;
     size = { width, height, pixelRatio };
@@ -137,8 +139,8 @@ export function fitCanvas(
   context: CanvasRenderingContext2D,
   { width, height, pixelRatio }: SurfaceSize,
 ): void {
-  canvas.width = Math.max(1, Math.floor(width * pixelRatio));
-  canvas.height = Math.max(1, Math.floor(height * pixelRatio));
+  canvas.width = Math.floor(width * pixelRatio);
+  canvas.height = Math.floor(height * pixelRatio);
   context.setTransform(pixelRatio, 0, 0, pixelRatio, 0, 0);
 }
 

@@ -1,0 +1,140 @@
+import type { MorphLayout } from './morph';
+import type { PointBuffer } from './points';
+
+const CAMERA_DISTANCE = 2.7;
+const NEAREST_DEPTH = 0.35;
+const OPACITY = 0.9;
+
+/** Of every seventeen points ten are silver, five gold and two pale gold, painted in this order. */
+const COLOR_CYCLE = 17;
+const MORPH_COLORS = [
+  { red: 216, green: 222, blue: 231, from: 7, to: 17 },
+  { red: 214, green: 173, blue: 96, from: 2, to: 7 },
+  { red: 244, green: 217, blue: 156, from: 0, to: 2 },
+];
+type Color = (typeof MORPH_COLORS)[number];
+
+/** The part of the canvas that the cloud covers, in its own pixels. */
+interface Area {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/**
+ * Makes the function that draws a cloud: every point a small square, larger when it is near. It
+ * writes the pixels itself, because the canvas takes several times as long to fill thousands of
+ * squares, and replaces whatever the canvas held there. What it needs for that it keeps between
+ * the frames, so each surface makes its own.
+ */
+export function createPointPainter(count: number) {
+  const squares = new Float32Array(3 * count);
+  let pixels = new Uint32Array(0);
+
+  return function drawMatterPoints(
+    context: CanvasRenderingContext2D,
+    buffer: PointBuffer,
+    yaw: number,
+    pitch: number,
+    layout: MorphLayout,
+  ): void {
+    const pixelRatio = context.getTransform().a;
+    const area = placeSquares(buffer, yaw, pitch, layout, pixelRatio, squares, context.canvas);
+    const size = area.width * area.height;
+    if (size <= 0) return;
+    if (pixels.length < size) pixels = new Uint32Array(size);
+    else pixels.fill(0, 0, size);
+    for (const color of MORPH_COLORS) paintSquares(pixels, area, squares, color);
+    const bytes = new Uint8ClampedArray(pixels.buffer, 0, 4 * size);
+    context.putImageData(new ImageData(bytes, area.width, area.height), area.left, area.top);
+  };
+}
+
+/** Writes each square's left, top and side, and answers what they cover within the canvas. */
+function placeSquares(
+  buffer: PointBuffer,
+  yaw: number,
+  pitch: number,
+  { cx, cy, span, dot }: MorphLayout,
+  pixelRatio: number,
+  squares: Float32Array,
+  canvas: { width: number; height: number },
+): Area {
+  const [cosYaw, sinYaw] = [Math.cos(yaw), Math.sin(yaw)];
+  const [cosPitch, sinPitch] = [Math.cos(pitch), Math.sin(pitch)];
+  let [left, top, right, bottom] = [canvas.width, canvas.height, 0, 0];
+  for (let at = 0; at < squares.length; at += 3) {
+    const x = buffer[at] ?? 0;
+    const y = buffer[at + 1] ?? 0;
+    const z = buffer[at + 2] ?? 0;
+    const turnedZ = x * sinYaw + z * cosYaw;
+    const depth = CAMERA_DISTANCE + y * sinPitch + turnedZ * cosPitch;
+    const isTooNear = depth < NEAREST_DEPTH;
+    const side = isTooNear ? 0 : (dot + 0.45 * Math.max(0, 1.4 - depth)) * pixelRatio;
+    squares[at + 2] = side;
+    if (isTooNear) continue;
+    const scale = span / depth;
+    const screenX = cx + (x * cosYaw - z * sinYaw) * scale;
+    const screenY = cy - (y * cosPitch - turnedZ * sinPitch) * scale;
+    const squareLeft = screenX * pixelRatio - side / 2;
+    const squareTop = screenY * pixelRatio - side / 2;
+    squares[at] = squareLeft;
+    squares[at + 1] = squareTop;
+    left = Math.min(left, squareLeft);
+    top = Math.min(top, squareTop);
+    right = Math.max(right, squareLeft + side);
+    bottom = Math.max(bottom, squareTop + side);
+  }
+  left = Math.max(0, Math.floor(left));
+  top = Math.max(0, Math.floor(top));
+  return {
+    left,
+    top,
+    width: Math.max(0, Math.min(canvas.width, Math.ceil(right)) - left),
+    height: Math.max(0, Math.min(canvas.height, Math.ceil(bottom)) - top),
+  };
+}
+
+function paintSquares(pixels: Uint32Array, area: Area, squares: Float32Array, color: Color) {
+  const ownColor = (color.blue << 16) | (color.green << 8) | color.red;
+  for (let first = color.from; first < color.to; first++) {
+    for (let square = 3 * first; square < squares.length; square += 3 * COLOR_CYCLE) {
+      const side = squares[square + 2] ?? 0;
+      const left = (squares[square] ?? 0) - area.left;
+      const top = (squares[square + 1] ?? 0) - area.top;
+      const right = left + side;
+      const bottom = top + side;
+      // At the canvas's edge a square is left out, not cut: no one misses it there.
+      const isInside = left >= 0 && top >= 0 && right <= area.width && bottom <= area.height;
+      if (side === 0 || !isInside) continue;
+      for (let y = Math.floor(top); y < bottom; y++) {
+        const coveredHeight = Math.min(y + 1, bottom) - Math.max(y, top);
+        for (let x = Math.floor(left); x < right; x++) {
+          const covered = (Math.min(x + 1, right) - Math.max(x, left)) * coveredHeight;
+          const at = y * area.width + x;
+          const below = pixels[at] ?? 0;
+          const opacity = covered * OPACITY;
+          pixels[at] =
+            below === 0 ? ((255 * opacity) << 24) | ownColor : layOver(below, ownColor, opacity);
+        }
+      }
+    }
+  }
+}
+
+/** Lays a colour over a pixel; both hold blue, green and red from the third byte down. */
+function layOver(pixel: number, color: number, opacity: number): number {
+  const below = (pixel >>> 24) / 255;
+  const alpha = opacity + below * (1 - opacity);
+  const share = opacity / alpha;
+  const blue = mixByte(pixel >>> 16, color >>> 16, share);
+  const green = mixByte(pixel >>> 8, color >>> 8, share);
+  const red = mixByte(pixel, color, share);
+  return ((255 * alpha) << 24) | (blue << 16) | (green << 8) | red;
+}
+
+function mixByte(from: number, to: number, share: number): number {
+  const start = from & 255;
+  return start + ((to & 255) - start) * share;
+}

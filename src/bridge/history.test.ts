@@ -4,6 +4,11 @@ import { createHistoryMembers } from './history';
 
 const MAMA = 'mama@household.test';
 
+async function pack(text: string) {
+  const packed = new Blob([text]).stream().pipeThrough(new CompressionStream('gzip'));
+  return new Uint8Array(await new Response(packed).arrayBuffer());
+}
+
 /** A host that keeps lists in memory and notes the size of every message that crosses. */
 function makeHost() {
   const lists = new Map<string, unknown[]>();
@@ -22,7 +27,7 @@ function makeHost() {
     async historyRead(_account: string, chatKey: string, first: number, isDoubtful?: boolean) {
       if (isDoubtful) broken = null;
       const list = lists.get(chatKey) ?? [];
-      const messages = broken ?? JSON.stringify(list.slice(first, first + 2));
+      const messages = await pack(broken ?? JSON.stringify(list.slice(first, first + 2)));
       const next = first + 2 < list.length ? first + 2 : null;
       return { ok: true as const, state: `${state}`, messages, next };
     },

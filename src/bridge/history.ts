@@ -130,7 +130,7 @@ async function readPieces(
     const piece = await host.historyRead(account, chatKey, first, isDoubtful && first === 0);
     if (!piece.ok || (state !== null && piece.state !== state)) return null;
     try {
-      messages.push(...JSON.parse(piece.messages));
+      messages.push(...(await unpack(piece.messages)));
     } catch {
       return null;
     }
@@ -138,6 +138,12 @@ async function readPieces(
     first = piece.next;
   }
   return state === null ? null : { state, messages };
+}
+
+/** Mostly beside the page's thread. Fails on what isn't JSON. */
+async function unpack(packed: Uint8Array<ArrayBuffer>): Promise<unknown[]> {
+  const unpacked = new Blob([packed]).stream().pipeThrough(new DecompressionStream('gzip'));
+  return new Response(unpacked).json();
 }
 
 function listName(account: string, chatKey: string): string {

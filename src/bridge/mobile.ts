@@ -2,14 +2,48 @@
 export interface MobileRuntime {
   isNativePlatform(): boolean;
   getPlatform(): string;
+  /** The phone's Back, and the app's way from and to the background. */
+  App?: {
+    addListener(event: 'backButton' | 'resume', callback: () => void): Promise<ListenerHandle>;
+    minimizeApp(): Promise<void>;
+  };
+  /** What other apps hand over. */
+  Share?: {
+    addListener(
+      event: 'shareReceived',
+      callback: (share: ReceivedShare) => void,
+    ): Promise<ListenerHandle>;
+    /** The share that started the app. */
+    takePending(): Promise<ReceivedShare | null | undefined>;
+  };
+}
+
+export interface ReceivedShare {
+  url?: string;
+  text?: string;
+  subject?: string;
+  at?: number;
+}
+
+interface ListenerHandle {
+  remove(): unknown;
+}
+
+/** The runtime of the Android shell, or null in every other build. */
+export function getMobileRuntime(): MobileRuntime | null {
+  return isNativeAndroid() ? (runtimeOfPage() ?? null) : null;
 }
 
 /** Whether the page runs inside the Android shell; a runtime that fails to say so counts as no. */
 export function isNativeAndroid(): boolean {
   try {
-    const { orvantaMobile: runtime } = globalThis as { orvantaMobile?: MobileRuntime };
+    const runtime = runtimeOfPage();
     return runtime?.isNativePlatform() === true && runtime.getPlatform() === 'android';
   } catch {
     return false;
   }
+}
+
+function runtimeOfPage(): MobileRuntime | undefined {
+  return (globalThis as { orvantaMobile?: MobileRuntime }).orvantaMobile;
 }

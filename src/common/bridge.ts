@@ -171,8 +171,8 @@ export interface HistoryPiece {
   ok: true;
   /** Names the stored list; an edit counts on it. */
   state: string;
-  /** A JSON array: text crosses much faster than records. */
-  messages: string;
+  /** A JSON array, packed with gzip: records, and even text, would hold up both sides. */
+  messages: Uint8Array<ArrayBuffer>;
   /** Where the next piece begins; null behind the last one. */
   next: number | null;
 }
@@ -183,7 +183,7 @@ export interface HistoryEdit {
   state: string | null;
   at: number;
   remove: number;
-  /** A JSON array, as in a piece. */
+  /** A JSON array. */
   messages: string;
   /** Many new messages come in several parts; the last one makes the change. */
   part: number;

@@ -5,7 +5,7 @@ import { replaceFile } from './replace-file';
 
 const COPY_BYTES = 1 << 20;
 const WRITE_BYTES = 1 << 17;
-const PIECE_BYTES = 1 << 17;
+const PIECE_BYTES = 1 << 18;
 const SEPARATOR = Buffer.from(',\n');
 
 /** The messages from `at` on, `remove` of them, give way to `messages`. */
@@ -54,9 +54,9 @@ export async function writeChat(
   return index;
 }
 
-/** Some messages from `first` on as the text of a JSON array, and where the next piece begins. */
+/** Some messages from `first` on as a JSON array, and where the next piece begins. */
 export async function readPiece(path: string, index: ChatIndex, first: number) {
-  if (first >= index.count) return { text: '[]', next: first };
+  if (first >= index.count) return { json: Buffer.from('[]'), next: first };
   const start = index.starts[first] ?? 0;
   let next = first + 1;
   while (next < index.count && !index.gaps.has(next) && endOf(index, next) - start <= PIECE_BYTES) {
@@ -65,9 +65,11 @@ export async function readPiece(path: string, index: ChatIndex, first: number) {
   const end = endOf(index, next - 1);
   const file = await openIndexed(path, index);
   try {
-    const bytes = Buffer.allocUnsafe(end - start);
-    await readFully(file, bytes, start);
-    return { text: `[${bytes.toString()}]`, next };
+    const json = Buffer.allocUnsafe(end - start + 2);
+    json.write('[');
+    await readFully(file, json.subarray(1, -1), start);
+    json.write(']', json.length - 1);
+    return { json, next };
   } finally {
     await file.close();
   }

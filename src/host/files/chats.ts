@@ -1,10 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
-import type { HistoryPiece } from '../../common/bridge';
 import { createQueues } from '../../common/queues';
 import { dropUnreadable, type ListChange, readPiece, writeChat } from './chat-file';
 import { type ChatIndex, emptyIndex, indexChat } from './chat-index';
 import { hasCode, removeAsides, setAside } from './replace-file';
+
+/** Some messages of a list, in order. */
+export interface Piece {
+  state: string;
+  /** A JSON array. */
+  json: Buffer;
+  /** Where the next piece begins; null behind the last one. */
+  next: number | null;
+}
 
 interface Chat {
   index: ChatIndex;
@@ -42,17 +50,17 @@ export function createChats(log: (text: string) => void) {
 
   return {
     /** A piece of the list from `first` on. In doubt every message is parsed, and bad ones dropped. */
-    read(path: string, first: number, isDoubtful: boolean): Promise<HistoryPiece> {
+    read(path: string, first: number, isDoubtful: boolean): Promise<Piece> {
       return run(path, async () => {
         const chat = await openChat(path);
         if (isDoubtful) {
           chat.index = await dropUnreadable(path, chat.index);
           chat.state = randomUUID();
         }
-        const { text, next } = await readPiece(path, chat.index, first);
+        const { json, next } = await readPiece(path, chat.index, first);
         const isLast = next >= chat.index.count;
         if (isLast) chat.isKnown = true;
-        return { ok: true, state: chat.state, messages: text, next: isLast ? null : next };
+        return { state: chat.state, json, next: isLast ? null : next };
       });
     },
 

@@ -1,10 +1,15 @@
 import { join } from 'node:path';
-import type { HistoryPiece, HostHandlers } from '../../common/bridge';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
+import type { HostHandlers } from '../../common/bridge';
 import { isRecord } from '../../common/record';
 import type { ListChange } from './chat-file';
 import { accountFolderName, chatFileName, listChatKeys } from './chat-names';
-import { createChats } from './chats';
+import { createChats, type Piece } from './chats';
 import { errorText, removeLeftovers } from './replace-file';
+
+/** Runs beside the event thread. */
+const pack = promisify(gzip);
 
 export interface HistoryOptions {
   /** The application's data folder of this user; the history stands in "history" below it. */
@@ -68,7 +73,8 @@ export function createHistory({ folder, log }: HistoryOptions) {
       const path = chatPath(accountBare, chatKey);
       if (!path || !isCount(first)) return { ok: false, error: 'bad payload' };
       try {
-        return await chats.read(path, first, isDoubtful === true);
+        const { json, ...piece } = await chats.read(path, first, isDoubtful === true);
+        return { ok: true, ...piece, messages: new Uint8Array(await pack(json, { level: 1 })) };
       } catch (error) {
         return failure('read', chatKey, error);
       }
@@ -156,12 +162,12 @@ export function createHistory({ folder, log }: HistoryOptions) {
   };
 }
 
-async function joinPieces(read: (first: number) => Promise<HistoryPiece>): Promise<unknown[]> {
+async function joinPieces(read: (first: number) => Promise<Piece>): Promise<unknown[]> {
   const list: unknown[] = [];
   for (let first: number | null = 0; first !== null; ) {
-    const piece = await read(first);
-    list.push(...JSON.parse(piece.messages));
-    first = piece.next;
+    const { json, next }: Piece = await read(first);
+    list.push(...JSON.parse(json.toString()));
+    first = next;
   }
   return list;
 }

@@ -77,6 +77,16 @@ export async function saveAccount(account: SavedAccount | null): Promise<void> {
   });
 }
 
+/** The profile's settings; {} where there is no host, null when they can't be read. */
+export async function readProfileSettings(): Promise<SettingsRecord | null> {
+  try {
+    return (await getBridge().profileLoad?.())?.settings ?? {};
+  } catch (error) {
+    appLog.error('settings', 'profileLoad failed', error);
+    return null;
+  }
+}
+
 /** false when there is a profile and it didn't get the settings. */
 export async function saveSettingsToDisk(settings: SettingsRecord): Promise<boolean> {
   const { profileLoad, profileSaveSettings } = getBridge();

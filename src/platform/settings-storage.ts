@@ -2,6 +2,7 @@ import { getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
 import { isRecord } from '../common/record';
 import { createIndexedTable } from './indexed-table';
+import type { SettingKey } from './settings-table';
 import { readStoredJson, storedText } from './stored-text';
 
 const STORAGE_KEY = 'ruredazidar-settings';
@@ -13,8 +14,8 @@ interface SettingsCopy {
   state: SettingsRecord;
   /** Raised with every change, so that the newer of two copies can be told. */
   revision: number;
-  /** The profile has this state. */
-  isMirrored: boolean;
+  /** The settings whose last change the profile may not have. */
+  unmirrored: SettingKey[];
   isAutostartDecided: boolean;
 }
 
@@ -36,11 +37,11 @@ export function createSettingsStorage() {
 
   async function readCopy() {
     const copy = await table?.get(COPY_KEY).catch(() => undefined);
-    if (!copy) return { state: {}, isMirrored: true };
+    if (!copy) return { state: {}, unmirrored: [] };
     if (copy.isAutostartDecided) storedText.write(AUTOSTART_KEY, '1');
     revision = Math.max(revision, copy.revision);
     const isNewer = copy.revision > storedRevision;
-    return { state: isNewer ? copy.state : {}, isMirrored: copy.isMirrored };
+    return { state: isNewer ? copy.state : {}, unmirrored: copy.unmirrored };
   }
 
   async function writeWaiting(): Promise<void> {
@@ -55,15 +56,15 @@ export function createSettingsStorage() {
 
   return {
     state,
-    /** What a crash has kept out of `state`, and whether the profile got the last change. */
+    /** What a crash has kept out of `state`, and what the profile may not have. */
     recovered,
 
-    write(state: SettingsRecord, isMirrored: boolean): void {
+    write(state: SettingsRecord, unmirrored: SettingKey[]): void {
       revision += 1;
       storedText.write(STORAGE_KEY, JSON.stringify({ state, revision }));
       if (!table) return;
       const isAutostartDecided = storedText.read(AUTOSTART_KEY) !== null;
-      waiting = { state, revision, isMirrored, isAutostartDecided };
+      waiting = { state, revision, unmirrored, isAutostartDecided };
       writing ??= writeWaiting();
     },
 

@@ -129,6 +129,15 @@ describe('the settings', () => {
   });
 });
 
+it('that are new to this client never replace what only the profile has', async () => {
+  const host = makeHost({ nickColor: '#aabbcc', telegramBotToken: '1:a', closeToTray: false });
+  const { patch, store } = await start();
+  patch({ motion: 'off' });
+  await store.flush();
+  expect(host.profile).toMatchObject({ nickColor: '#aabbcc', telegramBotToken: '1:a' });
+  expect(host.profile.motion).toBe('off');
+});
+
 describe('a stored value', () => {
   const cases: [SettingsRecord, SettingsRecord][] = [
     [
@@ -195,7 +204,7 @@ describe('a stored value', () => {
 it('keeps secrets out of client storage wherever a host can seal them', async () => {
   const token = '12345678:secret';
   const host = makeHost();
-  const desktop = await start();
+  const desktop = await start({ motion: 'off' });
   desktop.patch({ telegramBotToken: token });
   // At once, because nothing else holds it.
   expect(host.profileSaveSettings).toHaveBeenCalledOnce();

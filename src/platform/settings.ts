@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
 import { createDelayedWrite } from './delayed-write';
-import { saveSettingsToDisk } from './profile';
+import { readProfileSettings, saveSettingsToDisk } from './profile';
 import { usableBotToken } from './setting-values';
 import { createSettingsStorage, settingsStorage } from './settings-storage';
 import {
@@ -41,8 +41,9 @@ export function provideRadarSwitch(setRadarEnabled: (on: boolean) => void): void
 }
 
 export function createSettingsStore(storage = createSettingsStorage()) {
-  /** The profile has every change. */
-  let isMirrored = true;
+  /** Changes that the profile may not have yet: there the client's value is the right one. */
+  const unmirrored = new Set<SettingKey>();
+  let isProfileTaken = false;
   let mirroring = Promise.resolve();
   /** What is on its way to the profile. */
   let underWay: Settings | null = null;
@@ -57,11 +58,13 @@ export function createSettingsStore(storage = createSettingsStorage()) {
     section: 'general',
 
     patch(changes) {
-      isMirrored = false;
+      const changed = { ...changes, volumesPicked: volumesPicked(get(), changes) };
+      const keys = Object.keys(changed) as SettingKey[];
+      for (const key of keys) unmirrored.add(key);
       if ('openAtLogin' in changes || 'startMinimized' in changes) storage.decideAutostart();
-      set({ ...changes, volumesPicked: volumesPicked(get(), changes) });
+      set(changed);
       // What client storage must not hold is safe only with the host.
-      if (Object.keys(changes).some((key) => isSecret(key as SettingKey))) mirror.now();
+      if (keys.some(isSecret)) mirror.now();
       else mirror.afterLast();
       if (typeof changes.openAtLogin === 'boolean') registerOpenAtLogin(changes.openAtLogin);
       if (typeof changes.radarEnabled === 'boolean') switchRadar(changes.radarEnabled);
@@ -75,36 +78,48 @@ export function createSettingsStore(storage = createSettingsStorage()) {
     },
 
     applyFromDisk(stored) {
-      const taken = readSettings(stored, (key) => {
-        if (!isMirrored) return isSecret(key);
-        return SETTINGS[key][2] === 'profile' && !isOutdatedDefault(stored, key);
-      });
-      // The first start turns the start at login on, unless the user has had a say in it.
-      if (!storage.isAutostartDecided() && storage.decideAutostart()) {
-        Object.assign(taken, { openAtLogin: true, startMinimized: true });
-        registerOpenAtLogin(true);
-      }
-      set(taken);
-      if (!isMirrored) mirror.now();
+      takeProfile(stored);
+      if (unmirrored.size > 0) mirror.now();
     },
   }));
 
+  function takeProfile(stored: SettingsRecord): void {
+    isProfileTaken = true;
+    if (Object.keys(stored).length === 0) return;
+    const taken = readSettings(stored, (key) => {
+      const isOurs = unmirrored.has(key) || SETTINGS[key][2] === 'client';
+      return !isOurs && !isOutdatedDefault(stored, key);
+    });
+    // The first start turns the start at login on, unless the user has had a say in it.
+    if (!storage.isAutostartDecided() && storage.decideAutostart()) {
+      Object.assign(taken, { openAtLogin: true, startMinimized: true });
+      registerOpenAtLogin(true);
+    }
+    store.setState(taken);
+  }
+
   function persist(): void {
-    storage.write(
-      writeSettings(store.getState(), (key) => !isSecret(key)),
-      isMirrored,
-    );
+    const state = writeSettings(store.getState(), (key) => !isSecret(key));
+    storage.write(state, [...unmirrored]);
   }
 
   async function sendMirror(): Promise<void> {
+    underWay = store.getState();
+    // All settings are sent, so those that only the profile has must be here first.
+    if (!isProfileTaken) {
+      const profile = await readProfileSettings();
+      if (!profile) return;
+      if (!isProfileTaken) takeProfile(profile);
+    }
     const sent = store.getState();
     underWay = sent;
     const isSaved = await saveSettingsToDisk(
       writeSettings(sent, (key) => SETTINGS[key][3] === 'mirrored'),
     );
     if (underWay === sent) underWay = null;
-    if (!isSaved || !sameSettings(sent, store.getState())) return;
-    isMirrored = true;
+    if (!isSaved) return;
+    const now = store.getState();
+    for (const key of unmirrored) if (Object.is(now[key], sent[key])) unmirrored.delete(key);
     persist();
   }
 
@@ -112,9 +127,10 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   async function recover(): Promise<void> {
     const atStart = store.getState();
     const kept = await storage.recovered;
-    if (!kept.isMirrored) isMirrored = false;
     const now = store.getState();
+    for (const key of kept.unmirrored) if (key in SETTINGS && !isSecret(key)) unmirrored.add(key);
     store.setState(readSettings(kept.state, (key) => Object.is(now[key], atStart[key])));
+    if (unmirrored.size > 0) mirror.afterLast();
   }
 
   store.subscribe((state, before) => {
@@ -125,7 +141,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   return Object.assign(store, {
     /** Writes at once what waits for the profile, and ends when it is there. */
     async flush(): Promise<void> {
-      if (!isMirrored && underWay !== store.getState()) mirror.now();
+      if (unmirrored.size > 0 && underWay !== store.getState()) mirror.now();
       await mirroring;
       await storage.settled();
     },

@@ -1,6 +1,14 @@
 import { AppShell } from '../ui/shell/AppShell';
+import { WindowChrome } from '../ui/shell/WindowChrome';
 
 /** The whole interface below the error boundary. */
 export function App() {
-  return <AppShell />;
+  return (
+    <div className="app-frame">
+      <WindowChrome />
+      <div className="app-frame-content">
+        <AppShell />
+      </div>
+    </div>
+  );
 }

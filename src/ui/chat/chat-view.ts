@@ -26,6 +26,8 @@ export interface ChatViewStore extends ChatViewState {
   jumpTo(messageId: string): void;
   /** The list has shown the target, or given it up. */
   endJump(): void;
+  /** Closes the members panel, else the search; false when neither is open. */
+  closeTopPart(): boolean;
   /** Gives the unread count once: a list that is drawn anew must not jump again. */
   takeUnreadAtOpening(): number;
 }
@@ -49,6 +51,12 @@ export const useChatView = create<ChatViewStore>()((set, get) => ({
   toggleMembers: (isOpen = !get().isMembersOpen) => set({ isMembersOpen: isOpen }),
   jumpTo: (jumpTarget) => set({ jumpTarget }),
   endJump: () => set({ jumpTarget: null }),
+  closeTopPart() {
+    const { isMembersOpen, isSearchOpen, closeSearch } = get();
+    if (isMembersOpen) set({ isMembersOpen: false });
+    else if (isSearchOpen) closeSearch();
+    return isMembersOpen || isSearchOpen;
+  },
   takeUnreadAtOpening() {
     const { unreadAtOpening } = get();
     if (unreadAtOpening > 0) set({ unreadAtOpening: 0 });

@@ -1,29 +1,141 @@
-import { useMemo } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
+import { bareJid } from '../../common/jid';
+import { sameBareJid } from '../../session/chat-names';
 import { useChatPrefs } from '../../session/chat-prefs';
+import { isCabinJid } from '../../session/conversation';
 import { useSession } from '../../session/store';
-import { openChat } from '../chat/chat-view';
+import type { ChatFilter } from '../../session/types';
+import { useNavigation } from '../shell/navigation';
+import { AddContactPopover } from './AddContactPopover';
+import { ChatListSkeleton } from './ChatListSkeleton';
+import { ChatRow } from './ChatRow';
+import { CreateRoomPopover } from './CreateRoomPopover';
+import { chatTimeLabel } from './date-labels';
+import { EmptyList } from './EmptyList';
+import { FolderChips } from './FolderChips';
+import { ListResizer } from './ListResizer';
+import { ListTools } from './ListTools';
+import { MessageHits } from './MessageHits';
+import { SubRequests } from './SubRequests';
+import { isMessageQuery } from './search-messages';
+import { useMinute } from './useMinute';
+import { usePull } from './usePull';
 import './ChatList.css';
 
+export type OpenForm = { name: 'addContact'; address?: string } | { name: 'createRoom' };
+
+/** The column with all chats: search, folders, archive, and the ways to new people. */
 export function ChatList() {
-  const contacts = useSession((session) => session.contacts);
-  const ownJid = useSession((session) => session.jid);
-  const displayName = useChatPrefs((prefs) => prefs.displayName);
-  const listed = useMemo(
-    () => useChatPrefs.getState().filterContacts(contacts, { type: 'all' }, { meBare: ownJid }),
-    [contacts, ownJid],
-  );
+  const [query, setQuery] = useState('');
+  const [isArchive, setArchive] = useState(false);
+  const [folderId, setFolderId] = useState<string | null>(null);
+  const [form, setForm] = useState<OpenForm | null>(null);
+  const isPhone = useNavigation((navigation) => navigation.isPhone);
+  const folders = useChatPrefs((prefs) => prefs.folders);
+  const isFolder = !isArchive && folders.some(({ id }) => id === folderId);
+  const filter = useMemo<ChatFilter>(() => {
+    if (isArchive) return { type: 'archive' };
+    return isFolder && folderId ? { type: 'folder', folderId } : { type: 'all' };
+  }, [isArchive, isFolder, folderId]);
+  const { isPulling, ...pull } = usePull();
+  const closeForm = () => setForm(null);
+
   return (
-    <nav className="chat-list" aria-label="Чаты">
-      {listed.map((contact) => (
-        <button
+    <section className="chat-list" aria-label="Чаты">
+      <ConnectionHint />
+      <ListTools
+        query={query}
+        onQuery={setQuery}
+        onArchive={() => setArchive(true)}
+        onForm={setForm}
+      />
+      {isArchive && (
+        <div className="chat-list-archive">
+          <h2>Архив</h2>
+          <button type="button" onClick={() => setArchive(false)}>
+            Выход
+          </button>
+        </div>
+      )}
+      {!isArchive && folders.length > 0 && (
+        <FolderChips selected={isFolder ? folderId : null} onSelect={setFolderId} />
+      )}
+      {form?.name === 'addContact' && (
+        <AddContactPopover address={form.address} onDone={closeForm} />
+      )}
+      {form?.name === 'createRoom' && <CreateRoomPopover onDone={closeForm} />}
+      <div className={isPulling ? 'chat-list-rows pulling' : 'chat-list-rows'} {...pull}>
+        {isPulling && <div className="chat-list-pull">Обновление…</div>}
+        <SubRequests />
+        <Chats filter={filter} query={query} onForm={setForm} />
+        {isMessageQuery(query) && <MessageHits query={query} />}
+      </div>
+      {!isPhone && <ListResizer />}
+    </section>
+  );
+}
+
+interface ChatsProps {
+  filter: ChatFilter;
+  query: string;
+  onForm: (form: OpenForm) => void;
+}
+
+function Chats({ filter, query, onForm }: ChatsProps) {
+  const contacts = useSession((session) => session.contacts);
+  const ownJid = useSession((session) => session.jid && bareJid(session.jid));
+  const activeJid = useSession((session) => session.activeJid && bareJid(session.activeJid));
+  const isConnecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting');
+  const byJid = useChatPrefs((prefs) => prefs.byJid);
+  const folders = useChatPrefs((prefs) => prefs.folders);
+  // Labels such as "вчера" and mutes that run out change without anybody's doing.
+  const now = useMinute();
+  const shownQuery = useDeferredValue(query);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store reads both by itself
+  const chats = useMemo(() => {
+    const { filterContacts } = useChatPrefs.getState();
+    const options = { q: shownQuery, meBare: ownJid };
+    return filterContacts(contacts, filter, options).filter(({ jid }) => !isCabinJid(jid));
+  }, [contacts, filter, shownQuery, ownJid, byJid, folders]);
+
+  const { displayName, isPinned, isMuted } = useChatPrefs.getState();
+  const hasQuery = shownQuery.trim() !== '';
+  const isLoading = !hasQuery && chats.length <= 1 && isConnecting;
+  const hasOthers = chats.some(({ jid }) => !sameBareJid(jid, ownJid));
+  return (
+    <>
+      {chats.map((contact) => (
+        <ChatRow
           key={contact.jid}
-          type="button"
-          className="chat-row"
-          onClick={() => openChat(contact.jid)}
-        >
-          {displayName(contact, ownJid)}
-        </button>
+          contact={contact}
+          name={displayName(contact, ownJid)}
+          time={chatTimeLabel(contact.lastTs, now)}
+          isActive={activeJid !== null && bareJid(contact.jid) === activeJid}
+          isSaved={sameBareJid(contact.jid, ownJid)}
+          isPinned={isPinned(contact.jid, contact.kind)}
+          isMuted={isMuted(contact.jid)}
+        />
       ))}
-    </nav>
+      {isLoading && <ChatListSkeleton />}
+      {!isLoading && !hasOthers && (chats.length === 0 || filter.type === 'all') && (
+        <EmptyList query={shownQuery} canInvite={filter.type === 'all'} onForm={onForm} />
+      )}
+    </>
+  );
+}
+
+function ConnectionHint() {
+  const conn = useSession((session) => session.conn);
+  if (conn === 'online') return null;
+  const hints: Partial<Record<typeof conn, string>> = {
+    reconnecting: 'Переподключение…',
+    error: 'Нет связи',
+    offline: 'Не в сети',
+  };
+  return (
+    <div className={`chat-list-hint ${conn}`} role="status">
+      {hints[conn] ?? 'Соединение…'}
+    </div>
   );
 }

@@ -8,6 +8,7 @@ import { useSession } from '../../session/store';
 import { openOverlay } from '../shell/overlays';
 import { shellSlots } from '../shell/slots';
 import { exportChatLog } from './chat-log';
+import { chatName } from './chat-name';
 import { pickWallpaper } from './wallpaper-choice';
 
 interface Position {
@@ -23,12 +24,11 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   const { contacts, jid: ownJid } = useSession.getState();
   const prefs = useChatPrefs.getState();
   const contact = findContact(contacts, jid);
-  const name = contact ? prefs.displayName(contact, ownJid) : jid;
   const isSaved = sameBareJid(jid, ownJid);
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
-  const { contactDevices, openGeo } = shellSlots;
+  const { contactDevices, openGeo, sendText } = shellSlots;
 
   const items: (MenuItem | false | undefined)[] = [
     {
@@ -44,12 +44,13 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
         label: 'Устройства OMEMO…',
         onClick: () => openOverlay('contactDevices', { jid }),
       },
-    isPerson && {
-      id: 'share-contact',
-      icon: 'contact',
-      label: 'Поделиться контактом',
-      onClick: () => openOverlay('shareContact', { jid }),
-    },
+    isPerson &&
+      sendText && {
+        id: 'share-contact',
+        icon: 'contact',
+        label: 'Поделиться контактом',
+        onClick: () => openOverlay('shareContact', { jid }),
+      },
     prefs.isMuted(jid)
       ? {
           id: 'unmute',
@@ -85,7 +86,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
       onClick: () =>
         showPrompt({
           title: 'Имя контакта',
-          initial: name,
+          initial: chatName(jid),
           onSubmit: (text) => prefs.setNickname(jid, text),
         }),
     },

@@ -1,36 +1,121 @@
 import { useEffect } from 'react';
+import { bareJid } from '../../common/jid';
+import { registerBackHandler } from '../../kit/back-stack';
 import { setGuestMode, useGuestMode } from '../../services/guest-mode';
+import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
+import { useStatusFeeds } from '../../session/status/feeds';
+import { useStatusView } from '../../session/status/store';
 import { useSession } from '../../session/store';
-import { ChatPane } from '../chat/ChatPane';
+import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { ChatList } from '../list/ChatList';
-import { useNavigation } from './navigation';
+import { followAccount } from './account-life';
+import { BootCover } from './BootCover';
+import { leaveView } from './back';
+import { MainArea } from './MainArea';
+import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
+import { NavRail } from './NavRail';
+import { isListCollapsed, useNavigation } from './navigation';
+import { useIsOffline, watchOffline } from './offline-flag';
+import { followOpenChat } from './read-marks';
+import { kickOnReturn } from './return-kick';
+import { keepRootMarks } from './root-marks';
+import { ShellOverlays } from './ShellOverlays';
+import { keepSavedNotes } from './saved-notes';
 import { shellSlots } from './slots';
+import { useEdgeSwipe } from './useEdgeSwipe';
+import { followWindowEvents, goTo } from './window-events';
 import './AppShell.css';
+
+/** What the shell does as long as it stands. Each part returns its end. */
+const LIFE: readonly (() => () => void)[] = [
+  followAccount,
+  followWindowEvents,
+  keepRootMarks,
+  keepSavedNotes,
+  followOpenChat,
+  watchOffline,
+  kickOnReturn,
+  () => registerBackHandler(leaveView),
+];
 
 /** Everything below the title bar. */
 export function AppShell() {
-  const isSignedIn = useSession((session) => Boolean(session.jid));
+  const account = useSession((session) => session.jid && bareJid(session.jid));
+  const conn = useSession((session) => session.conn);
+  const error = useSession((session) => session.error);
   const isGuest = useGuestMode();
-
+  useStatusFeeds(conn, useIsOffline(), error);
   useEffect(() => {
-    const { measure } = useNavigation.getState();
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
+    const stops = LIFE.map((start) => start());
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, []);
 
-  if (isSignedIn) return <SignedInShell />;
+  if (account) return <SignedInShell key={account} />;
   const { guest: GuestShell } = shellSlots;
   if (!GuestShell) return <LoginScreen />;
   return isGuest ? <GuestShell /> : <LoginScreen onGuest={() => setGuestMode(true)} />;
 }
 
 function SignedInShell() {
+  const navigation = useNavigation();
+  const { screen, isPhone, isRailHidden, isListHidden } = navigation;
   const hasChat = useSession((session) => session.activeJid !== null);
+  const unread = useSession((session) => session.totalUnread());
+  const { state } = useStatusView();
+  const isOffline = useIsOffline();
+  const swipe = useEdgeSwipe();
+  const { companions = [], settingsDialog: SettingsDialog } = shellSlots;
+  useEffect(() => shellSlots.alerts?.setAppBadge(unread), [unread]);
+
+  const isHome = screen === 'passport' || screen === 'services' || isServiceScreen(screen);
+  const marks = {
+    'has-active-chat': hasChat,
+    'orvanta-home': isHome,
+    'orvanta-music': screen === 'rooms',
+    'orvanta-hide-rail': isRailHidden,
+    'orvanta-hide-chats': isListHidden,
+    'orvanta-list-auto': isListCollapsed(navigation, hasChat),
+  };
+  const classNames = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? name : []));
+  const actions = {
+    onChats: () => goTo('chats'),
+    onPassport: () => goTo('passport'),
+    onRooms: () => goTo('rooms'),
+    onOpenCabin() {
+      goTo('rooms');
+      shellSlots.openCabinView?.();
+    },
+  };
   return (
-    <div className={hasChat ? 'app-shell has-active-chat' : 'app-shell'}>
-      <ChatList />
-      <main className="app-shell-main">{hasChat && <ChatPane />}</main>
-    </div>
+    <>
+      <div className={['app-shell', ...classNames].join(' ')}>
+        {screen === 'passport' && <SpaceBackdrop density={0.85} />}
+        {!isPhone && <NavRail screen={screen} unread={unread} onService={goTo} {...actions} />}
+        <ChatList />
+        <main className="app-shell-main" {...(isPhone && swipe)}>
+          <MainArea />
+        </main>
+        {isPhone && (
+          <MobileBottomBar
+            on={mobileTabFor(screen)}
+            offline={isOffline}
+            planet={state}
+            unread={unread}
+            onServices={() => goTo('services')}
+            {...actions}
+          />
+        )}
+      </div>
+      <BootCover />
+      <ShellOverlays />
+      {SettingsDialog && <SettingsDialog />}
+      {companions.map((Companion, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list is fixed at start
+        <Companion key={index} />
+      ))}
+    </>
   );
 }

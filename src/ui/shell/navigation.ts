@@ -1,8 +1,9 @@
 import { create } from 'zustand';
 import { isMobileShell } from '../../platform/detect';
 import { HOME_SCREEN, type ScreenId } from '../../services/registry';
+import { useSession } from '../../session/store';
 
-export const RAIL_WIDTH = 56;
+const RAIL_WIDTH = 56;
 export const CHAT_LIST_DEFAULT_WIDTH = 280;
 const MIN_MAIN_WIDTH = 480;
 
@@ -12,6 +13,8 @@ interface NavigationState {
   screenBeforeRooms: ScreenId;
   isRailHidden: boolean;
   isListHidden: boolean;
+  /** The user wants the list beside the chat although the window is narrow. */
+  isListKept: boolean;
   /** In pixels, as the user dragged it. */
   listWidth: number;
   windowWidth: number;
@@ -26,8 +29,6 @@ export interface NavigationStore extends NavigationState {
   setListWidth(width: number): void;
   /** The window has another size. */
   measure(): void;
-  /** Signed out: the next account starts at the beginning. */
-  goHome(): void;
 }
 
 /** Where the user is and how the window is divided. Lives as long as the page. */
@@ -36,6 +37,7 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
   screenBeforeRooms: 'services',
   isRailHidden: false,
   isListHidden: false,
+  isListKept: false,
   listWidth: CHAT_LIST_DEFAULT_WIDTH,
   ...measureWindow(),
 
@@ -45,16 +47,27 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
     set(screen === 'rooms' ? { screen, screenBeforeRooms: previous } : { screen });
   },
   toggleRail: () => set(({ isRailHidden }) => ({ isRailHidden: !isRailHidden })),
-  toggleList: () => set(({ isListHidden }) => ({ isListHidden: !isListHidden })),
+  toggleList() {
+    const isHidden = isListAway(get(), useSession.getState().activeJid !== null);
+    set({ isListHidden: !isHidden, isListKept: isHidden });
+  },
   setListWidth: (listWidth) => set({ listWidth }),
-  measure: () => set(measureWindow()),
-  goHome: () => set({ screen: HOME_SCREEN }),
+  measure() {
+    const size = measureWindow();
+    if (size.windowWidth !== get().windowWidth) set({ ...size, isListKept: false });
+  },
 }));
 
-/** Whether the window is too narrow for rail, list and chat beside each other. */
-export function isListCollapsed(state: NavigationState): boolean {
+/** Whether the user or a narrow window has put the chat list away. */
+export function isListAway(state: NavigationState, hasChat: boolean): boolean {
+  return state.isListHidden || isListCollapsed(state, hasChat);
+}
+
+/** Without an open chat the list stays in the narrowest window: it is the only way to one. */
+export function isListCollapsed(state: NavigationState, hasChat: boolean): boolean {
   const railWidth = state.isRailHidden ? 0 : RAIL_WIDTH;
-  return state.windowWidth < railWidth + state.listWidth + MIN_MAIN_WIDTH;
+  const isNarrow = state.windowWidth < railWidth + state.listWidth + MIN_MAIN_WIDTH;
+  return isNarrow && hasChat && !state.isListKept;
 }
 
 /** The screen that Back leads to, or null where the way ends. */

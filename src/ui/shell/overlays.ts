@@ -7,16 +7,12 @@ interface At {
 
 /** The menus and dialogs that the shell draws, each with what it is about. */
 export interface OverlaySubjects {
-  listMenu: At;
   chatMenu: At & { jid: string };
   muteMenu: At & { jid: string };
   folderMenu: At & { jid: string };
-  folderChipMenu: At & { folderId: string };
   shareContact: { jid: string };
   contactDevices: { jid: string };
   deleteChat: { jid: string };
-  addContact: true;
-  createRoom: true;
 }
 
 type OverlayName = keyof OverlaySubjects;

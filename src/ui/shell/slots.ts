@@ -36,7 +36,17 @@ export interface ShellSlots {
   companions: readonly ComponentType[];
   contactDevices: ComponentType<{ jid: string; name: string; onClose: () => void }>;
 
-  // Deeds of neighbours that have no screen here.
+  // Neighbours without a screen of their own here.
+  /** The window of a running call. */
+  callWindow: { isInFront: () => boolean; minimize: () => void };
+  /** Over the phone's lock screen there is only the call. */
+  lockScreenCall: ComponentType;
+  alerts: { onChatOpened: (jid: string) => void; setAppBadge: (unread: number) => void };
+  /** Calls back once the stored chats are loaded, at once if they are. Returns the end of it. */
+  onHistoryReady: (callback: () => void) => () => void;
+  /** Loads the first page of a chat's history. */
+  ensureHistory: (jid: string) => void;
+  sendText: (to: string, text: string) => Promise<unknown>;
   openCabinView: () => void;
   openPeopleMap: () => void;
   openGeo: (jid: string) => void;

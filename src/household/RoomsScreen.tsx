@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import { storedText } from '../platform/stored-text';
+
+/** Where older versions kept the address of a household server. */
+const LEGACY_SERVER_KEY = 'orvanta.channels.server';
+
+/** The frame of the rooms screen; the cabins stand in it. */
+export function RoomsScreen({ music }: { music: ReactNode }) {
+  dropLegacyServerKey();
+  return <div className="rooms-screen">{music}</div>;
+}
+
+let isDropped = false;
+
+function dropLegacyServerKey(): void {
+  if (isDropped) return;
+  isDropped = true;
+  storedText.write(LEGACY_SERVER_KEY, null);
+}

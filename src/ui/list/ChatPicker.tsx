@@ -1,0 +1,72 @@
+import { useMemo, useState } from 'react';
+import { ModalCard } from '../../kit/ModalCard';
+import { sameBareJid } from '../../session/chat-names';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { useSession } from '../../session/store';
+import type { Contact } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { ChatAvatar } from './ChatAvatar';
+import './ChatPicker.css';
+
+interface ChatPickerProps {
+  title: string;
+  excludeJid: string;
+  onPick: (jid: string, contact: Contact) => void;
+  onClose: () => void;
+}
+
+/** Lets the user choose a chat to send something to. */
+export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerProps) {
+  const contacts = useSession((session) => session.contacts);
+  const ownJid = useSession((session) => session.jid);
+  const [query, setQuery] = useState('');
+  const chats = useMemo(() => {
+    const { sortContacts, displayName } = useChatPrefs.getState();
+    return sortContacts(contacts, ownJid)
+      .filter(({ kind, jid }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
+      .map((contact) => ({ contact, name: displayName(contact, ownJid) }));
+  }, [contacts, ownJid, excludeJid]);
+  const wanted = query.trim().toLowerCase();
+  const found = chats.filter(({ contact, name }) =>
+    [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)),
+  );
+
+  return (
+    <ModalCard label={title} className="chat-picker" onClose={onClose}>
+      <header className="chat-picker-head">
+        <h2>{title}</h2>
+        <button type="button" title="Закрыть" aria-label="Закрыть" onClick={onClose}>
+          <Icon name="close" size={18} />
+        </button>
+      </header>
+      <input
+        type="search"
+        className="chat-picker-search"
+        placeholder="Поиск"
+        aria-label="Поиск"
+        data-first-focus
+        value={query}
+        onChange={(event) => setQuery(event.target.value)}
+      />
+      <div className="chat-picker-chats">
+        {found.map(({ contact, name }) => (
+          <button
+            key={contact.jid}
+            type="button"
+            className="chat-picker-chat"
+            onClick={() => onPick(contact.jid, contact)}
+          >
+            <ChatAvatar
+              jid={contact.jid}
+              name={name}
+              isSaved={sameBareJid(contact.jid, ownJid)}
+              size={36}
+            />
+            <span>{name}</span>
+          </button>
+        ))}
+        {found.length === 0 && <p className="chat-picker-empty">Нет чатов</p>}
+      </div>
+    </ModalCard>
+  );
+}

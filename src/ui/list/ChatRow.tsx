@@ -1,0 +1,83 @@
+import { type MouseEvent, memo } from 'react';
+import { isRoom } from '../../session/contact-list';
+import type { Contact } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { openChat } from '../chat/chat-view';
+import { openOverlay } from '../shell/overlays';
+import { badgeText } from '../shell/unread-badge';
+import { ChatAvatar } from './ChatAvatar';
+import { splitPreview } from './preview-parts';
+import './ChatRow.css';
+
+interface ChatRowProps {
+  contact: Contact;
+  name: string;
+  /** When the chat was last active, in words. */
+  time: string;
+  isActive: boolean;
+  isSaved: boolean;
+  isPinned: boolean;
+  isMuted: boolean;
+}
+
+/** One chat of the list. A new message redraws its own row only. */
+export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
+  const { contact, name, time, isActive, isSaved, isPinned, isMuted } = props;
+  const { jid, unread = 0 } = contact;
+  const marks = [unread > 0 && 'unread', isPinned && 'pinned', isSaved && 'saved'];
+  const classNames = ['chat-row', ...marks, isMuted && 'muted'].filter(Boolean);
+
+  function openMenu(event: MouseEvent) {
+    event.preventDefault();
+    openOverlay('chatMenu', { jid, x: event.clientX, y: event.clientY });
+  }
+
+  return (
+    <button
+      type="button"
+      className={classNames.join(' ')}
+      aria-current={isActive || undefined}
+      onClick={() => openChat(jid)}
+      onContextMenu={openMenu}
+    >
+      <ChatAvatar jid={jid} name={name} isSaved={isSaved} size={46} />
+      <span className="chat-row-line">
+        {isRoom(contact) && (
+          <Icon
+            name={contact.kind === 'channel' ? 'channel' : 'members'}
+            size={14}
+            title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
+          />
+        )}
+        <span className="chat-row-name">{name}</span>
+        {isMuted && <Icon name="mute" size={13} title="Без звука" />}
+        {time && <span className="chat-row-time">{time}</span>}
+      </span>
+      <span className="chat-row-line">
+        <Preview contact={contact} isSaved={isSaved} />
+        {unread > 0 ? (
+          <span className="chat-row-badge" role="img" aria-label={`непрочитанных: ${unread}`}>
+            {badgeText(unread)}
+          </span>
+        ) : (
+          isPinned && <Icon name="pin" size={14} title="Закреплён" />
+        )}
+      </span>
+    </button>
+  );
+});
+
+function Preview({ contact, isSaved }: Pick<ChatRowProps, 'contact' | 'isSaved'>) {
+  if (contact.chatState === 'composing' && !isSaved) {
+    return <span className="chat-row-preview typing">печатает…</span>;
+  }
+  const preview = contact.lastPreview || (isSaved ? 'Заметки для себя' : '');
+  const { author, icon, text } = splitPreview(preview);
+  return (
+    <span className="chat-row-preview">
+      {author && `${author}: `}
+      {icon && <Icon name={icon} size={14} />}
+      {text}
+    </span>
+  );
+}

@@ -1,0 +1,83 @@
+import { type FormEvent, useRef, useState } from 'react';
+import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { showToast } from '../../kit/toast';
+import { useSession } from '../../session/store';
+import type { Contact } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { openChat } from '../chat/chat-view';
+import { shellSlots } from '../shell/slots';
+import './list-form.css';
+
+const QUOTA_GROUPS = 3;
+const QUOTA_CHANNELS = 1;
+const KINDS = [
+  { kind: 'group', label: 'Чат', icon: 'members', placeholder: 'Название группы' },
+  { kind: 'channel', label: 'Канал', icon: 'channel', placeholder: 'Название канала' },
+] as const;
+
+/** Makes a group or a channel and opens it. */
+export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
+  const groups = useSession((session) => count(session.contacts, 'group'));
+  const channels = useSession((session) => count(session.contacts, 'channel'));
+  const [chosen, setChosen] = useState<(typeof KINDS)[number]>(KINDS[0]);
+  const [name, setName] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const formRef = useRef<HTMLFormElement>(null);
+  useEscape(onDone);
+  useBorrowedFocus(formRef, (form) => form.querySelector('input')?.focus());
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setBusy(true);
+    try {
+      const room = await shellSlots.createRoom?.(name.trim(), chosen.kind);
+      onDone();
+      if (room) openChat(room);
+    } catch (error) {
+      showToast(error instanceof Error ? error.message : error);
+      setBusy(false);
+    }
+  }
+
+  return (
+    <form ref={formRef} className="list-form" onSubmit={submit}>
+      <div className="list-form-kinds">
+        {KINDS.map((entry) => (
+          <button
+            key={entry.kind}
+            type="button"
+            aria-pressed={entry === chosen}
+            onClick={() => setChosen(entry)}
+          >
+            <Icon name={entry.icon} size={16} />
+            {entry.label}
+          </button>
+        ))}
+      </div>
+      <input
+        type="text"
+        placeholder={chosen.placeholder}
+        aria-label={chosen.placeholder}
+        disabled={isBusy}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      <button
+        type="submit"
+        className="list-form-submit"
+        title="Создать"
+        aria-label="Создать"
+        disabled={isBusy || !name.trim()}
+      >
+        <Icon name="check" size={18} />
+      </button>
+      <small>
+        Группы {groups}/{QUOTA_GROUPS} · Каналы {channels}/{QUOTA_CHANNELS}
+      </small>
+    </form>
+  );
+}
+
+function count(contacts: readonly Contact[], kind: Contact['kind']): number {
+  return contacts.filter((contact) => contact.kind === kind).length;
+}

@@ -1,0 +1,77 @@
+import { useState } from 'react';
+import { ModalCard } from '../../kit/ModalCard';
+import { showToast } from '../../kit/toast';
+import { appLog } from '../../platform/log';
+import { sameBareJid } from '../../session/chat-names';
+import { findContact, isRoom } from '../../session/contact-list';
+import { isCabinJid } from '../../session/conversation';
+import { removeFromRoster } from '../../session/roster';
+import { useSession } from '../../session/store';
+import { Icon } from '../../visuals/icons';
+import './DeleteChatDialog.css';
+
+interface DeleteChatDialogProps {
+  jid: string;
+  onClose: () => void;
+}
+
+/** Asks before a chat disappears from this device, and whether the person should leave too. */
+export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
+  const isOnline = useSession((session) => session.conn === 'online');
+  const [{ isPerson, isStranger }] = useState(() => describeChat(jid));
+  const [leavesRoster, setLeavesRoster] = useState(isStranger);
+
+  function remove() {
+    onClose();
+    if (isPerson && leavesRoster && isOnline) {
+      removeFromRoster(jid).catch((error) => {
+        appLog.warn('roster', 'remove failed', { peer: jid, error });
+        showToast('Не удалось убрать из контактов');
+      });
+    }
+    useSession.getState().removeChatLocal(jid);
+  }
+
+  return (
+    <ModalCard label="Удалить чат" onClose={onClose}>
+      <h2>Удалить чат у себя?</h2>
+      <p className="delete-chat-note">У собеседника переписка останется.</p>
+      {isPerson && (
+        <label className="delete-chat-option" title={isOnline ? undefined : 'Нет связи'}>
+          <input
+            type="checkbox"
+            checked={leavesRoster && isOnline}
+            disabled={!isOnline}
+            onChange={(event) => setLeavesRoster(event.target.checked)}
+          />
+          И убрать из контактов
+        </label>
+      )}
+      <div className="modal-actions">
+        <button
+          type="button"
+          className="modal-button"
+          title="Отмена"
+          aria-label="Отмена"
+          data-first-focus
+          onClick={onClose}
+        >
+          <Icon name="close" size={18} />
+        </button>
+        <button type="button" className="modal-button danger" onClick={remove}>
+          <Icon name="check" size={18} />
+          Удалить
+        </button>
+      </div>
+    </ModalCard>
+  );
+}
+
+function describeChat(jid: string) {
+  const { contacts, jid: ownJid } = useSession.getState();
+  const contact = findContact(contacts, jid);
+  const isPerson =
+    !isRoom(contact) && !contact?.mucNick && !isCabinJid(jid) && !sameBareJid(jid, ownJid);
+  const isStranger = isPerson && (contact?.subscription ?? 'none') === 'none';
+  return { isPerson, isStranger };
+}

@@ -1,0 +1,44 @@
+import { useState } from 'react';
+import { ContextMenu } from '../../kit/ContextMenu';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { folderChipMenuItems, orderFolders } from './folder-menus';
+import './FolderChips.css';
+
+interface FolderChipsProps {
+  /** The id of the shown folder; null shows all chats. */
+  selected: string | null;
+  onSelect: (id: string | null) => void;
+}
+
+export function FolderChips({ selected, onSelect }: FolderChipsProps) {
+  const folders = useChatPrefs((prefs) => prefs.folders);
+  const [menu, setMenu] = useState<{ x: number; y: number; id: string } | null>(null);
+  return (
+    <div className="folder-chips" role="tablist" aria-label="Папки">
+      {[{ id: null, name: 'Все' }, ...orderFolders(folders)].map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          className="folder-chip"
+          aria-selected={id === selected}
+          onClick={() => onSelect(id)}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            if (id) setMenu({ id, x: event.clientX, y: event.clientY });
+          }}
+        >
+          {name}
+        </button>
+      ))}
+      {menu && (
+        <ContextMenu
+          x={menu.x}
+          y={menu.y}
+          items={folderChipMenuItems(menu.id)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </div>
+  );
+}

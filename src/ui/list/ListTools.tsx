@@ -1,0 +1,72 @@
+import { useRef, useState } from 'react';
+import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { Icon } from '../../visuals/icons';
+import { shellSlots } from '../shell/slots';
+import type { OpenForm } from './ChatList';
+import './ListTools.css';
+
+interface ListToolsProps {
+  query: string;
+  onQuery: (query: string) => void;
+  onArchive: () => void;
+  onForm: (form: OpenForm) => void;
+}
+
+export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps) {
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  // The press closes an open menu, and the click that follows must not open it again.
+  const wasOpen = useRef(false);
+  return (
+    <div className="list-tools">
+      <button
+        type="button"
+        className="list-tools-menu"
+        title="Меню"
+        aria-label="Меню: новый разговор, группа, архив"
+        aria-haspopup="menu"
+        aria-expanded={menu !== null}
+        onPointerDown={() => {
+          wasOpen.current = menu !== null;
+        }}
+        onClick={(event) => {
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          setMenu(wasOpen.current ? null : { x: left, y: bottom });
+          wasOpen.current = false;
+        }}
+      >
+        <Icon name="more" size={16} />
+      </button>
+      <label className="list-tools-search">
+        <Icon name="search" size={16} />
+        <input
+          type="search"
+          placeholder="чаты, сообщения, люди"
+          aria-label="Поиск чатов, сообщений и людей"
+          value={query}
+          onChange={(event) => onQuery(event.target.value)}
+        />
+      </label>
+      {menu && (
+        <ContextMenu
+          {...menu}
+          items={menuItems({ onArchive, onForm })}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+function menuItems({ onArchive, onForm }: Pick<ListToolsProps, 'onArchive' | 'onForm'>) {
+  const { createRoom, openPeopleMap } = shellSlots;
+  const items: MenuItem[] = [
+    { id: 'archive', label: 'Архив', onClick: onArchive },
+    { id: 'add-contact', label: 'Поиск контактов', onClick: () => onForm({ name: 'addContact' }) },
+  ];
+  if (createRoom) {
+    const onClick = () => onForm({ name: 'createRoom' });
+    items.push({ id: 'create-room', label: 'Создать канал или чат', onClick });
+  }
+  if (openPeopleMap) items.push({ id: 'map', label: 'Карта', onClick: openPeopleMap });
+  return items;
+}

@@ -1,0 +1,25 @@
+import { bareJid } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { shellSlots } from '../shell/slots';
+import { ChatPicker } from './ChatPicker';
+import { chatName } from './chat-name';
+
+interface ShareContactDialogProps {
+  /** Who is shared. */
+  jid: string;
+  onClose: () => void;
+}
+
+export function ShareContactDialog({ jid, onClose }: ShareContactDialogProps) {
+  function share(target: string) {
+    onClose();
+    // The first line is read by people, the second by the message list, which makes a card of both.
+    const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${bareJid(jid)}`;
+    shellSlots
+      .sendText?.(target, card)
+      .catch((error) => showToast(error instanceof Error ? error.message : error));
+  }
+  return (
+    <ChatPicker title="Поделиться контактом" excludeJid={jid} onPick={share} onClose={onClose} />
+  );
+}

@@ -1,0 +1,80 @@
+import { bareJid, jidLocal } from '../../common/jid';
+import { cutText } from '../../common/text';
+import type { ChatMessage, Contact, MessageMap } from '../../session/types';
+
+const MIN_QUERY_LENGTH = 2;
+const MAX_HITS = 40;
+const SNIPPET_LENGTH = 70;
+const SNIPPET_LEAD = 22;
+
+export interface MessageSearchHit {
+  /** Bare JID of the chat. */
+  jid: string;
+  name: string;
+  msgId: string;
+  snippet: string;
+  ts: number;
+}
+
+export function isMessageQuery(query: string): boolean {
+  return query.trim().length >= MIN_QUERY_LENGTH;
+}
+
+/**
+ * Finds a text in the messages that are loaded, the newest hit first. It ends at forty hits, so that
+ * a common word in a long history costs no more than a rare one.
+ */
+export function searchLoadedMessages(
+  query: string,
+  messages: MessageMap,
+  contacts: readonly Contact[],
+  ownJid: string | null,
+  displayName: (contact: Contact, ownJid: string) => string,
+): MessageSearchHit[] {
+  const wanted = query.trim().toLowerCase();
+  if (!ownJid || !isMessageQuery(wanted)) return [];
+  const hits: MessageSearchHit[] = [];
+  for (const [key, list] of Object.entries(messages)) {
+    const jid = peerOf(key, bareJid(ownJid));
+    if (!jid) continue;
+    let name = '';
+    for (const message of list) {
+      const text = searchedText(message);
+      const at = text ? text.toLowerCase().indexOf(wanted) : -1;
+      if (at < 0) continue;
+      name ||= nameOf(jid);
+      hits.push({ jid, name, msgId: message.id, snippet: snippetAt(text, at), ts: message.ts });
+      if (hits.length === MAX_HITS) return newestFirst(hits);
+    }
+  }
+  return newestFirst(hits);
+
+  function nameOf(jid: string): string {
+    const contact = contacts.find((entry) => bareJid(entry.jid) === jid);
+    return contact ? displayName(contact, ownJid ?? '') : jidLocal(jid) || jid;
+  }
+}
+
+/** The other side of a conversation's key; in the notes to oneself that is oneself. */
+function peerOf(key: string, own: string): string {
+  const [first = '', second = ''] = key.split('|');
+  return first === own ? second || first : first || second;
+}
+
+/** What a person can have read: never a file's link, which holds its key. */
+function searchedText({ retracted, mediaKind, body, fileName }: ChatMessage): string {
+  if (retracted) return '';
+  return mediaKind && mediaKind !== 'text' ? (fileName ?? '') : body;
+}
+
+function snippetAt(text: string, at: number): string {
+  const start = Math.max(0, at - SNIPPET_LEAD);
+  // Without half an emoji at either end.
+  const cut = cutText(text.slice(start), SNIPPET_LENGTH).replace(/^[\uDC00-\uDFFF]/, '');
+  const isCut = start + SNIPPET_LENGTH < text.length;
+  return (start > 0 ? '…' : '') + cut + (isCut ? '…' : '');
+}
+
+function newestFirst(hits: MessageSearchHit[]): MessageSearchHit[] {
+  return hits.toSorted((a, b) => b.ts - a.ts);
+}

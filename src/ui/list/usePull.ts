@@ -1,0 +1,25 @@
+import { type TouchEvent, useRef, useState } from 'react';
+import { hapticLight } from '../../platform/haptics';
+
+const PULL_PX = 70;
+
+/** Notices a finger that pulls a list down from its top. */
+export function usePull() {
+  const startY = useRef<number | null>(null);
+  const [isPulling, setPulling] = useState(false);
+  return {
+    isPulling,
+    onTouchStart({ currentTarget, touches }: TouchEvent) {
+      startY.current = currentTarget.scrollTop <= 0 ? (touches[0]?.clientY ?? null) : null;
+    },
+    onTouchMove({ currentTarget, touches }: TouchEvent) {
+      if (startY.current === null || currentTarget.scrollTop > 0) return;
+      setPulling((touches[0]?.clientY ?? 0) - startY.current > PULL_PX);
+    },
+    onTouchEnd() {
+      startY.current = null;
+      if (isPulling) hapticLight();
+      setPulling(false);
+    },
+  };
+}

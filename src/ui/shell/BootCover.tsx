@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { BootSplash } from '../../visuals/title/BootSplash';
+import { shellSlots } from './slots';
+import './BootCover.css';
+
+const BOOT_COVER_MIN_MS = 3000;
+const BOOT_COVER_MAX_MS = 8000;
+
+/** Lies over the shell until the stored chats are there, so that the list doesn't build up in view. */
+export function BootCover() {
+  const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown');
+  useEffect(() => {
+    const waitsFor = new Set(['time', 'history']);
+    const settle = (what: string) => {
+      waitsFor.delete(what);
+      if (waitsFor.size === 0) setPhase('leaving');
+    };
+    const timers = [
+      setTimeout(settle, BOOT_COVER_MIN_MS, 'time'),
+      setTimeout(setPhase, BOOT_COVER_MAX_MS, 'leaving'),
+    ];
+    const stop = shellSlots.onHistoryReady?.(() => settle('history'));
+    if (!stop) settle('history');
+    return () => {
+      timers.forEach(clearTimeout);
+      stop?.();
+    };
+  }, []);
+  if (phase === 'gone') return null;
+  return (
+    <div className={`boot-cover ${phase}`} onTransitionEnd={() => setPhase('gone')}>
+      <BootSplash status="Загрузка…" />
+    </div>
+  );
+}

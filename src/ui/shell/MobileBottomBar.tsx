@@ -1,0 +1,81 @@
+import type { ReactNode } from 'react';
+import type { ScreenId } from '../../services/registry';
+import { STATUS_LABELS, type StatusState } from '../../session/status/view';
+import { Emblem } from '../../visuals/icons';
+import { StatusAnnouncement } from './NavRail';
+import { StatusPlanet } from './StatusPlanet';
+import { hasScreen, shellSlots } from './slots';
+import { badgeText, chatsLabel } from './unread-badge';
+import './MobileBottomBar.css';
+
+const MOBILE_TABS = ['passport', 'services', 'rooms', 'chats'] as const;
+
+export type MobileTab = (typeof MOBILE_TABS)[number];
+
+interface MobileBottomBarProps {
+  /** The lit tab. */
+  on: MobileTab;
+  offline: boolean;
+  planet?: StatusState;
+  unread: number;
+  onPassport: () => void;
+  onServices: () => void;
+  onChats: () => void;
+  onRooms: () => void;
+  onOpenCabin: () => void;
+}
+
+/** The tab that a screen belongs to: the pages of the services are part of the services. */
+export function mobileTabFor(screen: ScreenId): MobileTab {
+  return MOBILE_TABS.find((tab) => tab === screen) ?? 'services';
+}
+
+/** The navigation at the lower edge of a phone. */
+export function MobileBottomBar(props: MobileBottomBarProps) {
+  const { on, offline, planet = offline ? 'offline' : 'ok', unread, onOpenCabin } = props;
+  const { cabinWidget: CabinWidget } = shellSlots;
+  const status = STATUS_LABELS[planet];
+  const tabs: Record<MobileTab, [label: string, icon: ReactNode, onClick: () => void]> = {
+    passport: [
+      planet === 'ok' ? 'Паспорт' : `Паспорт. ${status}`,
+      <StatusPlanet key="" state={planet} size={27} />,
+      props.onPassport,
+    ],
+    services: ['Сервисы', <Emblem key="" name="services" size={25} />, props.onServices],
+    rooms: ['Dezad', <Emblem key="" name="room" size={26} />, props.onRooms],
+    chats: [chatsLabel(unread), <Emblem key="" name="chat" size={29} />, props.onChats],
+  };
+  const shown = MOBILE_TABS.filter(hasScreen);
+  return (
+    <nav className="bottom-bar" aria-label="Разделы">
+      {CabinWidget && <CabinWidget onOpenCabin={onOpenCabin} />}
+      {/* A single tab would lead nowhere but here. */}
+      {shown.length > 1 && (
+        <div className="bottom-bar-tabs">
+          {shown.map((tab) => {
+            const [label, icon, onClick] = tabs[tab];
+            return (
+              <button
+                key={tab}
+                type="button"
+                className="bottom-bar-tab"
+                aria-label={label}
+                title={label}
+                aria-current={tab === on ? 'page' : undefined}
+                onClick={onClick}
+              >
+                {icon}
+                {tab === 'chats' && unread > 0 && (
+                  <span className="nav-badge" aria-hidden="true">
+                    {badgeText(unread)}
+                  </span>
+                )}
+              </button>
+            );
+          })}
+        </div>
+      )}
+      <StatusAnnouncement />
+    </nav>
+  );
+}

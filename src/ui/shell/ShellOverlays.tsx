@@ -1,0 +1,55 @@
+import { ContextMenu } from '../../kit/ContextMenu';
+import { PromptHost } from '../../kit/PromptDialog';
+import { chatMenuItems, muteMenuItems } from '../list/chat-menu';
+import { chatName } from '../list/chat-name';
+import { DeleteChatDialog } from '../list/DeleteChatDialog';
+import { folderMenuItems } from '../list/folder-menus';
+import { ShareContactDialog } from '../list/ShareContactDialog';
+import { closeOverlay, useOverlays } from './overlays';
+import { shellSlots } from './slots';
+
+/** The menus and dialogs about a chat, and the page's one text prompt. */
+export function ShellOverlays() {
+  const { chatMenu, muteMenu, folderMenu, ...dialogs } = useOverlays();
+  const { shareContact, contactDevices, deleteChat } = dialogs;
+  const { contactDevices: ContactDevices } = shellSlots;
+  return (
+    <>
+      {chatMenu && (
+        <ContextMenu
+          {...chatMenu}
+          items={chatMenuItems(chatMenu.jid, chatMenu)}
+          onClose={() => closeOverlay('chatMenu')}
+        />
+      )}
+      {muteMenu && (
+        <ContextMenu
+          {...muteMenu}
+          items={muteMenuItems(muteMenu.jid)}
+          onClose={() => closeOverlay('muteMenu')}
+        />
+      )}
+      {folderMenu && (
+        <ContextMenu
+          {...folderMenu}
+          items={folderMenuItems(folderMenu.jid)}
+          onClose={() => closeOverlay('folderMenu')}
+        />
+      )}
+      {shareContact && (
+        <ShareContactDialog {...shareContact} onClose={() => closeOverlay('shareContact')} />
+      )}
+      {contactDevices && ContactDevices && (
+        <ContactDevices
+          {...contactDevices}
+          name={chatName(contactDevices.jid)}
+          onClose={() => closeOverlay('contactDevices')}
+        />
+      )}
+      {deleteChat && (
+        <DeleteChatDialog {...deleteChat} onClose={() => closeOverlay('deleteChat')} />
+      )}
+      <PromptHost />
+    </>
+  );
+}

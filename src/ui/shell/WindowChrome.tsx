@@ -1,0 +1,138 @@
+import { useEffect, useState } from 'react';
+import { getBridge } from '../../bridge/bridge';
+import { jidDomain } from '../../common/jid';
+import { detectPlatform } from '../../platform/detect';
+import { useSession } from '../../session/store';
+import { isListAway, useNavigation } from './navigation';
+import { hasScreen, shellSlots } from './slots';
+import './WindowChrome.css';
+
+const LETTER_DELAY_MS = 70;
+const NO_DOMAIN = 'orvanta';
+
+/** The title bar of the frameless desktop window; every other build has one of its own. */
+export function WindowChrome() {
+  return detectPlatform() === 'desktop' ? <TitleBar /> : null;
+}
+
+function TitleBar() {
+  const isSignedIn = useSession((session) => Boolean(session.jid));
+  const isMaximized = useMaximized();
+  const { windowMinimize, windowToggleMaximize, windowClose } = getBridge();
+  const { assistantLauncher: AssistantLauncher } = shellSlots;
+  return (
+    <div className="window-chrome" role="toolbar" aria-label="Окно">
+      <WindowTitle />
+      <div className="window-chrome-drag" />
+      {AssistantLauncher && <AssistantLauncher />}
+      {isSignedIn && <PaneToggles />}
+      <ChromeButton title="В трей" glyph="M1 6H11" onClick={() => void windowMinimize?.()} />
+      <ChromeButton
+        title={isMaximized ? 'Окно' : 'На весь экран'}
+        glyph={isMaximized ? 'M1 3.5H8.5V11H1ZM3.5 3.5V1H11V8.5H8.5' : 'M1.5 1.5H10.5V10.5H1.5Z'}
+        onClick={() => void windowToggleMaximize?.()}
+      />
+      <ChromeButton
+        title="В трей"
+        glyph="M1.5 1.5L10.5 10.5M10.5 1.5L1.5 10.5"
+        isClose
+        onClick={() => void windowClose?.()}
+      />
+    </div>
+  );
+}
+
+/** The letters of the household's domain. They move with what goes on; the style sheet knows how. */
+function WindowTitle() {
+  const domain = useSession((session) => (session.jid ? jidDomain(session.jid) : NO_DOMAIN));
+  const letters = [...domain].map((letter, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
+    <span key={index} style={{ animationDelay: `${index * LETTER_DELAY_MS}ms` }}>
+      {letter}
+    </span>
+  ));
+  const content = (
+    <>
+      {letters}
+      <i className="window-title-caret" />
+    </>
+  );
+  const title = `${domain} · Dezad`;
+  return hasScreen('rooms') ? (
+    <button
+      type="button"
+      className="window-title"
+      title={title}
+      onClick={() => window.dispatchEvent(new Event('orvanta-open-rooms'))}
+    >
+      {content}
+    </button>
+  ) : (
+    <div className="window-title">{content}</div>
+  );
+}
+
+function PaneToggles() {
+  const isRailHidden = useNavigation((navigation) => navigation.isRailHidden);
+  const hasChat = useSession((session) => session.activeJid !== null);
+  const isListHidden = useNavigation((navigation) => isListAway(navigation, hasChat));
+  const { toggleRail, toggleList } = useNavigation.getState();
+  return (
+    <>
+      <ChromeButton
+        title={isRailHidden ? 'Показать боковую панель' : 'Скрыть боковую панель'}
+        glyph="M0.5 1.5H11.5V10.5H0.5ZM3.5 1.5V10.5"
+        isPressed={isRailHidden}
+        onClick={toggleRail}
+      />
+      <ChromeButton
+        title={isListHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
+        glyph="M0.5 1.5H11.5V10.5H0.5ZM6 1.5V10.5"
+        isPressed={isListHidden}
+        onClick={toggleList}
+      />
+    </>
+  );
+}
+
+interface ChromeButtonProps {
+  title: string;
+  /** A path in a box of 12 units. */
+  glyph: string;
+  isPressed?: boolean;
+  isClose?: boolean;
+  onClick: () => void;
+}
+
+function ChromeButton({ title, glyph, isPressed, isClose, onClick }: ChromeButtonProps) {
+  return (
+    <button
+      type="button"
+      className={isClose ? 'chrome-button close' : 'chrome-button'}
+      title={title}
+      aria-label={title}
+      aria-pressed={isPressed}
+      onClick={onClick}
+    >
+      <svg width="12" height="12" viewBox="0 0 12 12" aria-hidden="true">
+        <path d={glyph} />
+      </svg>
+    </button>
+  );
+}
+
+function useMaximized(): boolean {
+  const [isMaximized, setMaximized] = useState(false);
+  useEffect(() => {
+    const { windowIsMaximized, onWindowMaximized } = getBridge();
+    const stop = onWindowMaximized?.(setMaximized);
+    windowIsMaximized?.().then(
+      (answer) => {
+        if (typeof answer === 'boolean') setMaximized(answer);
+      },
+      () => undefined,
+    );
+    return stop;
+  }, []);
+  return isMaximized;
+}

@@ -1,0 +1,25 @@
+import { getBridge } from '../../bridge/bridge';
+import { setGuestMode } from '../../services/guest-mode';
+import { HOME_SCREEN } from '../../services/registry';
+import { useSession } from '../../session/store';
+import { useNavigation } from './navigation';
+import { closeAllOverlays } from './overlays';
+
+/** Whoever signs in starts at the beginning and sees nothing of whoever was here before. */
+export function followAccount(): () => void {
+  function greet(isSignedIn: boolean): void {
+    void getBridge().windowTitleBar?.(isSignedIn ? 'space' : 'login');
+    if (isSignedIn) {
+      setGuestMode(false);
+      return;
+    }
+    useSession.getState().setActive(null);
+    useNavigation.getState().show(HOME_SCREEN);
+    closeAllOverlays();
+  }
+
+  greet(Boolean(useSession.getState().jid));
+  return useSession.subscribe(({ jid }, before) => {
+    if (Boolean(jid) !== Boolean(before.jid)) greet(Boolean(jid));
+  });
+}

@@ -1,0 +1,80 @@
+import { getMobileRuntime } from '../../bridge/mobile';
+import { bareJid } from '../../common/jid';
+import { offerBack } from '../../kit/back-stack';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { useSession } from '../../session/store';
+import { useChatView } from '../chat/chat-view';
+import { backTarget, useNavigation } from './navigation';
+import { shellSlots } from './slots';
+
+let isWired = false;
+
+/** Connects the phone's or the browser's Back; the desktop has none. Tries again until it works. */
+export async function wireBackButton(): Promise<void> {
+  if (isWired) return;
+  try {
+    const app = getMobileRuntime()?.App;
+    if (app) {
+      await app.addListener('backButton', handleBackButton);
+      appLog.info('app', 'back button wired');
+    } else if (detectPlatform() === 'web') {
+      wireHistory();
+      appLog.info('app', 'history back wired');
+    } else return;
+    isWired = true;
+  } catch (error) {
+    appLog.warn('app', 'back button init failed', error);
+  }
+}
+
+export function handleBackButton(): void {
+  if (closeTopLayer()) return;
+  const minimizing = getMobileRuntime()?.App?.minimizeApp();
+  minimizing?.catch((error) => appLog.warn('app', 'minimizeApp failed', error));
+}
+
+/** The shell's own handler, asked after every menu and dialog. */
+export function leaveView(): boolean {
+  // What lies over the shell goes first, and the chain knows how to close it.
+  if (useSettings.getState().open || shellSlots.callWindow?.isInFront()) return false;
+  const { screen, screenBeforeRooms, show } = useNavigation.getState();
+  if (screen === 'chats') return useChatView.getState().closeTopPart();
+  // The rooms know their own way back.
+  const target = screen === 'rooms' ? null : backTarget(screen, screenBeforeRooms);
+  if (target) show(target);
+  return target !== null;
+}
+
+/** Closes what the user sees on top, and says what it was. */
+function closeTopLayer(): 'layer' | 'chat' | null {
+  if (offerBack()) return 'layer';
+  const settings = useSettings.getState();
+  if (settings.open) {
+    settings.setOpen(false);
+    return 'layer';
+  }
+  if (shellSlots.callWindow?.isInFront()) {
+    shellSlots.callWindow.minimize();
+    return 'layer';
+  }
+  const { activeJid, setActive } = useSession.getState();
+  if (!activeJid) return null;
+  setActive(null);
+  return 'chat';
+}
+
+function handleHistoryBack(): void {
+  // The press has used up an entry; without a new one the next press would leave the page.
+  history.pushState({ orvanta: closeTopLayer() === 'layer' ? 'stay' : 'root' }, '');
+}
+
+function wireHistory(): void {
+  history.replaceState({ orvanta: 'root' }, '');
+  window.addEventListener('popstate', handleHistoryBack);
+  useSession.subscribe(({ activeJid }, before) => {
+    if (!activeJid || bareJid(activeJid) === bareJid(before.activeJid ?? '')) return;
+    history.pushState({ orvanta: 'chat', jid: activeJid }, '');
+  });
+}

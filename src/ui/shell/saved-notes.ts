@@ -1,0 +1,25 @@
+import { bareJid, jidLocal } from '../../common/jid';
+import { SAVED_MESSAGES_NAME } from '../../session/chat-names';
+import { findContact } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+
+/** Keeps a chat with oneself on the list, for notes. */
+export function keepSavedNotes(): () => void {
+  function ensure(): void {
+    const { jid, contacts, conn, setContacts, setContactName } = useSession.getState();
+    if (!jid || conn !== 'online') return;
+    const own = bareJid(jid);
+    const notes = findContact(contacts, own);
+    if (!notes) {
+      const name = SAVED_MESSAGES_NAME;
+      setContacts([{ jid: own, name, lastPreview: 'Заметки для себя', unread: 0 }]);
+    } else if (['', own, jidLocal(own)].includes(notes.name)) {
+      setContactName(own, SAVED_MESSAGES_NAME);
+    }
+  }
+
+  ensure();
+  return useSession.subscribe(({ conn, contacts }, before) => {
+    if (conn !== before.conn || contacts.length !== before.contacts.length) ensure();
+  });
+}

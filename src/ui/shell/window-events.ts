@@ -1,0 +1,54 @@
+import { useSettings } from '../../platform/settings';
+import { isScreenId, type ScreenId } from '../../services/registry';
+import { useSession } from '../../session/store';
+import { useNavigation } from './navigation';
+import { hasScreen } from './slots';
+
+/** Follows what other features and the keyboard ask of the navigation. */
+export function followWindowEvents(): () => void {
+  const controller = new AbortController();
+  const { signal } = controller;
+  const { show, measure } = useNavigation.getState();
+  const openScreen = (screen: unknown) => {
+    if (isScreenId(screen) && hasScreen(screen)) show(screen);
+  };
+
+  window.addEventListener('resize', measure, { signal });
+  window.addEventListener('orvanta-open-rooms', () => openScreen('rooms'), { signal });
+  window.addEventListener(
+    'orvanta-open-screen',
+    (event) => openScreen((event as CustomEvent<unknown>).detail),
+    { signal },
+  );
+  window.addEventListener(
+    'orvanta-hide-rooms',
+    () => {
+      if (useNavigation.getState().screen === 'rooms') show('chats');
+    },
+    { signal },
+  );
+  window.addEventListener('keydown', takeHotkey, { signal });
+  return () => controller.abort();
+}
+
+/** Shows a screen from the navigation. The open chat makes room, except for Link, which uses it. */
+export function goTo(screen: ScreenId): void {
+  if (screen !== 'chats' && screen !== 'link') useSession.getState().setActive(null);
+  useNavigation.getState().show(screen);
+}
+
+function takeHotkey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !isServicesHotkey(event)) return;
+  const isCovered =
+    useSettings.getState().open ||
+    document.querySelector('[aria-modal="true"], dialog[open]') !== null;
+  if (isCovered || !useSession.getState().jid || !hasScreen('services')) return;
+  event.preventDefault();
+  goTo('services');
+}
+
+function isServicesHotkey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  // The same key on a Russian layout.
+  const isK = key.toLowerCase() === 'k' || key.toLowerCase() === 'л';
+  return isK && (ctrlKey || metaKey) && !altKey && !shiftKey;
+}

@@ -16,6 +16,7 @@ import {
   writeSettings,
 } from './settings-table';
 
+export { normalizeCabinPeople, normalizeNoiseSuppression } from './setting-values';
 export type { Settings } from './settings-table';
 
 const MIRROR_DELAY_MS = 300;

@@ -1,7 +1,8 @@
-import { flushOmemoNow } from '../omemo/worker-client';
+import { cryptoWorker } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
+import { closeBeforeQuit } from '../session/connection';
 
 /**
  * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
@@ -9,8 +10,9 @@ import { useSettings } from '../platform/settings';
  */
 const WRITES: readonly (() => Promise<void>)[] = [
   () => useSettings.flush(),
-  flushOmemoNow,
+  () => cryptoWorker.flushOmemoNow(),
   async () => flushDelayedWrites(),
+  closeBeforeQuit,
 ];
 
 /** Writes everything pending; one failure neither stops nor hides the others. */

@@ -214,30 +214,10 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
   };
 }
 
-export const {
-  loadDurableSnapshot,
-  flushOmemoNow,
-  isWorkerDead,
-  resetWorker,
-  exportIdentitySnapshot,
-  restoreIdentitySnapshot,
-  workerPing,
-  workerLoadAccount,
-  workerEnsureIdentity,
-  workerGetPublicBundle,
-  workerProcessPreKey,
-  workerHasSession,
-  workerEncryptKey,
-  workerDecryptKey,
-  workerDecryptPreKeyFresh,
-  workerDecryptPayload,
-  workerRemoveSession,
-  workerGetCachedPayloadKey,
-  workerCachePayloadKey,
-  workerGetPinnedIdentity,
-  workerGetPinnedIdentities,
-  workerGetFingerprint,
-} = createWorkerClient();
+export type WorkerClient = ReturnType<typeof createWorkerClient>;
+
+/** The worker of this page. */
+export const cryptoWorker = createWorkerClient();
 
 /** Android and the desktop keep the keys themselves; a browser has to share them between tabs. */
 function hasHostStore(): boolean {

@@ -10,6 +10,17 @@ interface Waiting {
 }
 
 /**
+ * The worker's answer that this one operation is impossible; its keys are as they were before.
+ * Whatever else goes wrong says nothing about the operation, which may succeed at the next try.
+ */
+export class WorkerRefusal extends Error {
+  /** What the worker's text begins with, as "NoSession". */
+  get code(): string {
+    return this.message.split(':', 1)[0] ?? '';
+  }
+}
+
+/**
  * One crypto worker from its first request to its end. Whatever goes wrong ends it for good, with
  * all that still waits for it; the next operation begins another life.
  */
@@ -93,7 +104,7 @@ export function createWorkerLife(startWorker: () => Worker): WorkerLife {
     waiting.delete(reply.id);
     clearTimeout(request.timer);
     if (reply.ok) request.resolve(reply.result);
-    else request.reject(new Error(reply.error || 'worker error'));
+    else request.reject(new WorkerRefusal(reply.error || 'worker error'));
   }
 
   return life;

@@ -8,7 +8,8 @@ interface ModalCardProps {
   /** Names the dialog for assistive technology. */
   label: string;
   className?: string;
-  onClose: () => void;
+  /** Without it the dialog stays until its question is answered. */
+  onClose?: () => void;
   children: ReactNode;
 }
 
@@ -18,7 +19,7 @@ interface ModalCardProps {
  */
 export function ModalCard({ label, className, onClose, children }: ModalCardProps) {
   const cardRef = useRef<HTMLDivElement>(null);
-  useEscape(onClose);
+  useEscape(() => onClose?.());
   useBorrowedFocus(cardRef, focusFirst);
   return createPortal(
     <div className="modal">
@@ -27,6 +28,7 @@ export function ModalCard({ label, className, onClose, children }: ModalCardProp
         tabIndex={-1}
         className="modal-backdrop"
         aria-label="Закрыть"
+        disabled={!onClose}
         onClick={onClose}
       />
       <div

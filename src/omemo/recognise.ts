@@ -33,3 +33,8 @@ export function encryptedElement(stanza: XmlElement): XmlElement | undefined {
 export function omemoFallbackBody(text: string): boolean {
   return text.includes('OMEMO') && FALLBACK_SIGNS.some((sign) => text.includes(sign));
 }
+
+/** Names the journal entry of a message's decryption. */
+export function omemoTraceId(stanza: XmlElement): string {
+  return `omemo:${stanza.getChild('origin-id')?.attrs.id || stanza.attrs.id || '?'}`;
+}

@@ -9,8 +9,8 @@ export interface ConnectionActions {
   setConnecting(jid?: string): void;
   setOnline(fullJid: string): void;
   setError(text: string): void;
-  /** An error of the stream that may leave the session online. */
-  noteStreamError(text: string): void;
+  /** A trouble that may leave the session online, or null once it is over. */
+  noteStreamError(text: string | null): void;
   setOffline(options?: { clearJid?: boolean }): void;
   setReconnecting(): void;
 }
@@ -36,7 +36,8 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
     setError: (text) => leaveOnline({ conn: 'error', error: text }),
 
     noteStreamError(text) {
-      change({ conn: get().conn === 'online' ? 'online' : 'error', error: text });
+      const { conn } = get();
+      change({ conn: conn === 'online' || text === null ? conn : 'error', error: text });
     },
 
     setOffline({ clearJid = true } = {}) {

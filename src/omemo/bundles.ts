@@ -1,0 +1,48 @@
+import type { PeerBundle } from '../common/crypto-requests';
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { isItemNotFound } from './device-lists';
+import { deviceKey, type Surroundings } from './login';
+import { bundleQuery, readBundle } from './published-keys';
+import { pinPeerIdentity } from './trust';
+
+/** So many times in a row a device's keys have to be missing: once may be a server's bad moment. */
+const MISSES_OF_THE_DEAD = 2;
+
+export type Bundles = ReturnType<typeof createBundles>;
+
+/** The published keys of devices, with which a session begins. */
+export function createBundles({ getXmpp }: Pick<Surroundings, 'getXmpp'>) {
+  const misses = new Map<string, number>();
+
+  function noteMiss(key: string): null {
+    misses.set(key, (misses.get(key) ?? 0) + 1);
+    appLog.info('omemo', 'bundle отсутствует', { device: key, times: misses.get(key) });
+    return null;
+  }
+
+  return {
+    /** null when the keys are missing, incomplete, or not those that the device had before. */
+    async fetchBundle(jid: string, deviceId: number): Promise<PeerBundle | null> {
+      const client = getXmpp();
+      if (!client) return null;
+      const owner = bareJid(jid);
+      const key = deviceKey(owner, deviceId);
+      try {
+        const bundle = readBundle(await client.iqCaller.request(bundleQuery(owner, deviceId)));
+        if (bundle === undefined) return noteMiss(key);
+        misses.delete(key);
+        return bundle && pinPeerIdentity(owner, deviceId, bundle.identityKey) ? bundle : null;
+      } catch (error) {
+        if (isItemNotFound(error)) return noteMiss(key);
+        misses.delete(key);
+        appLog.warn('omemo', 'fetch bundle failed', { device: key, error });
+        return null;
+      }
+    },
+
+    /** Only a device without keys is dead; one whose keys can't be read may well be alive. */
+    isDead: (jid: string, deviceId: number): boolean =>
+      (misses.get(deviceKey(bareJid(jid), deviceId)) ?? 0) >= MISSES_OF_THE_DEAD,
+  };
+}

@@ -1,0 +1,50 @@
+import { WorkerRefusal } from './worker-life';
+
+const MAX_TEXT = 80;
+
+/** A hint that begins with "device-approval:" asks the user to look at the sender's devices. */
+export const CHANGED_KEY =
+  'device-approval: Ключ устройства изменился. Проверьте личность собеседника.';
+export const NEW_DEVICE = 'device-approval: Новое устройство собеседника ждёт проверки отпечатка.';
+
+/** Why a message did not open. */
+export class DecryptFailure extends Error {
+  constructor(
+    readonly hint: string,
+    /** Its key was used before, so nothing can open it again. */
+    readonly isSpent = false,
+  ) {
+    super(hint);
+  }
+}
+
+/** The session with the sender is out of step, which a message that starts a new one may mend. */
+export function isBrokenSession(error: unknown): boolean {
+  return (
+    error instanceof WorkerRefusal &&
+    (error.code === 'InvalidMessage' || error.code === 'NoSession')
+  );
+}
+
+export function explainFailure(
+  error: unknown,
+  { isPreKey, historyReplay }: { isPreKey: boolean; historyReplay: boolean },
+): DecryptFailure {
+  const text = error instanceof Error ? error.message : String(error);
+  const code = error instanceof WorkerRefusal ? error.code : '';
+  if (text.includes('OMEMO_IDENTITY_CHANGED')) return new DecryptFailure(CHANGED_KEY);
+  // An old first message finds neither its session nor its one-time key any more.
+  const isOldStart = historyReplay && isPreKey && isBrokenSession(error);
+  if (code === 'MessageCounterError' || isOldStart) {
+    const hint = 'старое сообщение из истории: ключ уже израсходован, восстановить нельзя';
+    return new DecryptFailure(hint, true);
+  }
+  if (code === 'NoSession') {
+    return new DecryptFailure('нет сессии с этим устройством, нажми «Наладить шифрование»');
+  }
+  if (text.includes('messages into the future')) {
+    return new DecryptFailure('рассинхрон счетчика сообщений (рабочая сессия сохранена)');
+  }
+  if (code === 'InvalidMessage') return new DecryptFailure('bad-mac (рассинхрон сессии)');
+  return new DecryptFailure(text.slice(0, MAX_TEXT) || 'unknown');
+}

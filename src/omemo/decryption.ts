@@ -1,0 +1,206 @@
+import { base64ToBytes } from '../common/bytes';
+import type { PayloadRef } from '../common/crypto-requests';
+import { bareJid } from '../common/jid';
+import { openOmemoPayload } from '../common/omemo-payload';
+import { appLog } from '../platform/log';
+import type { XmlElement } from '../session/stanza';
+import {
+  CHANGED_KEY,
+  DecryptFailure,
+  explainFailure,
+  isBrokenSession,
+  NEW_DEVICE,
+} from './decrypt-failure';
+import type { DeviceLists } from './device-lists';
+import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
+import type { HeldMessages } from './held-messages';
+import type { Login, Surroundings } from './login';
+import { omemoNeighbours } from './neighbours';
+import { payloadCacheAddress } from './payload-address';
+import type { PeerPins } from './peer-pins';
+import type { Publication } from './publication';
+import { encryptedElement, omemoTraceId } from './recognise';
+import { resolveDeviceTrust } from './trust';
+import { WorkerRefusal } from './worker-life';
+
+export interface DecryptOptions {
+  /** A page of a chat's past: it must not disturb the session in use. */
+  historyReplay?: boolean;
+  /** When an archived message was sent, in milliseconds. */
+  stamp?: number;
+}
+
+/** A received message on its way to being opened. */
+interface Received extends Envelope {
+  /** The person behind the stanza. */
+  sender: string;
+  /** null when the message only carries keys. */
+  payload: PayloadRef | null;
+  historyReplay: boolean;
+  trace: string;
+}
+
+/** Opens messages. One that doesn't open leaves a hint why, under its sender. */
+export function createDecryption(
+  login: Login,
+  { keys }: Pick<Surroundings, 'keys'>,
+  parts: { lists: DeviceLists; pins: PeerPins; held: HeldMessages; publication: Publication },
+) {
+  const { lists, pins, held, publication } = parts;
+  const { journal } = omemoNeighbours;
+  const hints = new Map<string, string>();
+  let wasSpent = false;
+
+  function receive(
+    stanza: XmlElement,
+    envelope: Envelope,
+    sender: string,
+    historyReplay: boolean,
+  ): Received {
+    const { senderDevice, ivB64, payloadB64 } = envelope;
+    const { from = '', to = login.account, type } = stanza.attrs;
+    const isGroup = type === 'groupchat';
+    const destination = bareJid(isGroup ? from : to);
+    const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
+    const payload = payloadB64 && { ivB64, payloadB64, hash: payloadCacheAddress(context) };
+    const trace = omemoTraceId(stanza);
+    return { ...envelope, sender, historyReplay, trace, payload: payload || null };
+  }
+
+  async function open(message: Received): Promise<string> {
+    const { sender, senderDevice, historyReplay, trace } = message;
+    await pins.hydratePeerIdentityPins(sender);
+    login.checkReceiving();
+    checkApproval(message);
+    const known = await openWithKeptKey(message);
+    login.checkReceiving();
+    if (known !== null) {
+      journal.noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
+      return known;
+    }
+    // Not for the past: it says nothing about the devices that people have now.
+    if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
+    const key = ownKeyIn(message);
+    resolveDeviceTrust(sender, senderDevice);
+    const text = await openWithSecondTry(message, key).catch((error) => {
+      throw explainFailure(error, { ...message, ...key });
+    });
+    login.checkReceiving();
+    if (key.isPreKey) {
+      publication.renewPreKeys();
+      // Only now is it known whose key the new session is bound to.
+      await pins.reloadPeerIdentityPins(sender);
+      checkApproval(message);
+    }
+    const session = key.isPreKey ? 'первое сообщение (prekey)' : 'текущий ключ';
+    const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;
+    journal.noteProcessStep(trace, 'ok', 'Расшифровано', detail);
+    return text;
+  }
+
+  /** Fails while the user has to look at the sender's device; this very one needs no approval. */
+  function checkApproval({ sender, senderDevice }: Received): void {
+    if (sender === login.account && senderDevice === login.deviceId) return;
+    const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
+    if (reason) throw new DecryptFailure(reason === 'new_device' ? NEW_DEVICE : CHANGED_KEY);
+  }
+
+  function ownKeyIn({ keys: sealedKeys, senderDevice }: Received): DeviceKey {
+    const { account, deviceId } = login;
+    const own = sealedKeys.find(
+      (key) => key.deviceId === deviceId && (!key.jid || bareJid(key.jid) === account),
+    );
+    if (own) return own;
+    const others = sealedKeys.map((key) => key.deviceId).join(', ');
+    throw new DecryptFailure(`no-key: rid ${deviceId}, sid ${senderDevice}, rids [${others}]`);
+  }
+
+  /** What was opened before needs no session, which the past would only disturb. */
+  async function openWithKeptKey({ payload }: Received): Promise<string | null> {
+    if (!payload) return null;
+    const key = await keys.workerGetCachedPayloadKey(login.account, payload.hash);
+    if (!key) return null;
+    const { ivB64, payloadB64 } = payload;
+    return openOmemoPayload(base64ToBytes(key), base64ToBytes(ivB64), base64ToBytes(payloadB64));
+  }
+
+  async function openWithSession(
+    { sender, senderDevice, payload }: Received,
+    { body, isPreKey }: DeviceKey,
+    isFresh = false,
+  ): Promise<string> {
+    const sealed = [login.account, sender, senderDevice, body] as const;
+    if (payload) {
+      return (await keys.workerDecryptPayload(...sealed, isPreKey, payload, isFresh)).text;
+    }
+    if (isFresh) await keys.workerDecryptPreKeyFresh(...sealed);
+    else await keys.workerDecryptKey(...sealed, isPreKey);
+    return '';
+  }
+
+  async function openWithSecondTry(message: Received, key: DeviceKey): Promise<string> {
+    try {
+      return await openWithSession(message, key);
+    } catch (error) {
+      login.checkReceiving();
+      appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
+      // A worker that hung, or keys that could not be stored, say nothing about the message.
+      if (!(error instanceof WorkerRefusal)) return openWithSession(message, key);
+      // The sender has begun anew, and the session of before knows nothing of it.
+      const isNewStart = key.isPreKey && !message.historyReplay && isBrokenSession(error);
+      if (isNewStart) return openWithSession(message, key, true);
+      throw error;
+    }
+  }
+
+  return {
+    getDecryptFailHint: (jid: string): string | null => hints.get(bareJid(jid)) ?? null,
+
+    /** Whether the last failure was a message whose key was used before; asking clears it. */
+    consumeDecryptWasSpent(): boolean {
+      const was = wasSpent;
+      wasSpent = false;
+      return was;
+    },
+
+    /** The text, "" for a message that only carried keys, or null when nothing could be opened. */
+    async decryptMessage(
+      stanza: XmlElement,
+      { historyReplay = false, stamp }: DecryptOptions,
+    ): Promise<string | null> {
+      wasSpent = false;
+      const element = encryptedElement(stanza);
+      const envelope = element && readEnvelope(element);
+      if (!envelope) return null;
+      const trace = omemoTraceId(stanza);
+      journal.beginProcess(trace, 'Расшифровка сообщения (OMEMO)');
+      const device = `устройство отправителя ${envelope.senderDevice}`;
+      journal.noteProcessStep(trace, 'info', 'Сообщение зашифровано OMEMO', device);
+      const sender =
+        stanza.attrs.type === 'groupchat'
+          ? held.realSenderJid(stanza)
+          : bareJid(stanza.attrs.from ?? login.account);
+      if (!sender) {
+        held.holdMucStanza(stanza);
+        return null;
+      }
+      try {
+        const text = await open(receive(stanza, envelope, sender, historyReplay));
+        hints.delete(sender);
+        journal.finishProcess(trace, true);
+        return text;
+      } catch (error) {
+        login.checkReceiving();
+        const { hint, isSpent } =
+          error instanceof DecryptFailure ? error : new DecryptFailure(String(error));
+        hints.set(sender, hint);
+        wasSpent = isSpent;
+        const sentAt = stamp && new Date(stamp).toISOString();
+        appLog.warn('omemo', 'message not opened', { sender, hint, sentAt, historyReplay });
+        journal.noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);
+        journal.finishProcess(trace, false);
+        return null;
+      }
+    },
+  };
+}

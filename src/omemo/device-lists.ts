@@ -1,0 +1,104 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { deviceKey, type Login, type Surroundings } from './login';
+import type { PeerPins } from './peer-pins';
+import { deviceListQuery, readDeviceList } from './published-keys';
+import { recordRosterBaseline } from './trust';
+
+const KEPT_MS = 5 * 60_000;
+/** How long a server that failed is left alone. */
+const PAUSE_AFTER_FAILURE_MS = 60_000;
+const ANSWER_LIMIT_MS = 6_000;
+
+export interface DeviceList {
+  readonly ids: readonly number[];
+  /** False when the server gave no answer: then these are the devices of some earlier time. */
+  readonly isRead: boolean;
+}
+
+interface FetchOptions {
+  /** Ask the server in any case. */
+  fresh?: boolean;
+  /** Ask the server again right after a failure: an earlier list is of no use. */
+  certain?: boolean;
+}
+
+export type DeviceLists = ReturnType<typeof createDeviceLists>;
+
+/** Which devices people have, as their accounts publish it. */
+export function createDeviceLists(
+  login: Login,
+  { getXmpp }: Pick<Surroundings, 'getXmpp'>,
+  pins: PeerPins,
+) {
+  const lists = new Map<string, DeviceList & { goodUntil: number }>();
+  /** When an unknown sender device made us ask for its account's list. */
+  const askedFor = new Map<string, number>();
+
+  function remember(jid: string, ids: readonly number[]): DeviceList {
+    const list = { ids, isRead: true, goodUntil: Date.now() + KEPT_MS };
+    lists.set(jid, list);
+    recordRosterBaseline(jid, ids);
+    return list;
+  }
+
+  function rememberFailure(jid: string): DeviceList {
+    const ids = lists.get(jid)?.ids ?? [];
+    const list = { ids, isRead: false, goodUntil: Date.now() + PAUSE_AFTER_FAILURE_MS };
+    lists.set(jid, list);
+    return list;
+  }
+
+  /** Never fails for reasons of the server. */
+  async function fetchDeviceList(
+    jid: string,
+    { fresh = false, certain = false }: FetchOptions = {},
+  ): Promise<DeviceList> {
+    const owner = bareJid(jid);
+    await pins.hydratePeerIdentityPins(owner);
+    const known = lists.get(owner);
+    const isGood = known && known.ids.length > 0 && Date.now() < known.goodUntil;
+    if (isGood && !fresh && (known.isRead || !certain)) {
+      recordRosterBaseline(owner, known.ids);
+      return known;
+    }
+    const client = getXmpp();
+    if (!client) return { ids: known?.ids ?? [], isRead: false };
+    try {
+      const answer = await client.iqCaller.request(deviceListQuery(owner), ANSWER_LIMIT_MS);
+      return remember(owner, readDeviceList(answer));
+    } catch (error) {
+      if (isItemNotFound(error)) {
+        appLog.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: owner });
+        return remember(owner, []);
+      }
+      appLog.warn('omemo', 'fetch device list failed', { jid: owner, error });
+      return rememberFailure(owner);
+    }
+  }
+
+  return {
+    fetchDeviceList,
+    remember,
+
+    /** A device that its account's list doesn't name yet makes the next sending ask for the list. */
+    noteSenderDevice(jid: string, deviceId: number): void {
+      const owner = bareJid(jid);
+      const key = deviceKey(owner, deviceId);
+      const known = lists.get(owner);
+      if (login.isOver || !known || known.ids.includes(deviceId)) return;
+      if (Date.now() - (askedFor.get(key) ?? 0) <= KEPT_MS) return;
+      askedFor.set(key, Date.now());
+      lists.set(owner, { ...known, goodUntil: 0 });
+      appLog.info('omemo', 'sender device not in cached list - refresh on next send', {
+        jid: owner,
+        deviceId,
+      });
+    },
+  };
+}
+
+export function isItemNotFound(error: unknown): boolean {
+  const { condition, message } = error as { condition?: unknown; message?: unknown };
+  return condition === 'item-not-found' || String(message).includes('item-not-found');
+}

@@ -1,0 +1,55 @@
+import { NS, type XmlElement, xml } from '../session/stanza';
+import { keyText } from './published-keys';
+import { FALLBACK_BODY } from './recognise';
+
+/** A message key, sealed for one device. */
+export interface DeviceKey {
+  deviceId: number;
+  /** The device's owner; only messages to rooms name it. */
+  jid?: string;
+  isPreKey: boolean;
+  body: string;
+}
+
+/** What travels: one sealed text, and its key once for every device. */
+export interface Envelope {
+  senderDevice: number;
+  keys: readonly DeviceKey[];
+  ivB64: string;
+  /** "" when the message only carries keys. */
+  payloadB64: string;
+}
+
+/** The children of a message that carries the envelope. */
+export function writeEnvelope(envelope: Envelope): XmlElement[] {
+  const keys = envelope.keys.map(({ deviceId, jid, isPreKey, body }) =>
+    xml('key', { rid: deviceId, jid, prekey: isPreKey ? 'true' : null }, body),
+  );
+  const iv = xml('iv', null, envelope.ivB64);
+  return [
+    xml(
+      'encrypted',
+      { xmlns: NS.OMEMO },
+      xml('header', { sid: envelope.senderDevice }, keys, iv),
+      xml('payload', null, envelope.payloadB64),
+    ),
+    xml('encryption', { xmlns: NS.EME, namespace: NS.OMEMO, name: 'OMEMO' }),
+    xml('body', null, FALLBACK_BODY),
+    xml('store', { xmlns: NS.HINTS }),
+  ];
+}
+
+/** null for an element that no client can have meant as a message. */
+export function readEnvelope(encrypted: XmlElement): Envelope | null {
+  const header = encrypted.getChild('header');
+  const senderDevice = Number(header?.attrs.sid);
+  const ivB64 = keyText(header?.getChild('iv'));
+  if (!header || !Number.isSafeInteger(senderDevice) || senderDevice <= 0 || !ivB64) return null;
+  const keys = header.getChildren('key').map((key) => ({
+    deviceId: Number(key.attrs.rid),
+    jid: key.attrs.jid,
+    isPreKey: key.attrs.prekey === 'true' || key.attrs.prekey === '1',
+    body: keyText(key),
+  }));
+  return { senderDevice, keys, ivB64, payloadB64: keyText(encrypted.getChild('payload')) };
+}

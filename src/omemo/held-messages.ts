@@ -1,0 +1,52 @@
+import { bareJid, jidResource } from '../common/jid';
+import { appLog } from '../platform/log';
+import type { XmlElement } from '../session/stanza';
+import type { Login, Surroundings } from './login';
+import { omemoNeighbours } from './neighbours';
+
+const MAX_HELD = 40;
+
+export type HeldMessages = ReturnType<typeof createHeldMessages>;
+
+/** Room messages that wait until the room tells who stands behind their sender's nick. */
+export function createHeldMessages(
+  login: Login,
+  { resolveMucOccupantJid }: Pick<Surroundings, 'resolveMucOccupantJid'>,
+) {
+  const held = new Map<string, XmlElement>();
+
+  /** The person who sent a room message; null while nobody knows. */
+  function realSenderJid({ attrs: { from = '' } }: XmlElement): string | null {
+    const room = bareJid(from);
+    const person = bareJid(resolveMucOccupantJid(room, jidResource(from)) ?? '');
+    return person.includes('@') && person !== room ? person : null;
+  }
+
+  return {
+    realSenderJid,
+
+    holdMucStanza(stanza: XmlElement): void {
+      const { from, id = `${from}:${held.size}` } = stanza.attrs;
+      held.set(id, stanza);
+      for (const oldest of held.keys()) {
+        if (held.size <= MAX_HELD) break;
+        held.delete(oldest);
+      }
+      appLog.info('omemo', 'MUC decrypt deferred – sender JID unknown', { from });
+    },
+
+    /** Opens the messages whose senders are known by now. */
+    async retryPendingMucDecrypt(): Promise<void> {
+      for (const [id, stanza] of [...held]) {
+        if (login.isOver) return;
+        if (!realSenderJid(stanza)) continue;
+        held.delete(id);
+        try {
+          await omemoNeighbours.receiveHeldMessage(stanza);
+        } catch (error) {
+          appLog.warn('omemo', 'pending muc decrypt failed', error);
+        }
+      }
+    },
+  };
+}

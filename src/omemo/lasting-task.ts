@@ -1,0 +1,54 @@
+import { appLog } from '../platform/log';
+
+const LONGEST_PAUSE_MS = 5 * 60_000;
+
+interface Task {
+  name: string;
+  /** The first pause; each failure doubles it. */
+  pauseMs: number;
+  isOnline(): boolean;
+  /** False, or a failure, when it has to be done again. */
+  run(): Promise<boolean>;
+}
+
+/** Something that has to be done a little later, once, however often it fails or the line breaks. */
+export function createLastingTask({ name, pauseMs, isOnline, run }: Task) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isDue = false;
+
+  function attemptIn(delayMs: number): void {
+    clearTimeout(timer);
+    timer = setTimeout(attempt, delayMs, delayMs);
+  }
+
+  async function attempt(delayMs: number): Promise<void> {
+    if (!isOnline()) return;
+    isDue = false;
+    const isDone = await run().catch((error) => {
+      appLog.warn('omemo', `${name} failed`, error);
+      return false;
+    });
+    // Whoever has asked meanwhile has set the timer again.
+    if (isDone || isDue) return;
+    isDue = true;
+    attemptIn(Math.min(delayMs * 2, LONGEST_PAUSE_MS));
+  }
+
+  return {
+    request(): void {
+      if (isDue) return;
+      isDue = true;
+      attemptIn(pauseMs);
+    },
+
+    /** The line is back. */
+    resume(): void {
+      if (isDue) attemptIn(pauseMs);
+    },
+
+    cancel(): void {
+      isDue = false;
+      clearTimeout(timer);
+    },
+  };
+}

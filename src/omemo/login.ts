@@ -1,0 +1,69 @@
+import type { XmppClient } from '../session/client';
+import type { SessionGuard } from '../session/guard';
+import type { WorkerClient } from './worker-client';
+
+/** What encryption needs around it. Tests run several devices in one page, each with its own. */
+export interface Surroundings {
+  keys: WorkerClient;
+  getXmpp(): XmppClient | null;
+  sessionGuard(): SessionGuard;
+  resolveMucOccupantJid(room: string, nick: string): string | null;
+  /** Tells the user why nothing is encrypted, and with null that it is again. */
+  showProblem(text: string | null): void;
+}
+
+/** For work that sends or publishes: it must not go on for another login or connection. */
+export interface OperationGuard {
+  readonly client: XmppClient | null;
+  current(): boolean;
+  check(): void;
+}
+
+/** One account while it is logged in; everything that encryption keeps ends with it. */
+export interface Login {
+  /** The own bare JID. */
+  readonly account: string;
+  /** This device; null until its keys are loaded. */
+  deviceId: number | null;
+  isOver: boolean;
+  captureOperation(): OperationGuard;
+  /** For work that receives: a reconnect must not lose a message, only the end of the login. */
+  checkReceiving(): void;
+}
+
+export function createLogin(
+  account: string,
+  { getXmpp, sessionGuard }: Pick<Surroundings, 'getXmpp' | 'sessionGuard'>,
+): Login {
+  return {
+    account,
+    deviceId: null,
+    isOver: false,
+
+    captureOperation() {
+      const guard = sessionGuard();
+      const client = getXmpp();
+      const current = () => !this.isOver && guard.current() && getXmpp() === client;
+      return {
+        client,
+        current,
+        check() {
+          if (current()) return;
+          throw new Error('Encryption operation belongs to an earlier login or connection');
+        },
+      };
+    },
+
+    checkReceiving() {
+      if (!this.isOver) return;
+      const error = new Error('Encryption receive operation belongs to an earlier login');
+      error.name = 'OmemoReceiveCancelled';
+      throw error;
+    },
+  };
+}
+
+/** How one device is told from all others. */
+export function deviceKey(jid: string, deviceId: number): string {
+  return `${jid}.${deviceId}`;
+}

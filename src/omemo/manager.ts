@@ -1,0 +1,186 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { sessionGuard } from '../session/guard';
+import { getLocalJid, getXmpp } from '../session/runtime';
+import type { XmlElement } from '../session/stanza';
+import { useSession } from '../session/store';
+import { closeBackupGate } from './backup-gate';
+import { createBundles } from './bundles';
+import { createDecryption, type DecryptOptions } from './decryption';
+import { createDeviceLists } from './device-lists';
+import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
+import { createEncryption } from './encryption';
+import { createHeldMessages } from './held-messages';
+import { createLogin, type Surroundings } from './login';
+import { createPeerPins } from './peer-pins';
+import { createPublication } from './publication';
+import { readDeviceListEvent } from './published-keys';
+import { createRecipients } from './recipients';
+import { createSessions } from './sessions';
+import { createStartUp } from './start-up';
+import { cryptoWorker } from './worker-client';
+
+/** The one door to encryption for the features above it. */
+export function createOmemoManager(surroundings: Surroundings) {
+  let current: OmemoAccount | null = null;
+  let lastRefusal: EncryptRefusal | null = null;
+
+  function openAccount(jid: string): OmemoAccount {
+    const account = bareJid(jid);
+    if (current?.login.account === account) return current;
+    void forgetLogin();
+    current = createAccount(account, surroundings);
+    return current;
+  }
+
+  /** Drops everything that belongs to the account; resolves when its keys are safe. */
+  async function forgetLogin(): Promise<void> {
+    if (!current) return;
+    const { login, startUp, publication } = current;
+    current = null;
+    login.isOver = true;
+    startUp.stop();
+    publication.stop();
+    closeBackupGate(login.account);
+    await surroundings.keys.resetWorker();
+  }
+
+  const isReady = () => current?.startUp.isReady() ?? false;
+
+  return {
+    /** Resolves when messages can be encrypted. What fails for now is tried again by itself. */
+    init: (jid: string): Promise<void> => openAccount(jid).startUp.start(),
+
+    /** Begins again with other keys. */
+    reinit: (jid: string): Promise<void> => openAccount(jid).startUp.restart(),
+
+    forgetLogin,
+    isReady,
+    canEncrypt: isReady,
+    getDeviceId: (): number | null => current?.login.deviceId ?? null,
+
+    /** Encryption can't be turned off. Turning it on begins the start-up again. */
+    async setEnabled(on: boolean): Promise<{ ok: boolean; message?: string }> {
+      if (!on) return { ok: false, message: 'Сквозное шифрование всегда включено.' };
+      const jid = current?.login.account ?? getLocalJid();
+      try {
+        if (jid) await openAccount(jid).startUp.restart();
+        return { ok: jid !== null };
+      } catch (error) {
+        return { ok: false, message: error instanceof Error ? error.message : String(error) };
+      }
+    },
+
+    /** This device's id and fingerprint, for people to compare. */
+    async getFingerprint(): Promise<{ deviceId: number; fingerprint: string } | null> {
+      if (!current) return null;
+      try {
+        return await surroundings.keys.workerGetFingerprint(current.login.account);
+      } catch (error) {
+        appLog.warn('omemo', 'getFingerprint failed', error);
+        return null;
+      }
+    },
+
+    async forceAnnounce(): Promise<void> {
+      await current?.publication.forceAnnounce();
+    },
+
+    /** Takes the messages in which the server tells of changed device lists. */
+    handlePubsubEvent(message: XmlElement): boolean {
+      const deviceIds = readDeviceListEvent(message);
+      if (deviceIds === undefined) return false;
+      if (!current || !deviceIds) return true;
+      const { login, lists, publication } = current;
+      const owner = bareJid(message.attrs.from ?? login.account);
+      lists.remember(owner, deviceIds);
+      appLog.debug('omemo', 'device list push', { jid: owner, deviceIds });
+      if (owner === login.account) void publication.healOwnDeviceList(deviceIds);
+      return true;
+    },
+
+    /**
+     * The children of an encrypted message, or null when nothing may be sent; then `getLastEncryptError`
+     * tells why. `members` are the people who have to be able to read a room's message.
+     */
+    async encryptMessage(
+      peer: string,
+      plaintext: string,
+      options?: { members: readonly string[] },
+    ): Promise<XmlElement[] | null> {
+      lastRefusal = null;
+      try {
+        if (!current || !isReady()) {
+          throw new EncryptRefusal('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).');
+        }
+        const jid = bareJid(peer);
+        const readers = new Set(options ? options.members.map(bareJid) : [jid]);
+        readers.delete('');
+        readers.delete(current.login.account);
+        const addressee = { jid, isGroup: options !== undefined, people: [...readers] };
+        return await current.encryptFor(addressee, plaintext);
+      } catch (error) {
+        lastRefusal = asRefusal(error);
+        const { reason, message } = lastRefusal;
+        appLog.warn('omemo', 'encrypt refused', { peer, reason, message });
+        return null;
+      }
+    },
+
+    getLastEncryptError: (): string | null => lastRefusal?.message ?? null,
+    getLastEncryptReason: (): EncryptFailReason | null => lastRefusal?.reason ?? null,
+
+    /**
+     * The text, "" for a message that only carried keys, or null when nothing could be opened. Waits
+     * for the keys while they are loaded: the first messages come before them.
+     */
+    async decryptMessage(stanza: XmlElement, options: DecryptOptions = {}): Promise<string | null> {
+      const account = current;
+      if (!account) return null;
+      const hasKeys = await account.startUp.hasKeys();
+      account.login.checkReceiving();
+      return hasKeys ? account.decryption.decryptMessage(stanza, options) : null;
+    },
+
+    getDecryptFailHint: (jid: string): string | null =>
+      current?.decryption.getDecryptFailHint(jid) ?? null,
+    consumeDecryptWasSpent: (): boolean => current?.decryption.consumeDecryptWasSpent() ?? false,
+
+    async retryPendingMucDecrypt(): Promise<void> {
+      await current?.held.retryPendingMucDecrypt();
+    },
+  };
+}
+
+export const omemoManager = createOmemoManager({
+  keys: cryptoWorker,
+  getXmpp,
+  sessionGuard,
+  resolveMucOccupantJid: (room, nick) => useSession.getState().resolveMucOccupantJid(room, nick),
+  showProblem: (text) => useSession.getState().noteStreamError(text),
+});
+
+type OmemoAccount = ReturnType<typeof createAccount>;
+
+/** The parts of one login. They know each other, and everything they keep ends with it. */
+function createAccount(account: string, surroundings: Surroundings) {
+  const login = createLogin(account, surroundings);
+  const pins = createPeerPins(login, surroundings);
+  const lists = createDeviceLists(login, surroundings, pins);
+  const bundles = createBundles(surroundings);
+  const publication = createPublication(login, surroundings, { lists, bundles });
+  const startUp = createStartUp(login, surroundings, publication);
+  const sessions = createSessions(login, surroundings, bundles);
+  const recipients = createRecipients(login, { lists, sessions });
+  const held = createHeldMessages(login, surroundings);
+  const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
+  const decryption = createDecryption(login, surroundings, { lists, pins, held, publication });
+  return { login, lists, publication, startUp, held, encryptFor, decryption };
+}
+
+function asRefusal(error: unknown): EncryptRefusal {
+  if (error instanceof EncryptRefusal) return error;
+  appLog.error('omemo', 'encryptMessage failed', error);
+  const text = error instanceof Error ? error.message : '';
+  return new EncryptRefusal('error', text || 'OMEMO encrypt error');
+}

@@ -1,0 +1,31 @@
+import type { XmlElement } from '../session/stanza';
+
+/** The step-by-step record of an operation that people can look up and copy. */
+export interface ProcessJournal {
+  beginProcess(id: string, title: string): void;
+  noteProcessStep(
+    id: string,
+    kind: 'info' | 'ok' | 'warn' | 'error',
+    text: string,
+    detail?: string,
+  ): void;
+  finishProcess(id: string, ok: boolean): void;
+}
+
+interface OmemoNeighbours {
+  journal: ProcessJournal;
+  /** Takes in a room message again, now that its sender is known. */
+  receiveHeldMessage(stanza: XmlElement): Promise<void>;
+}
+
+const provided: OmemoNeighbours = {
+  journal: { beginProcess() {}, noteProcessStep() {}, finishProcess() {} },
+  receiveHeldMessage: async () => {},
+};
+
+/** The features above encryption; `src/app` hands them over at start. */
+export const omemoNeighbours: Readonly<OmemoNeighbours> = provided;
+
+export function provideOmemoNeighbours(parts: Partial<OmemoNeighbours>): void {
+  Object.assign(provided, parts);
+}

@@ -1,0 +1,163 @@
+import { appLog } from '../platform/log';
+import type { Bundles } from './bundles';
+import type { DeviceLists } from './device-lists';
+import { createLastingTask } from './lasting-task';
+import type { Login, OperationGuard, Surroundings } from './login';
+import { bundlePublication, deviceListPublication } from './published-keys';
+
+const SECOND_PUBLICATION_MS = 2_500;
+/** Several people may write first at the same time, and one publication serves them all. */
+const NEW_PRE_KEYS_MS = 5_000;
+const SELF_HEAL_PAUSE_MS = 30_000;
+const ANNOUNCE_PAUSE_MS = 60_000;
+
+export type Publication = ReturnType<typeof createPublication>;
+
+/** What the account tells others about its devices: the keys of this one and the list of all. */
+export function createPublication(
+  login: Login,
+  { keys, getXmpp }: Pick<Surroundings, 'keys' | 'getXmpp'>,
+  { lists, bundles }: { lists: DeviceLists; bundles: Bundles },
+) {
+  let publishedPreKeys = '';
+  let lastSelfHealAt = 0;
+  let lastAnnounceAt = 0;
+
+  const isOnline = () => !login.isOver && getXmpp() !== null;
+  const secondPublication = createLastingTask({
+    name: 'delayed re-publish',
+    pauseMs: SECOND_PUBLICATION_MS,
+    isOnline,
+    run: publishBundleAndDevices,
+  });
+  const preKeyRenewal = createLastingTask({
+    name: 'new pre-keys',
+    pauseMs: NEW_PRE_KEYS_MS,
+    isOnline,
+    async run() {
+      await publishBundle(login.captureOperation(), { onlyNewPreKeys: true });
+      return true;
+    },
+  });
+
+  async function publishBundle(
+    guard: OperationGuard,
+    { onlyNewPreKeys = false } = {},
+  ): Promise<void> {
+    if (!guard.client) throw new Error('OMEMO keys not published: no connection');
+    const bundle = await keys.workerGetPublicBundle(login.account);
+    guard.check();
+    const preKeys = bundle.preKeys.map(({ id }) => id).join();
+    if (onlyNewPreKeys && preKeys === publishedPreKeys) return;
+    await guard.client.iqCaller.request(bundlePublication(bundle));
+    guard.check();
+    publishedPreKeys = preKeys;
+  }
+
+  /** False when nobody knows whether this device is on the server's list, as it could not be read. */
+  async function publishBundleAndDevices(): Promise<boolean> {
+    const guard = login.captureOperation();
+    await publishBundle(guard);
+    const isListed = await announceAndPrune(guard);
+    guard.check();
+    appLog.info('omemo', 'published bundle+devices', { deviceId: login.deviceId, isListed });
+    return isListed;
+  }
+
+  /** Puts this device on the account's list, and takes off those that have no keys any more. */
+  async function announceAndPrune(guard: OperationGuard): Promise<boolean> {
+    const { account, deviceId } = login;
+    const { ids, isRead } = await lists.fetchDeviceList(account, { fresh: true });
+    guard.check();
+    if (!isRead) return false;
+    const dead: number[] = [];
+    for (const id of ids) {
+      if (id === deviceId) continue;
+      const bundle = await bundles.fetchBundle(account, id);
+      guard.check();
+      if (!bundle && bundles.isDead(account, id)) dead.push(id);
+    }
+    const reason = dead.length > 0 ? 'авточистка мёртвых' : 'анонс себя';
+    return publishOwnDeviceList([], reason, { provenDead: dead });
+  }
+
+  /**
+   * Publishes the wanted devices, this one, and all others on the server's list except those that
+   * are proven dead: a mistake of ours must never cost another device its messages.
+   */
+  async function publishOwnDeviceList(
+    wanted: readonly number[],
+    reason: string,
+    { provenDead = [] }: { provenDead?: readonly number[] } = {},
+  ): Promise<boolean> {
+    const { account, deviceId } = login;
+    if (deviceId === null) return false;
+    const guard = login.captureOperation();
+    const published = await lists.fetchDeviceList(account, { fresh: true });
+    guard.check();
+    if (!published.isRead || !guard.client) {
+      appLog.warn('omemo', 'публикацию списка отменяем – сервер не ответил', { reason });
+      return false;
+    }
+    const others = published.ids.filter((id) => !provenDead.includes(id));
+    const next = [...new Set([...wanted, deviceId, ...others])];
+    if (isSameSet(next, published.ids)) return true;
+    await guard.client.iqCaller.request(deviceListPublication(next));
+    guard.check();
+    lists.remember(account, next);
+    const change = { reason, before: published.ids, after: next };
+    appLog.info('omemo', 'список устройств опубликован', change);
+    return true;
+  }
+
+  return {
+    publishBundleAndDevices,
+    publishOwnDeviceList,
+
+    /** Once more after the start: a list that could not be read then still has to name us. */
+    publishAgain: secondPublication.request,
+
+    /** A one-time key is used up, and whoever still finds it published could not write to us. */
+    renewPreKeys: preKeyRenewal.request,
+
+    /** Another client has published the account's list. */
+    async healOwnDeviceList(deviceIds: readonly number[]): Promise<void> {
+      const { deviceId } = login;
+      if (deviceId === null || deviceIds.includes(deviceId)) return;
+      if (Date.now() - lastSelfHealAt <= SELF_HEAL_PAUSE_MS) return;
+      lastSelfHealAt = Date.now();
+      appLog.warn('omemo', 'нас убрали из своего же списка – вписываемся обратно', { deviceId });
+      try {
+        await publishOwnDeviceList(deviceIds, 'самолечение после чужой публикации');
+      } catch (error) {
+        appLog.warn('omemo', 'самолечение не удалось', error);
+      }
+    },
+
+    /** The user asks for it, perhaps several times. */
+    async forceAnnounce(): Promise<void> {
+      if (login.deviceId === null || Date.now() - lastAnnounceAt < ANNOUNCE_PAUSE_MS) return;
+      lastAnnounceAt = Date.now();
+      try {
+        await publishBundleAndDevices();
+        appLog.marker('OMEMO_FORCE_ANNOUNCE', { deviceId: login.deviceId });
+      } catch (error) {
+        appLog.warn('omemo', 'forceAnnounce failed', error);
+      }
+    },
+
+    resume(): void {
+      secondPublication.resume();
+      preKeyRenewal.resume();
+    },
+
+    stop(): void {
+      secondPublication.cancel();
+      preKeyRenewal.cancel();
+    },
+  };
+}
+
+function isSameSet(a: readonly number[], b: readonly number[]): boolean {
+  return a.length === b.length && a.every((id) => b.includes(id));
+}

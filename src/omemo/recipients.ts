@@ -1,0 +1,146 @@
+import { appLog } from '../platform/log';
+import type { DeviceLists } from './device-lists';
+import { EncryptRefusal } from './encrypt-refusal';
+import type { Login, OperationGuard } from './login';
+import { unapprovedRoomMembers } from './room-recipients';
+import type { Sessions } from './sessions';
+import { canEncryptToDevice, resolveDeviceTrust } from './trust';
+
+/** Whom a message is for. */
+export interface Addressee {
+  /** The peer's or the room's bare JID. */
+  jid: string;
+  isGroup: boolean;
+  /** The people besides the own account who have to be able to read it. */
+  people: readonly string[];
+}
+
+export interface Device {
+  jid: string;
+  deviceId: number;
+}
+
+const NO_DEVICES =
+  'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Orvanta с OMEMO.';
+const NO_DEVICES_IN_GROUP =
+  'В группе нет участников с OMEMO (нужны real JID в группе). Сообщение не отправлено открытым текстом.';
+const NO_TRUSTED =
+  'Нет доверенных устройств собеседника. Параметры → Шифрование: включите «Слепое доверие» или отметьте устройство как «Проверено».';
+const NO_OWN_SESSION =
+  'Избранное: не удалось подготовить OMEMO для своих устройств. Параметры → Шифрование → Опубликовать ключи, затем попробуйте снова.';
+const ADVICE_FOR_SESSION =
+  'Попросите собеседника написать первым или обновите ключи (Шифрование → Опубликовать ключи).';
+
+export type Recipients = ReturnType<typeof createRecipients>;
+
+/** Decides which devices get the key of a message. */
+export function createRecipients(
+  login: Login,
+  { lists, sessions }: { lists: DeviceLists; sessions: Sessions },
+) {
+  function checkApproval({ jid, isGroup, people }: Addressee, refusal: string): void {
+    if (isGroup && unapprovedRoomMembers(login.account, jid, people).length > 0) {
+      throw new EncryptRefusal('no_trusted', refusal);
+    }
+  }
+
+  const isThisDevice = ({ jid, deviceId }: Device) =>
+    jid === login.account && deviceId === login.deviceId;
+
+  /** The people's trusted devices. Who has published none can read nothing. */
+  async function devicesOfPeople({ isGroup, people }: Addressee): Promise<Device[]> {
+    const published = await Promise.all(
+      people.map(async (jid) => {
+        const { ids, isRead } = await lists.fetchDeviceList(jid, { certain: isGroup });
+        if (isGroup && !isRead) {
+          throw new EncryptRefusal(
+            'no_devices',
+            'Список устройств участника группы не прочитан. Сообщение не отправлено.',
+          );
+        }
+        return ids.map((deviceId) => ({ jid, deviceId }));
+      }),
+    );
+    return published.flat();
+  }
+
+  function trustedOf(devices: readonly Device[]): Device[] {
+    return devices.filter((device) => {
+      const isTrusted = canEncryptToDevice(device.jid, device.deviceId);
+      if (!isTrusted) appLog.info('omemo', 'skip untrusted/undecided device', device);
+      return isTrusted;
+    });
+  }
+
+  async function withSession(devices: readonly Device[]): Promise<Device[]> {
+    const haveSessions = await Promise.all(
+      devices.map(({ jid, deviceId }) => sessions.ensureSession(jid, deviceId)),
+    );
+    return devices.filter((_, index) => haveSessions[index]);
+  }
+
+  return {
+    /**
+     * The devices that get the message, each with a session: those of the people, the account's
+     * others, and this one, so that it can read its own messages in the archive.
+     */
+    async choose(addressee: Addressee, guard: OperationGuard): Promise<Device[]> {
+      const { account, deviceId } = login;
+      const { jid, isGroup, people } = addressee;
+      const isSelf = !isGroup && jid === account;
+      checkApproval(addressee, 'Проверьте участников защищённой комнаты перед отправкой');
+      const [published, own] = await Promise.all([
+        devicesOfPeople(addressee),
+        lists.fetchDeviceList(account),
+      ]);
+      guard.check();
+      if (!isSelf && published.length === 0) {
+        throw new EncryptRefusal('no_devices', isGroup ? NO_DEVICES_IN_GROUP : NO_DEVICES);
+      }
+      const trusted = trustedOf(published);
+      if (!isSelf && trusted.length === 0) throw new EncryptRefusal('no_trusted', NO_TRUSTED);
+      const ownOthers = own.ids
+        .filter((id) => id !== deviceId)
+        .map((id) => ({ jid: account, deviceId: id }));
+      const thisDevice = deviceId === null ? [] : [{ jid: account, deviceId }];
+
+      const chosen = [...trusted, ...trustedOf(ownOthers), ...thisDevice];
+      const ready = await withSession(chosen);
+      guard.check();
+      if (isGroup && !reachesAll(people, ready)) {
+        throw new EncryptRefusal(
+          'no_session',
+          'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
+        );
+      }
+      if (isSelf && ready.length === 0) throw new EncryptRefusal('no_session', NO_OWN_SESSION);
+      if (!isSelf && !reachesSome(people, ready)) {
+        const reasons = sessions.errorsOf(trusted).slice(0, 3);
+        const cause = reasons.length > 0 ? `Причина: ${reasons.join('; ')}. ` : '';
+        const text = `Не удалось установить OMEMO-сессию. ${cause}${ADVICE_FOR_SESSION}`;
+        throw new EncryptRefusal('no_session', text);
+      }
+      return ready;
+    },
+
+    /** While a message was encrypted, the user may have locked somebody out of it. */
+    recheck(addressee: Addressee, devices: readonly Device[]): void {
+      checkApproval(addressee, 'Список участников изменился. Проверьте комнату перед отправкой.');
+      const isTrusted = ({ jid, deviceId }: Device) =>
+        resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
+      if (devices.every((device) => isThisDevice(device) || isTrusted(device))) return;
+      throw new EncryptRefusal(
+        'no_trusted',
+        'Доверие к устройству изменилось. Сообщение осталось на устройстве.',
+      );
+    },
+  };
+}
+
+export function reachesAll(people: readonly string[], devices: readonly Device[]): boolean {
+  return people.every((person) => devices.some(({ jid }) => jid === person));
+}
+
+export function reachesSome(people: readonly string[], devices: readonly Device[]): boolean {
+  return people.some((person) => devices.some(({ jid }) => jid === person));
+}

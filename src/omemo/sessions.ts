@@ -1,0 +1,80 @@
+import { appLog } from '../platform/log';
+import type { Bundles } from './bundles';
+import { deviceKey, type Login, type Surroundings } from './login';
+import { canEncryptToDevice, resolveDeviceTrust } from './trust';
+
+export type Sessions = ReturnType<typeof createSessions>;
+
+/** The sessions with other devices, each built at most once at a time. */
+export function createSessions(
+  login: Login,
+  { keys }: Pick<Surroundings, 'keys'>,
+  bundles: Bundles,
+) {
+  /** Why there is no session with a device, for the user. */
+  const sessionErrors = new Map<string, string>();
+  const inFlight = new Map<string, Promise<boolean>>();
+
+  /** A failure is the answer "false", with its reason in `sessionErrors`. */
+  function run(jid: string, deviceId: number, step: () => Promise<void>): Promise<boolean> {
+    const key = deviceKey(jid, deviceId);
+    const outcome = step()
+      .then(() => {
+        sessionErrors.delete(key);
+        return true;
+      })
+      .catch((error) => {
+        sessionErrors.set(key, error instanceof Error ? error.message : String(error));
+        appLog.warn('omemo', 'no session with device', { device: key, error });
+        return false;
+      })
+      .finally(() => {
+        if (inFlight.get(key) === outcome) inFlight.delete(key);
+      });
+    inFlight.set(key, outcome);
+    return outcome;
+  }
+
+  async function build(jid: string, deviceId: number, refresh: boolean): Promise<void> {
+    const bundle = await bundles.fetchBundle(jid, deviceId);
+    if (login.isOver) throw new Error('Account changed');
+    if (!bundle) {
+      const { reason } = resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
+      throw new Error(
+        reason === 'identity_changed'
+          ? 'Ключ устройства изменился. Отправка приостановлена.'
+          : 'bundle не получен с сервера',
+      );
+    }
+    if (refresh && !canEncryptToDevice(jid, deviceId)) throw new Error('Нет доверия к устройству');
+    await keys.workerProcessPreKey(login.account, jid, deviceId, bundle, refresh);
+    appLog.info('omemo', 'session ok', { jid, deviceId });
+  }
+
+  return {
+    /** The reasons why these devices have no session. */
+    errorsOf: (devices: readonly { jid: string; deviceId: number }[]): string[] =>
+      devices.flatMap(({ jid, deviceId }) => sessionErrors.get(deviceKey(jid, deviceId)) ?? []),
+
+    /** Whether there is a session with the device now. */
+    ensureSession(jid: string, deviceId: number): Promise<boolean> {
+      const running = inFlight.get(deviceKey(jid, deviceId));
+      return (
+        running ??
+        run(jid, deviceId, async () => {
+          if (await keys.workerHasSession(login.account, jid, deviceId)) return;
+          await build(jid, deviceId, false);
+        })
+      );
+    },
+
+    /** Puts a new session in place of one that has broken. */
+    refreshSession(jid: string, deviceId: number): Promise<boolean> {
+      const running = inFlight.get(deviceKey(jid, deviceId));
+      return run(jid, deviceId, async () => {
+        await running;
+        await build(jid, deviceId, true);
+      });
+    },
+  };
+}

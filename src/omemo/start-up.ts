@@ -1,0 +1,164 @@
+import { snapshotHasIdentity } from '../common/omemo-snapshot';
+import { appLog } from '../platform/log';
+import {
+  type BackupChoice,
+  BackupGateTimeout,
+  isBackupGateOpen,
+  waitBackupChoice,
+} from './backup-gate';
+import type { Login, OperationGuard, Surroundings } from './login';
+import type { Publication } from './publication';
+
+const FIRST_RETRY_MS = 2_000;
+const LONGEST_RETRY_MS = 2 * 60_000;
+/** How long messages wait for the keys: the user may have to say first where these come from. */
+const WAIT_FOR_KEYS_MS = 120_000;
+
+/** What the lock of the keys says when they can't be had here, however often one tries. */
+const LOCK_PROBLEMS: Readonly<Record<string, string>> = {
+  OMEMO_BROWSER_ACCOUNT_IN_USE: 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.',
+  OMEMO_BROWSER_LOCK_UNAVAILABLE:
+    'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.',
+};
+const OTHER_PROBLEM =
+  'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
+
+export type StartUp = ReturnType<typeof createStartUp>;
+
+/** Brings up this device's keys and publishes them. Nothing is encrypted before that. */
+export function createStartUp(
+  login: Login,
+  { keys, showProblem }: Pick<Surroundings, 'keys' | 'showProblem'>,
+  publication: Publication,
+) {
+  const { account } = login;
+  let isReady = false;
+  let running: { guard: OperationGuard; done: Promise<void> } | null = null;
+  let choice: BackupChoice | null = null;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let retryMs = FIRST_RETRY_MS;
+  let hasProblem = false;
+  let waitForKeys: { end(): void; over: Promise<void> } | null = null;
+
+  function begin(): Promise<void> {
+    clearTimeout(retryTimer);
+    waitForKeys ??= createWait(WAIT_FOR_KEYS_MS);
+    const guard = login.captureOperation();
+    const done = bringUp(guard).catch((error) => {
+      if (running?.guard === guard && guard.current()) handleFailure(error);
+      throw error;
+    });
+    running = { guard, done };
+    return done;
+  }
+
+  async function bringUp(guard: OperationGuard): Promise<void> {
+    appLog.marker('OMEMO_WORKER_INIT');
+    if (!(await keys.workerPing())) throw new Error('OMEMO worker unavailable');
+    guard.check();
+    // This locks them, too: another tab's keys must not even be read.
+    await keys.workerLoadAccount(account);
+    guard.check();
+    while (choice !== 'new' && !snapshotHasIdentity(await keys.loadDurableSnapshot(account))) {
+      guard.check();
+      choice = await askForKeys();
+      appLog.info('omemo', 'backup gate answered', { choice });
+    }
+    guard.check();
+    const { deviceId } = await keys.workerEnsureIdentity(account);
+    guard.check();
+    login.deviceId = deviceId;
+    endWait();
+    await publication.publishBundleAndDevices();
+    isReady = true;
+    retryMs = FIRST_RETRY_MS;
+    if (hasProblem) showProblem(null);
+    hasProblem = false;
+    appLog.marker('OMEMO_READY', { deviceId });
+    publication.publishAgain();
+  }
+
+  async function askForKeys(): Promise<BackupChoice> {
+    try {
+      return await waitBackupChoice(account);
+    } catch (error) {
+      if (!(error instanceof BackupGateTimeout)) throw error;
+      void error.lateChoice.then((late) => {
+        choice = late;
+        beginAgain();
+      });
+      throw new Error('Не выбрано, восстановить переписку или это новое устройство');
+    }
+  }
+
+  function handleFailure(error: Error): void {
+    appLog.error('omemo', 'init failed - encrypted sends stay queued', error);
+    running = null;
+    const lockProblem = LOCK_PROBLEMS[error.message];
+    // The open question explains itself, and its answer begins again.
+    const isAsked = isBackupGateOpen();
+    if (lockProblem || isAsked) endWait();
+    if (isAsked) return;
+    hasProblem = true;
+    showProblem(lockProblem ?? OTHER_PROBLEM);
+    if (lockProblem) return;
+    retryTimer = setTimeout(beginAgain, retryMs);
+    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+  }
+
+  /** Not without a line: the next session starts by itself. */
+  function beginAgain(): void {
+    if (login.isOver || !login.captureOperation().client) return;
+    // A failure has been logged, and has set the next try.
+    begin().catch(() => {});
+  }
+
+  function endWait(): void {
+    waitForKeys?.end();
+    waitForKeys = null;
+  }
+
+  return {
+    isReady: () => isReady,
+
+    /** Starts, or joins what runs already. A session that comes back changes nothing of the keys. */
+    start(): Promise<void> {
+      if (isReady) {
+        publication.resume();
+        return Promise.resolve();
+      }
+      return running?.guard.current() ? running.done : begin();
+    },
+
+    /** Other keys have taken the place of the old ones. */
+    restart(): Promise<void> {
+      isReady = false;
+      void keys.resetWorker();
+      return begin();
+    },
+
+    /** Whether there are keys to open messages with; what comes while they are loaded waits. */
+    async hasKeys(): Promise<boolean> {
+      await waitForKeys?.over;
+      return login.deviceId !== null;
+    },
+
+    stop(): void {
+      isReady = false;
+      clearTimeout(retryTimer);
+      endWait();
+    },
+  };
+}
+
+function createWait(limitMs: number) {
+  let end = () => {};
+  const over = new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, limitMs);
+    end = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+  });
+  return { over, end };
+}

@@ -1,7 +1,8 @@
+import { omemoManager } from '../omemo/manager';
 import type { SessionPlan } from '../session/plan';
 
 /**
  * What is dropped when another account comes or the user logs out. The steps begin in this order,
  * while the line is still there for goodbyes; the connection and the session store go last.
  */
-export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [];
+export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [omemoManager.forgetLogin];

@@ -1,5 +1,6 @@
 import { fetchDisplayedSync } from '../messaging/displayed-sync';
-import type { SessionPlan } from '../session/plan';
+import { omemoManager } from '../omemo/manager';
+import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
 
@@ -9,8 +10,18 @@ import { loadRoster } from '../session/roster';
  * be shown online who is not on the list yet.
  */
 export const ONLINE_STEPS: SessionPlan['online'] = [
+  startEncryption,
   loadRoster,
   announcePresence,
   enableCarbons,
   fetchDisplayedSync,
 ];
+
+/**
+ * The first step, because the presence brings the messages that have waited. They wait for the keys,
+ * and nothing else does.
+ */
+function startEncryption({ jid }: OnlineSession): void {
+  // The manager logs a failure, tells the user and tries again.
+  omemoManager.init(jid).catch(() => {});
+}

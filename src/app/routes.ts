@@ -1,11 +1,39 @@
+import { unwrapCarbon } from '../messaging/carbons';
 import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
-import type { SessionPlan } from '../session/plan';
+import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
+import { omemoManager } from '../omemo/manager';
+import { CONTROL_NS } from '../omemo/sealed-control';
+import { callSignalReply, openCallSignal, openControl } from '../omemo/sealing';
+import type { SessionPlan, StanzaRoute } from '../session/plan';
 import { takeAvailability, takeSubscriptionPresence } from '../session/roster';
+import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
+
+/** Who is offered what came sealed in a message, once it is open. */
+const SEALED_CONTROLS: readonly StanzaRoute[] = [];
+
+/** Who is offered a call signal, once it is open. */
+const CALL_SIGNALS: readonly StanzaRoute[] = [];
 
 /** Who is offered an incoming stanza, in order; the first that takes it ends the matter. */
 export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'requests'> = {
   presence: [takeSubscriptionPresence, takeAvailability],
-  message: [handleDisplayedSyncEvent],
+  message: [
+    omemoManager.handlePubsubEvent,
+    handleDisplayedSyncEvent,
+    createSealedControlRoute({
+      controlNs: CONTROL_NS,
+      unwrapCarbon,
+      openControl,
+      routes: SEALED_CONTROLS,
+    }),
+  ],
   iqError: [],
-  requests: [],
+  requests: [
+    createSealedCallRequest({
+      callNs: CALL_SIGNAL_NS,
+      openCallSignal,
+      routes: CALL_SIGNALS,
+      callSignalReply,
+    }),
+  ],
 };

@@ -1,8 +1,16 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
+import { receiveHeldMessage } from '../messaging/held-message';
+import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
+import { BackupGateDialog } from '../omemo/BackupGateDialog';
+import { omemoManager } from '../omemo/manager';
+import { provideOmemoNeighbours } from '../omemo/neighbours';
+import { isAuthenticatedControl, provideMessageEncryption, sealControl } from '../omemo/sealing';
 import { provideLogCopy } from '../platform/log';
+import { provideSessionHooks } from '../session/hooks';
 import { provideSessionPlan } from '../session/plan';
 import { useSession } from '../session/store';
+import { provideShellSlots } from '../ui/shell/slots';
 import { provideContactLevels } from '../visuals/avatar';
 import { ACCOUNT_RESET_STEPS } from './account-reset';
 import { ONLINE_STEPS } from './online';
@@ -16,5 +24,17 @@ export function joinFeatures(): void {
     contacts: () => useSession.getState().contacts,
     subscribe: useSession.subscribe,
   });
+  provideMessageEncryption(omemoManager);
+  provideOmemoNeighbours({ receiveHeldMessage });
+  provideSessionHooks({ retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt });
+  provideMessagingNeighbours({
+    encryption: {
+      ...neighbours.encryption,
+      ...omemoManager,
+      sealControl,
+      isAuthenticatedControl,
+    },
+  });
   provideSessionPlan({ ...ROUTES, online: ONLINE_STEPS, accountReset: ACCOUNT_RESET_STEPS });
+  provideShellSlots({ companions: [BackupGateDialog] });
 }

@@ -94,12 +94,12 @@ export function lookCssVars(palette: LookPalette): LookVariables {
 }
 
 /** Whether the colours are the ones that the style sheet carries. */
-export function isStockPalette({ primary, secondary, background }: LookPalette): boolean {
+function isStockPalette({ primary, secondary, background }: LookPalette): boolean {
   const gold = presetPalette('gold');
   return primary === gold.primary && secondary === gold.secondary && background === gold.background;
 }
 
-export function stockLookVariables({ gradient, angle, glow }: LookPalette): LookVariables {
+function stockLookVariables({ gradient, angle, glow }: LookPalette): LookVariables {
   const { '--gold-light': from, '--gold': to } = DEFAULT_LOOK_VARIABLES;
   return {
     ...DEFAULT_LOOK_VARIABLES,

@@ -79,8 +79,6 @@ export function createSettingsStorage() {
   };
 }
 
-export type SettingsStorage = ReturnType<typeof createSettingsStorage>;
-
 export const settingsStorage = createSettingsStorage();
 
 /** The settings as client storage holds them, or null for a damaged entry. */

@@ -24,7 +24,7 @@ it('does not take the password for one domain to the server of the domain before
   expect(storedServerAddress('household.test', chosen)).toBe(chosen.xmppWsUrl);
 });
 
-it('names accounts in lower case', () => {
+it('names the account that the server of the domain knows', () => {
   expect(accountJid('Mama', 'Household.Test')).toBe('mama@household.test');
-  expect(accountJid('Mama@Other.Test', 'household.test')).toBe('mama@other.test');
+  expect(accountJid('Mama@Other.Test', 'household.test')).toBe('mama@household.test');
 });

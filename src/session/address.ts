@@ -1,6 +1,9 @@
-/** The account that a user name and a domain mean. A name may be a whole address already. */
+import { jidLocal } from '../common/jid';
+
+/** The account that a login means. Of a name that is a whole address, the domain doesn't count. */
 export function accountJid(user: string, domain: string): string {
-  return (user.includes('@') ? user : `${user}@${domain}`).toLowerCase();
+  const name = user.includes('@') ? jidLocal(user) : user;
+  return `${name}@${domain}`.toLowerCase();
 }
 
 /**

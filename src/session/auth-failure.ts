@@ -7,7 +7,7 @@ const REFUSED_CONDITIONS = ['not-authorized', 'account-disabled', 'credentials-e
 /** Whether trying again with the same login is useless. */
 export function isAuthFailure(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
-  const condition = 'condition' in error ? String(error.condition).toLowerCase() : '';
+  const condition = conditionOf(error);
   if (PASSING_CONDITIONS.includes(condition)) return false;
   const message = error.message.toLowerCase();
   return (
@@ -16,4 +16,16 @@ export function isAuthFailure(error: unknown): boolean {
     message.includes('not-authorized') ||
     message.includes('sasl')
   );
+}
+
+/** Why a login did not come about, for the user. */
+export function failureText(error: unknown): string {
+  if (PASSING_CONDITIONS.includes(conditionOf(error)))
+    return 'Сервер пока не может проверить пароль';
+  return error instanceof Error ? error.message : String(error);
+}
+
+function conditionOf(error: unknown): string {
+  const isNamed = error instanceof Error && 'condition' in error;
+  return isNamed ? String(error.condition).toLowerCase() : '';
 }

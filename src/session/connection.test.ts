@@ -2,7 +2,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import type { SavedAccount } from '../common/bridge';
 import { useSettings } from '../platform/settings';
-import { connectXmpp, disconnectXmpp, kickReconnect, wakeFromPush } from './connection';
+import {
+  closeBeforeQuit,
+  connectXmpp,
+  disconnectXmpp,
+  kickReconnect,
+  wakeFromPush,
+} from './connection';
 import { logoutXmpp } from './logout';
 import { provideSessionPlan, type SessionPlan } from './plan';
 import { announcePresence, enableCarbons } from './presence';
@@ -133,6 +139,13 @@ it('remembers the account at logout, but does not log in by itself', async () =>
   expect(state()).toMatchObject({ conn: 'idle', jid: null, contacts: [] });
   kickReconnect();
   expect(await resources(await sharedServer(), mama)).toEqual([]);
+});
+
+it('leaves no session that only seems alive when the application ends', async () => {
+  const { mama } = await householdAccounts();
+  await logIn(mama);
+  await closeBeforeQuit();
+  expect(await (await sharedServer()).sessions(mama.user)).toEqual([]);
 });
 
 it('shows a second account nothing of the first', async () => {

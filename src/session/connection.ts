@@ -5,13 +5,13 @@ import { loadProfile, saveAccount } from '../platform/profile';
 import { useSettings } from '../platform/settings';
 import { leaveAccount, makeRoomFor } from './account';
 import { accountJid, storedServerAddress } from './address';
-import { isAuthFailure } from './auth-failure';
+import { failureText, isAuthFailure } from './auth-failure';
 import { createXmppClient, type XmppClient } from './client';
 import { closeCurrentClient } from './current-client';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
 import { pingNow } from './keep-alive';
 import { answerRequests, goOnline } from './online';
-import { sessionPlan } from './plan';
+import { runSteps, sessionPlan } from './plan';
 import {
   clearReconnectTimer,
   getLastLogin,
@@ -63,6 +63,13 @@ export async function disconnectXmpp(): Promise<void> {
   await leaveAccount();
 }
 
+/** Before the application ends: the others see at once that this device has left. */
+export async function closeBeforeQuit(): Promise<void> {
+  setIntentionalStop(true);
+  nextConnection();
+  await closeCurrentClient();
+}
+
 /** There is reason to believe that the server can be reached again: try soon. */
 export function kickReconnect(reason = 'kick'): void {
   if (isIntentionalStop() || !getLastLogin()) {
@@ -109,7 +116,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   await vacated;
   if (!guard.current()) return;
 
-  for (const tell of sessionPlan.connecting) tell(jid);
+  void runSteps(sessionPlan.connecting.map((tell) => () => tell(jid)));
   const username = jidLocal(jid);
   const service = storedServerAddress(domain, useSettings.getState());
   const passwordLength = password.length;
@@ -180,7 +187,7 @@ async function onStartFailure(
   forgetTakenResource(error);
   const { setError, setOffline, setReconnecting } = useSession.getState();
   if (!isAuthFailure(error)) {
-    setError(error instanceof Error ? error.message : String(error));
+    setError(failureText(error));
     setReconnecting();
     scheduleReconnect(connectXmpp);
     throw error;

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { failureText, isAuthFailure } from './auth-failure';
+import { SaslError } from './sasl/types';
+
+it.each([
+  [new SaslError('not-authorized'), true],
+  [new SaslError('server-not-proven'), true],
+  [Object.assign(new Error('Disabled'), { condition: 'account-disabled' }), true],
+  [new Error('stream error: not-authorized'), true],
+  [new SaslError('temporary-auth-failure', 'SASL backend is down'), false],
+  [new Error('Нет связи с сервером'), false],
+  ['text', false],
+])('tells from %s whether the login itself is refused', (error, isRefused) => {
+  expect(isAuthFailure(error)).toBe(isRefused);
+});
+
+it('explains a fault of the server in the language of the user', () => {
+  const fault = new SaslError('temporary-auth-failure');
+  expect(failureText(fault)).toBe('Сервер пока не может проверить пароль');
+});

@@ -42,17 +42,16 @@ export function createMessageIndex(): MessageIndex {
 
   /** One change leaves most of a list as it was, and comparing is much cheaper than indexing. */
   function follow(chat: string, before: Messages, after: Messages): void {
-    const isSameLength = before.length === after.length;
     const start = firstDifference(before, after);
-    const shared = isSameLength ? 0 : sharedEnd(before, after, start);
-    for (let at = start; at < before.length - shared; at++) {
-      const message = before[at];
-      if (message && !(isSameLength && message === after[at])) drop(chat, message);
-    }
-    for (let at = start; at < after.length - shared; at++) {
-      const message = after[at];
-      if (message && !(isSameLength && message === before[at])) add({ chat, message });
-    }
+    const shared = sharedEnd(before, after, start);
+    const [gone, come] = [before, after].map((list) => list.slice(start, list.length - shared));
+    const isReplaced = gone?.length === come?.length;
+    gone?.forEach((message, at) => {
+      if (!isReplaced || message !== come?.[at]) drop(chat, message);
+    });
+    come?.forEach((message, at) => {
+      if (!isReplaced || message !== gone?.[at]) add({ chat, message });
+    });
     if (after.length > 0) lists.set(chat, after);
     else lists.delete(chat);
   }

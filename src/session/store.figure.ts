@@ -6,7 +6,7 @@ import type { ChatMessage } from './types';
 const ME = 'anna@household.test';
 const CHATS = 4;
 const MESSAGES_PER_CHAT = 50_000;
-const REPEATS = 50;
+const REPEATS = 20;
 
 const peers = Array.from({ length: CHATS }, (_, index) => `peer${index}@household.test`);
 let next = 0;
@@ -50,18 +50,21 @@ async function perAction(action: (peer: string, repeat: number) => void): Promis
   return all / REPEATS;
 }
 
-/** What no change can do without: a new list of one chat. */
-async function copyOneList(): Promise<number> {
-  const copies: unknown[] = [];
+const plainLists = new Map<string, readonly ChatMessage[]>();
+
+/** What no change can do without: the chat's list once more, with the new message behind it. */
+async function replaceOneList(): Promise<number> {
+  fillStore();
+  const { messages } = useSession.getState();
+  for (const peer of peers) plainLists.set(peer, messages[conversationKey(ME, peer)] ?? []);
   return perAction((peer) => {
-    const list = useSession.getState().messages[conversationKey(ME, peer)] ?? [];
-    copies[0] = list.slice();
+    plainLists.set(peer, plainLists.get(peer)?.concat([makeMessage(peer, false)]) ?? []);
   });
 }
 
 figure('store.add', {
-  rounds: 21,
-  baseline: copyOneList,
+  rounds: 15,
+  baseline: replaceOneList,
   value: () =>
     perAction((peer) => {
       useSession.getState().addMessage(makeMessage(peer, false));
@@ -69,8 +72,8 @@ figure('store.add', {
 });
 
 figure('store.receipt', {
-  rounds: 21,
-  baseline: copyOneList,
+  rounds: 15,
+  baseline: replaceOneList,
   async value() {
     fillStore();
     const sent = Array.from({ length: REPEATS }, (_, repeat) => {

@@ -44,13 +44,14 @@ export function createMessageIndex(): MessageIndex {
   function follow(chat: string, before: Messages, after: Messages): void {
     const start = firstDifference(before, after);
     const shared = sharedEnd(before, after, start);
-    const [gone, come] = [before, after].map((list) => list.slice(start, list.length - shared));
-    const isReplaced = gone?.length === come?.length;
-    gone?.forEach((message, at) => {
-      if (!isReplaced || message !== come?.[at]) drop(chat, message);
+    const gone = before.slice(start, before.length - shared);
+    const come = after.slice(start, after.length - shared);
+    const isReplaced = gone.length === come.length;
+    gone.forEach((message, at) => {
+      if (!isReplaced || message !== come[at]) drop(chat, message);
     });
-    come?.forEach((message, at) => {
-      if (!isReplaced || message !== gone?.[at]) add({ chat, message });
+    come.forEach((message, at) => {
+      if (!isReplaced || message !== gone[at]) add({ chat, message });
     });
     if (after.length > 0) lists.set(chat, after);
     else lists.delete(chat);

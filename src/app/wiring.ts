@@ -2,6 +2,7 @@ import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
+import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
@@ -26,7 +27,11 @@ export function joinFeatures(): void {
   });
   provideMessageEncryption(omemoManager);
   provideOmemoNeighbours({ receiveHeldMessage });
-  provideSessionHooks({ retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt });
+  provideSessionHooks({
+    dropQueuedChat,
+    dropQueuedText,
+    retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt,
+  });
   provideMessagingNeighbours({
     encryption: {
       ...neighbours.encryption,

@@ -6,7 +6,7 @@ import { parseChatMessageEl } from './parse';
 
 /** Takes in a room message that had to wait until its sender was known. */
 export async function receiveHeldMessage(stanza: XmlElement): Promise<void> {
-  const { jid, addMessage } = useSession.getState();
+  const { jid, addMessage, findMessage, replaceMessage } = useSession.getState();
   if (!jid) return;
   const parsed = await parseChatMessageEl(stanza, { meBare: bareJid(jid) });
   if (!parsed) return;
@@ -14,5 +14,12 @@ export async function receiveHeldMessage(stanza: XmlElement): Promise<void> {
   const room = bareJid(stanza.attrs.from ?? '');
   if (correction) applyAuthenticatedCorrection(room, correction.replaceId, msg);
   else if (retraction) applyAuthenticatedRetraction(room, retraction.targetId, msg);
-  else addMessage(msg);
+  else {
+    // A copy that anyone might have sent could not replace the placeholder, but this is the original.
+    const placeholder = findMessage(room, msg.id);
+    const isOpened =
+      placeholder?.omemoError && !msg.omemoError && placeholder.mucNick === msg.mucNick;
+    if (isOpened) replaceMessage(room, placeholder, { ...msg, ts: placeholder.ts });
+    else addMessage(msg);
+  }
 }

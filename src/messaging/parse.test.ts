@@ -3,6 +3,7 @@ import { nextAccount } from '../session/guard';
 import { parseXml, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { unwrapCarbon } from './carbons';
+import { receiveHeldMessage } from './held-message';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { type ParseOptions, parseChatMessageEl } from './parse';
 import { encodeMediaDescriptor, encodeMessageAction, parseMediaDescriptor } from './payloads';
@@ -212,6 +213,23 @@ it('knows its own messages in a room by address, not by a nick that looks alike'
     },
   });
   expect(await parse(from('anna'))).toBeNull();
+});
+
+it('opens a room message in its place once its sender is known', async () => {
+  const session = useSession.getState();
+  const element = stanza(ENCRYPTED, `type="groupchat" from="${ROOM}/Боря"`);
+  const lost = await parse(element, { archiveTs: 1000 });
+  if (lost) session.addMessage(lost.msg);
+  session.setMucOccupant(ROOM, 'Боря', true, PEER);
+  opensTo('привет');
+  await receiveHeldMessage(element);
+  expect(session.findMessage(ROOM, 's1')).toMatchObject({
+    body: 'привет',
+    ts: 1000,
+    authenticatedSender: PEER,
+  });
+  const [room] = useSession.getState().contacts;
+  expect(room?.lastPreview).toBe('Боря: привет');
 });
 
 it('gives nothing to the account that came while a message was being opened', async () => {

@@ -311,7 +311,7 @@ export function messageActions(
     replaceMessage(peer, message, changed) {
       const chat = chatOf(peer);
       if (!chat || !index.find(get().messages, chat, message.id).includes(message)) return false;
-      change({ messages: replaceOne(chat, message, changed) });
+      store(replaceOne(chat, message, changed), peer, changed);
       return true;
     },
   };

@@ -1,8 +1,18 @@
 import { cutText } from '../common/text';
 import { isHiddenMessage } from './hidden-bodies';
+import { type FileKind, fileLabel } from './readable-text';
 import type { ChatMessage } from './types';
 
 const PREVIEW_LENGTH = 80;
+
+const MARKS: Readonly<Record<FileKind, string>> = {
+  image: '🖼',
+  video: '🎬',
+  audio: '🎤',
+  file: '📎',
+  sticker: '🎟',
+  videonote: '💩',
+};
 
 /** The chat list's line about a message. */
 export function previewOf(message: ChatMessage): string {
@@ -13,21 +23,8 @@ export function previewOf(message: ChatMessage): string {
   return author + contentOf(message);
 }
 
-function contentOf({ mediaKind, fileName, body }: ChatMessage): string {
-  switch (mediaKind) {
-    case 'sticker':
-      return '🎟 Стикер';
-    case 'videonote':
-      return '💩 Кака';
-    case 'image':
-      return '🖼 Фото';
-    case 'video':
-      return '🎬 Видео';
-    case 'audio':
-      return '🎤 Голосовое';
-    case 'file':
-      return `📎 ${fileName || 'Файл'}`;
-    default:
-      return cutText(body, PREVIEW_LENGTH);
-  }
+function contentOf({ mediaKind = 'text', fileName, body }: ChatMessage): string {
+  if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
+  const name = mediaKind === 'file' && fileName ? fileName : fileLabel(mediaKind);
+  return `${MARKS[mediaKind]} ${name}`;
 }

@@ -1,6 +1,7 @@
 import { bareJid, jidLocal } from '../../common/jid';
 import { cutText } from '../../common/text';
-import type { ChatMessage, Contact, MessageMap } from '../../session/types';
+import { readableText } from '../../session/readable-text';
+import type { Contact, MessageMap } from '../../session/types';
 
 const MIN_QUERY_LENGTH = 2;
 const MAX_HITS = 40;
@@ -39,7 +40,7 @@ export function searchLoadedMessages(
     if (!jid) continue;
     let name = '';
     for (const message of list) {
-      const text = searchedText(message);
+      const text = message.retracted ? '' : readableText(message);
       const at = text ? text.toLowerCase().indexOf(wanted) : -1;
       if (at < 0) continue;
       name ||= nameOf(jid);
@@ -59,12 +60,6 @@ export function searchLoadedMessages(
 function peerOf(key: string, own: string): string {
   const [first = '', second = ''] = key.split('|');
   return first === own ? second || first : first || second;
-}
-
-/** What a person can have read: never a file's link, which holds its key. */
-function searchedText({ retracted, mediaKind, body, fileName }: ChatMessage): string {
-  if (retracted) return '';
-  return mediaKind && mediaKind !== 'text' ? (fileName ?? '') : body;
 }
 
 function snippetAt(text: string, at: number): string {

@@ -1,34 +1,273 @@
-import { afterEach, expect, it } from 'vitest';
-import { householdAccounts } from '../session/testing';
-import { read, startDevice, stopDevices, type TestDevice } from './testing/devices';
-import { pinPeerIdentity, setDeviceTrust } from './trust';
+import { afterEach, expect, it, vi } from 'vitest';
+import { base64ToBytes, bytesToBase64 } from '../common/bytes';
+import type { XmppClient } from '../session/client';
+import { parseXml, type XmlElement, xml } from '../session/stanza';
+import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
+import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
+import { provideOmemoNeighbours } from './neighbours';
+import {
+  bundlePublication,
+  deviceListPublication,
+  deviceListQuery,
+  readDeviceList,
+} from './published-keys';
+import { saveRoomRecipients } from './room-recipients';
+import { approve, startDevice, type TestDevice } from './testing/devices';
+import { installHostStore, removeHostStore } from './testing/host-store';
+import { createWorkerClient } from './worker-client';
+
+const TEXT = 'Ужин в семь';
+const ROOM = 'family@groups.household.test';
+const GHOST = 4242;
 
 const devices: TestDevice[] = [];
-afterEach(() => stopDevices(...devices.splice(0)));
+afterEach(async () => {
+  vi.useRealTimers();
+  await Promise.all(devices.splice(0).map((device) => device.stop()));
+  removeHostStore();
+});
 
-async function start(...args: Parameters<typeof startDevice>): Promise<TestDevice> {
-  const device = await startDevice(...args);
+type Plant = Parameters<typeof startDevice>[2];
+
+async function start(account: TestAccount, name: string, plant?: Plant) {
+  const device = await startDevice(account, name, plant);
   devices.push(device);
   return device;
 }
 
+async function startCouple(plant?: Plant) {
+  const { mama, papa } = await householdAccounts();
+  return { phone: await start(mama, 'phone', plant), desk: await start(papa, 'desk') };
+}
+
+const publishedDevices = async ({ account, client }: TestDevice) =>
+  readDeviceList(await client.iqCaller.request(deviceListQuery(account.jid)));
+
 it('lets people read each other on all their devices, also after a restart', async () => {
   const { mama, papa } = await householdAccounts();
-  const phone = await start(mama, 'phone');
+  const link = await (await sharedServer()).openLink({ record: true });
+  const phone = await start({ ...mama, wsUrl: link.wsUrl }, 'phone');
   const laptop = await start(mama, 'laptop');
   const desk = await start(papa, 'desk');
-  const tablet = await start(papa, 'tablet');
+  const tablet = await start({ ...papa, wsUrl: link.wsUrl }, 'tablet');
   for (const device of devices) await approve(device);
 
-  await phone.write(papa.jid, 'Ужин в семь');
-  for (const reader of [desk, tablet, laptop]) expect(await read(reader)).toBe('Ужин в семь');
+  await phone.write(papa.jid, TEXT);
+  const first = await desk.receive();
+  expect(await desk.manager.decryptMessage(first)).toBe(TEXT);
+  for (const reader of [tablet, laptop]) expect(await reader.read()).toBe(TEXT);
   await tablet.write(mama.jid, 'Иду');
-  for (const reader of [phone, laptop, desk]) expect(await read(reader)).toBe('Иду');
+  for (const reader of [phone, laptop, desk]) expect(await reader.read()).toBe('Иду');
+
+  await desk.stop();
+  const restarted = await start(papa, 'desk');
+  expect(restarted.deviceId).toBe(desk.deviceId);
+  expect(await restarted.manager.decryptMessage(first)).toBe(TEXT);
+  await laptop.write(papa.jid, 'Хлеб купи');
+  for (const reader of [restarted, tablet, phone]) expect(await reader.read()).toBe('Хлеб купи');
+
+  const heard = (await link.heard()).map(({ text }) => text).join('\n');
+  expect(heard).toContain('eu.siacs.conversations.axolotl');
+  for (const word of ['Ужин', 'Иду', 'Хлеб']) expect(heard).not.toContain(word);
 });
 
-/** The user has compared the fingerprints. */
-async function approve({ account, deviceId, keys }: TestDevice): Promise<void> {
-  const { identityKeyB64 } = await keys.workerGetPublicBundle(account.jid);
-  pinPeerIdentity(account.jid, deviceId, identityKeyB64);
-  setDeviceTrust(account.jid, deviceId, 'verified');
+it('opens a message only as it was sealed, and only with the keys its sender has had', async () => {
+  const { phone, desk } = await startCouple();
+  const [mama, papa] = [phone.account.jid, desk.account.jid];
+  await phone.write(papa, TEXT);
+  const message = await desk.receive();
+  expect(await desk.manager.decryptMessage(withOtherPayload(message))).toBeNull();
+  expect(await desk.manager.decryptMessage(message)).toBe(TEXT);
+
+  const pinned = () => phone.keys.workerGetPinnedIdentity(mama, papa, desk.deviceId);
+  const before = await pinned();
+  const forger = await createWorkerClient().workerGetPublicBundle('forger@household.test');
+  await desk.client.iqCaller.request(bundlePublication({ ...forger, deviceId: desk.deviceId }));
+  await phone.keys.workerRemoveSession(mama, papa, desk.deviceId);
+  await expect(phone.write(papa, TEXT)).rejects.toThrow('Ключ устройства изменился');
+  expect(await pinned()).toBe(before);
+  expect(phone.manager.getLastEncryptReason()).toBe('no_session');
+});
+
+it('exchanges nothing with a new device of a contact until its fingerprint is compared', async () => {
+  const { phone, desk } = await startCouple();
+  await phone.write(desk.account.jid, TEXT);
+  expect(await desk.read()).toBe(TEXT);
+  const tablet = await start(desk.account, 'tablet');
+  await tablet.write(phone.account.jid, 'Это я');
+  const message = await phone.receive();
+  expect(await phone.manager.decryptMessage(message)).toBeNull();
+  expect(phone.manager.getDecryptFailHint(desk.account.jid)).toMatch(/^device-approval: Новое/);
+  await phone.write(desk.account.jid, 'Кто это?');
+  expect(await tablet.read()).toBeNull();
+
+  await approve(tablet);
+  expect(await phone.manager.decryptMessage(message)).toBe('Это я');
+  await phone.write(desk.account.jid, 'Узнала');
+  expect(await tablet.read()).toBe('Узнала');
+});
+
+it('survives trouble with the line and the disk in the middle of a message', async () => {
+  const host = installHostStore();
+  let connection = 1;
+  const sessionGuard = () => {
+    const takenIn = connection;
+    return { current: () => takenIn === connection, sameAccount: () => true };
+  };
+  const { phone, desk } = await startCouple(() => ({ sessionGuard }));
+  await phone.write(desk.account.jid, TEXT);
+  host.failures = 1;
+  expect(await desk.read()).toBe(TEXT);
+
+  const sealing = phone.manager.encryptMessage(desk.account.jid, 'Не отправится');
+  connection++;
+  expect(await sealing).toBeNull();
+  await desk.write(phone.account.jid, 'Слышу');
+  const opening = phone.read();
+  connection++;
+  expect(await opening).toBe('Слышу');
+  await desk.write(phone.account.jid, 'Поздно');
+  const late = phone.manager.decryptMessage(await phone.receive());
+  void phone.manager.forgetLogin();
+  await expect(late).rejects.toMatchObject({ name: 'OmemoReceiveCancelled' });
+});
+
+it('writes to a room only what every approved member can read', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  const nicks = new Map([['papa', papa.jid]]);
+  const resolveMucOccupantJid = (_room: string, nick: string) => nicks.get(nick) ?? null;
+  const readers = [
+    await start(mama, 'phone', () => ({ resolveMucOccupantJid })),
+    await start(olya, 'tablet', () => ({ resolveMucOccupantJid })),
+  ];
+  const desk = await start(papa, 'desk');
+  const members = [mama.jid, olya.jid, papa.jid];
+  const seal = () => desk.manager.encryptMessage(ROOM, TEXT, { members });
+
+  saveRoomRecipients(papa.jid, ROOM, [mama.jid]);
+  expect(await seal()).toBeNull();
+  expect(desk.manager.getLastEncryptReason()).toBe('no_trusted');
+  saveRoomRecipients(papa.jid, ROOM, members);
+  expect(await seal()).toBeNull();
+  expect(desk.manager.getLastEncryptError()).toContain('Список устройств участника');
+
+  // Only people who know each other may see each other's devices.
+  const server = await sharedServer();
+  await server.addContacts(papa.user, [{ jid: olya.jid }]);
+  await server.addContacts(olya.user, [{ jid: papa.jid }]);
+  const sealed = (await seal()) ?? [];
+  const message = xml('message', { type: 'groupchat', from: `${ROOM}/papa`, id: 'm1' }, sealed);
+  for (const { manager } of readers) expect(await manager.decryptMessage(message)).toBe(TEXT);
+});
+
+it('holds a room message until somebody tells who stands behind the nick', async () => {
+  const nicks = new Map<string, string>();
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  const desk = await start(papa, 'desk', () => ({
+    resolveMucOccupantJid: (_room, nick) => nicks.get(nick) ?? null,
+  }));
+  saveRoomRecipients(mama.jid, ROOM, [papa.jid]);
+  const sealed = await phone.manager.encryptMessage(ROOM, TEXT, { members: [papa.jid] });
+  const message = xml('message', { type: 'groupchat', from: `${ROOM}/Мама`, id: 'm1' }, sealed);
+  const texts: unknown[] = [];
+  provideOmemoNeighbours({
+    receiveHeldMessage: async (held) => void texts.push(await desk.manager.decryptMessage(held)),
+  });
+  expect(await desk.manager.decryptMessage(message)).toBeNull();
+  await desk.manager.retryPendingMucDecrypt();
+  nicks.set('Мама', mama.jid);
+  await desk.manager.retryPendingMucDecrypt();
+  await desk.manager.retryPendingMucDecrypt();
+  expect(texts).toEqual([TEXT]);
+});
+
+it('stays on the list of its account, and takes only dead devices off it', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  await phone.client.iqCaller.request(deviceListPublication([GHOST]));
+  const isListed = (...ids: number[]) =>
+    vi.waitFor(async () => expect(await publishedDevices(phone)).toEqual(ids), { timeout: 20_000 });
+  await isListed(GHOST, phone.deviceId);
+  await phone.manager.forceAnnounce();
+  await isListed(GHOST, phone.deviceId);
+
+  // One device that can't be written to stops nobody.
+  const desk = await start(papa, 'desk');
+  await desk.write(mama.jid, TEXT);
+  expect(await phone.read()).toBe(TEXT);
+  await isListed(phone.deviceId);
+});
+
+it('starts again by itself, and lets messages wait for the keys meanwhile', async () => {
+  let failures = 0;
+  const showProblem = vi.fn();
+  const { phone, desk } = await startCouple((client) => ({
+    ...withoutAnswer(client, (iq) => iq.attrs.type === 'set' && failures-- > 0),
+    showProblem,
+  }));
+  await phone.manager.forgetLogin();
+  await desk.write(phone.account.jid, TEXT);
+  const message = await phone.receive();
+
+  failures = 1;
+  const starting = phone.manager.init(phone.account.jid);
+  const opening = phone.manager.decryptMessage(message);
+  await expect(starting).rejects.toThrow();
+  expect(await opening).toBe(TEXT);
+  expect(showProblem).toHaveBeenLastCalledWith(expect.stringContaining('Не удалось открыть'));
+  await vi.waitFor(() => expect(phone.manager.canEncrypt()).toBe(true), { timeout: 20_000 });
+  expect(showProblem).toHaveBeenLastCalledWith(null);
+});
+
+it('takes a late answer to the question where the keys come from', async () => {
+  const { phone } = await startCouple();
+  const { stranger } = await householdAccounts();
+  const { manager } = phone;
+  // From the question on, time passes as the test says.
+  const isAsked = new Promise<void>((resolve) => {
+    const stop = useBackupGate.subscribe(() => {
+      stop();
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+      resolve();
+    });
+  });
+  const outcome = expect(manager.init(stranger.jid)).rejects.toThrow('Не выбрано');
+  await isAsked;
+  vi.advanceTimersByTime(BACKUP_GATE_TIMEOUT_MS);
+  await outcome;
+  vi.useRealTimers();
+  expect(useBackupGate.getState().gate).not.toBeNull();
+  resolveBackupGate('new');
+  await vi.waitFor(() => expect(manager.isReady()).toBe(true), { timeout: 20_000 });
+});
+
+/** A line on which the server never answers some requests. */
+function withoutAnswer(client: XmppClient, isLost: (iq: XmlElement) => boolean) {
+  const line: XmppClient = {
+    ...client,
+    iqCaller: {
+      request: async (iq, limitMs) => {
+        if (isLost(iq)) throw new Error('Сервер не отвечает');
+        return client.iqCaller.request(iq, limitMs);
+      },
+    },
+  };
+  return { getXmpp: () => line };
+}
+
+/** The same message with one other bit in its text. */
+function withOtherPayload(message: XmlElement): XmlElement {
+  const copy = parse(String(message));
+  const payload = copy.getChild('encrypted')?.getChild('payload');
+  const bytes = base64ToBytes(payload?.getText() ?? '');
+  bytes[3] = (bytes[3] ?? 0) ^ 1;
+  payload?.children.splice(0, 1, bytesToBase64(bytes));
+  return copy;
+}
+
+function parse(text: string): XmlElement {
+  const element = parseXml(text);
+  if (!element) throw new Error('not XML');
+  return element;
 }

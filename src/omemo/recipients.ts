@@ -115,8 +115,8 @@ export function createRecipients(
       }
       if (isSelf && ready.length === 0) throw new EncryptRefusal('no_session', NO_OWN_SESSION);
       if (!isSelf && !reachesSome(people, ready)) {
-        const reasons = sessions.errorsOf(trusted).slice(0, 3);
-        const cause = reasons.length > 0 ? `Причина: ${reasons.join('; ')}. ` : '';
+        const reasons = sessions.errorsOf(trusted).map((reason) => reason.replace(/\.$/, ''));
+        const cause = reasons.length > 0 ? `Причина: ${reasons.slice(0, 3).join('; ')}. ` : '';
         const text = `Не удалось установить OMEMO-сессию. ${cause}${ADVICE_FOR_SESSION}`;
         throw new EncryptRefusal('no_session', text);
       }

@@ -1,4 +1,3 @@
-import { snapshotHasIdentity } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
 import {
   type BackupChoice,
@@ -56,10 +55,7 @@ export function createStartUp(
     appLog.marker('OMEMO_WORKER_INIT');
     if (!(await keys.workerPing())) throw new Error('OMEMO worker unavailable');
     guard.check();
-    // This locks them, too: another tab's keys must not even be read.
-    await keys.workerLoadAccount(account);
-    guard.check();
-    while (choice !== 'new' && !snapshotHasIdentity(await keys.loadDurableSnapshot(account))) {
+    while (choice !== 'new' && !(await keys.workerGetFingerprint(account))) {
       guard.check();
       choice = await askForKeys();
       appLog.info('omemo', 'backup gate answered', { choice });

@@ -1,4 +1,5 @@
 import { expect, vi } from 'vitest';
+import type { XmppClient } from '../../session/client';
 import { capsElement, clientDiscoInfo } from '../../session/disco';
 import { sessionGuard } from '../../session/guard';
 import { enableCarbons } from '../../session/presence';
@@ -8,15 +9,21 @@ import { resolveBackupGate, useBackupGate } from '../backup-gate';
 import type { Surroundings } from '../login';
 import { createOmemoManager } from '../manager';
 import { isOmemoMessage } from '../recognise';
+import { pinPeerIdentity, setDeviceTrust } from '../trust';
 import { createWorkerClient, type WorkerClient } from '../worker-client';
 
 export type TestDevice = Awaited<ReturnType<typeof startDevice>>;
 
-/** A device of an account: its own line, its own keys, and whatever the server sends it. */
+const LIMIT = { timeout: 30_000 };
+
+/**
+ * A device of an account: its own line, its own keys, and whatever the server sends it. A test may
+ * plant faults in what surrounds it.
+ */
 export async function startDevice(
   account: TestAccount,
   name: string,
-  surroundings: Partial<Surroundings> = {},
+  plant: (client: XmppClient) => Partial<Surroundings> = () => ({}),
 ) {
   const client = await connectPeer(account, name);
   client.iqCallee.get(NS.DISCO_INFO, 'query', (iq) =>
@@ -29,7 +36,7 @@ export async function startDevice(
     sessionGuard,
     resolveMucOccupantJid: () => null,
     showProblem: () => {},
-    ...surroundings,
+    ...plant(client),
   });
   const received: XmlElement[] = [];
   client.on('stanza', (stanza) => {
@@ -38,28 +45,35 @@ export async function startDevice(
     if (isOmemoMessage(message)) received.push(message);
   });
   await enableCarbons({ client, jid: account.jid, guard: sessionGuard() });
-  const started = manager.init(account.jid);
-  const stopAnswering = answerGate(account.jid);
-  await started.finally(stopAnswering);
+  manager.init(account.jid).catch(() => {});
+  await vi.waitFor(() => {
+    if (useBackupGate.getState().gate?.account === account.jid) resolveBackupGate('new');
+    expect(manager.isReady()).toBe(true);
+  }, LIMIT);
   // The server tells of device lists only those who want to hear of them.
   await client.send(xml('presence', null, await capsElement()));
 
   return {
     account,
-    name,
     client,
     keys,
     manager,
-    /** Every encrypted message so far, as it arrived. */
-    received,
     deviceId: manager.getDeviceId() ?? 0,
 
-    async write(to: string, text: string): Promise<XmlElement> {
+    async write(to: string, text: string): Promise<void> {
       const sealed = await manager.encryptMessage(to, text);
       if (!sealed) throw new Error(manager.getLastEncryptError() ?? 'not encrypted');
-      const message = xml('message', { type: 'chat', to, id: newStanzaId('m') }, sealed);
-      await client.send(message);
-      return message;
+      await client.send(xml('message', { type: 'chat', to, id: newStanzaId('m') }, sealed));
+    },
+
+    /** The next message that has come, still sealed. */
+    async receive(): Promise<XmlElement> {
+      await vi.waitFor(() => expect(received).not.toHaveLength(0), LIMIT);
+      return received.shift() as XmlElement;
+    },
+
+    async read(): Promise<string | null> {
+      return manager.decryptMessage(await this.receive());
     },
 
     async stop(): Promise<void> {
@@ -69,15 +83,11 @@ export async function startDevice(
   };
 }
 
-/** The text of the next message that the device has not shown yet. */
-export async function read(device: TestDevice): Promise<string | null> {
-  await vi.waitFor(() => expect(device.received).not.toHaveLength(0), { timeout: 15_000 });
-  const message = device.received.shift();
-  return message ? device.manager.decryptMessage(message) : null;
-}
-
-export async function stopDevices(...devices: { stop(): Promise<void> }[]): Promise<void> {
-  await Promise.all(devices.map((device) => device.stop()));
+/** The user has compared the fingerprint of the device. */
+export async function approve({ account, deviceId, keys }: TestDevice): Promise<void> {
+  const { identityKeyB64 } = await keys.workerGetPublicBundle(account.jid);
+  pinPeerIdentity(account.jid, deviceId, identityKeyB64);
+  setDeviceTrust(account.jid, deviceId, 'verified');
 }
 
 /** One page plays all devices, and those of one account would share their keys. */
@@ -89,13 +99,6 @@ function keysOf(device: string): WorkerClient {
         account === undefined ? operation() : operation(`${account}#${device}`, ...args);
     },
   });
-}
-
-function answerGate(account: string): () => void {
-  const answer = () => {
-    if (useBackupGate.getState().gate?.account === account) resolveBackupGate('new');
-  };
-  return useBackupGate.subscribe(answer);
 }
 
 /** The message itself, also where it is the copy of one for another device. */

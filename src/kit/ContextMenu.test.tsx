@@ -3,6 +3,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { ContextMenu, type MenuItem } from './ContextMenu';
+import '../platform/look.css';
 
 let root: Root;
 const chosen = vi.fn();

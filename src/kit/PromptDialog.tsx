@@ -1,7 +1,5 @@
-import { type KeyboardEvent, useId, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
-import { findFocusable, nextEnabledIndex } from './menu-keys';
-import { useBorrowedFocus, useEscape } from './overlay';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { ModalCard } from './ModalCard';
 import { closePrompt, type PromptRequest, usePrompt } from './prompt';
 import './PromptDialog.css';
 
@@ -10,93 +8,62 @@ const TEXT_LINES = 5;
 /** Draws the page's one text prompt while somebody asks. The shell mounts it once. */
 export function PromptHost() {
   const { request, number } = usePrompt();
-  return request && <PromptDialog key={number} {...request} onClose={closePrompt} />;
+  return request && <PromptDialog key={number} {...request} />;
 }
 
-function PromptDialog(props: PromptRequest & { onClose: () => void }) {
-  const { title, initial = '', placeholder = '', submitLabel = 'OK', onSubmit, onClose } = props;
-  const isMultiline = props.multiline === true;
+function PromptDialog(request: PromptRequest) {
+  const { title, initial = '', placeholder, multiline, submitLabel = 'OK', onSubmit } = request;
   const [text, setText] = useState(initial);
-  const cardRef = useRef<HTMLFormElement>(null);
-  const titleId = useId();
-  useEscape(onClose);
-  useBorrowedFocus(cardRef, selectField);
+  const fieldRef = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  // The card has focused the field by now; typing replaces what it held.
+  useLayoutEffect(() => fieldRef.current?.select(), []);
 
   function submit() {
     const trimmed = text.trim();
     if (!trimmed) return;
     // Closing first leaves the slot free for a prompt that the answer opens.
-    onClose();
+    closePrompt();
     onSubmit(trimmed);
   }
 
-  function handleKey(event: KeyboardEvent<HTMLElement>) {
-    if (event.key === 'Tab') {
-      event.preventDefault();
-      const stops = findFocusable(event.currentTarget);
-      const current = stops.indexOf(document.activeElement as HTMLElement);
-      const move = event.shiftKey ? 'ArrowUp' : 'ArrowDown';
-      stops[
-        nextEnabledIndex(
-          stops.map(() => true),
-          current,
-          move,
-        )
-      ]?.focus();
-    } else if (isMultiline && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
-      event.preventDefault();
-      submit();
-    }
+  function submitLongText(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    submit();
   }
 
   const field = {
+    ref: fieldRef,
+    'data-first-focus': true,
     className: 'prompt-field',
-    value: text,
+    'aria-label': title,
     placeholder,
-    'aria-labelledby': titleId,
+    value: text,
     onChange: (event: { target: { value: string } }) => setText(event.target.value),
   };
-  return createPortal(
-    <div className="prompt">
-      <button
-        type="button"
-        tabIndex={-1}
-        className="prompt-backdrop"
-        aria-label="Отмена"
-        onClick={onClose}
-      />
+  return (
+    <ModalCard label={title} className={multiline ? 'prompt wide' : 'prompt'} onClose={closePrompt}>
+      <h2>{title}</h2>
       <form
-        ref={cardRef}
-        className={isMultiline ? 'prompt-card wide' : 'prompt-card'}
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={titleId}
-        onKeyDown={handleKey}
         onSubmit={(event) => {
           event.preventDefault();
           submit();
         }}
       >
-        <h2 id={titleId} className="prompt-title">
-          {title}
-        </h2>
-        {isMultiline ? <textarea rows={TEXT_LINES} {...field} /> : <input type="text" {...field} />}
-        <div className="prompt-actions">
-          <button type="button" className="prompt-button" onClick={onClose}>
+        {multiline ? (
+          <textarea rows={TEXT_LINES} {...field} onKeyDown={submitLongText} />
+        ) : (
+          <input type="text" {...field} />
+        )}
+        <div className="modal-actions">
+          <button type="button" className="modal-button" onClick={closePrompt}>
             Отмена
           </button>
-          <button type="submit" className="prompt-button primary" disabled={!text.trim()}>
+          <button type="submit" className="modal-button primary" disabled={!text.trim()}>
             {submitLabel}
           </button>
         </div>
       </form>
-    </div>,
-    document.body,
+    </ModalCard>
   );
-}
-
-function selectField(card: HTMLElement) {
-  const field = card.querySelector<HTMLInputElement | HTMLTextAreaElement>('.prompt-field');
-  field?.focus();
-  field?.select();
 }

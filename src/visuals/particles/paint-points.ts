@@ -43,7 +43,8 @@ export function createPointPainter(count: number) {
     const area = placeSquares(buffer, yaw, pitch, layout, pixelRatio, squares, context.canvas);
     const size = area.width * area.height;
     if (size <= 0) return;
-    if (pixels.length < size) pixels = new Uint32Array(size);
+    // With room to spare, because the area grows and shrinks a little as the cloud turns.
+    if (pixels.length < size) pixels = new Uint32Array(Math.ceil(1.25 * size));
     else pixels.fill(0, 0, size);
     for (const color of MORPH_COLORS) paintSquares(pixels, area, squares, color);
     const bytes = new Uint8ClampedArray(pixels.buffer, 0, 4 * size);

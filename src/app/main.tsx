@@ -3,6 +3,7 @@ import { getHostBridge } from '../bridge/bridge';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
+import { startShareIntake } from '../platform/share-intake';
 import { App } from './App';
 import { writeBeforeQuit } from './before-quit';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -17,6 +18,7 @@ host?.onAppFlush?.(writeBeforeQuit);
 
 applyShellDataset();
 window.addEventListener('resize', applyShellDataset);
+startShareIntake();
 
 appLog.sessionStart();
 appLog.installCrashHooks();

@@ -1,8 +1,10 @@
 import { fetchDisplayedSync } from '../messaging/displayed-sync';
 import { omemoManager } from '../omemo/manager';
+import { installPushWake } from '../session/connection';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
+import { wireBackButton } from '../ui/shell/back';
 
 /**
  * What happens when a session comes online, one step after the other. The list of people comes
@@ -11,6 +13,8 @@ import { loadRoster } from '../session/roster';
  */
 export const ONLINE_STEPS: SessionPlan['online'] = [
   startEncryption,
+  wireBackButton,
+  installPushWake,
   loadRoster,
   announcePresence,
   enableCarbons,

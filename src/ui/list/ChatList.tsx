@@ -4,7 +4,7 @@ import { sameBareJid } from '../../session/chat-names';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { isCabinJid } from '../../session/conversation';
 import { useSession } from '../../session/store';
-import type { ChatFilter } from '../../session/types';
+import type { ChatFilter, Contact } from '../../session/types';
 import { useNavigation } from '../shell/navigation';
 import { AddContactPopover } from './AddContactPopover';
 import { ChatListSkeleton } from './ChatListSkeleton';
@@ -101,8 +101,10 @@ function Chats({ filter, query, onForm }: ChatsProps) {
 
   const { displayName, isPinned, isMuted } = useChatPrefs.getState();
   const hasQuery = shownQuery.trim() !== '';
+  const isOwn = ({ jid }: Contact) => sameBareJid(jid, ownJid);
   const isLoading = !hasQuery && chats.length <= 1 && isConnecting;
-  const hasOthers = chats.some(({ jid }) => !sameBareJid(jid, ownJid));
+  // The notes to oneself are no company.
+  const isAlone = !hasQuery && filter.type === 'all' && chats.every(isOwn);
   return (
     <>
       {chats.map((contact) => (
@@ -112,13 +114,13 @@ function Chats({ filter, query, onForm }: ChatsProps) {
           name={displayName(contact, ownJid)}
           time={chatTimeLabel(contact.lastTs, now)}
           isActive={activeJid !== null && bareJid(contact.jid) === activeJid}
-          isSaved={sameBareJid(contact.jid, ownJid)}
+          isSaved={isOwn(contact)}
           isPinned={isPinned(contact.jid, contact.kind)}
           isMuted={isMuted(contact.jid)}
         />
       ))}
       {isLoading && <ChatListSkeleton />}
-      {!isLoading && !hasOthers && (chats.length === 0 || filter.type === 'all') && (
+      {!isLoading && (chats.length === 0 || isAlone) && (
         <EmptyList query={shownQuery} canInvite={filter.type === 'all'} onForm={onForm} />
       )}
     </>

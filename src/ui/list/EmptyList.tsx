@@ -12,6 +12,7 @@ interface EmptyListProps {
 /** Says why no chat is listed, and leads to the first ones. */
 export function EmptyList({ query, canInvite, onForm }: EmptyListProps) {
   const wanted = query.trim();
+  const isAddress = /^[\w.+-]+(@[\w.-]*)?$/.test(wanted);
   const addContact = (
     <button type="button" onClick={() => onForm({ name: 'addContact', address: wanted })}>
       + контакт
@@ -25,7 +26,7 @@ export function EmptyList({ query, canInvite, onForm }: EmptyListProps) {
             ? 'Нет в вашем круге. Людей ищем по XMPP, если вы в одном пространстве.'
             : 'Ничего не нашлось'}
         </p>
-        {canInvite && addContact}
+        {canInvite && isAddress && addContact}
       </div>
     );
   }

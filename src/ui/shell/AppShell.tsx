@@ -12,10 +12,13 @@ import { ChatList } from '../list/ChatList';
 import { followAccount } from './account-life';
 import { BootCover } from './BootCover';
 import { leaveView } from './back';
+import { LockScreenShell } from './LockScreenShell';
+import { followLockScreen, useLockScreen } from './lock-screen';
 import { MainArea } from './MainArea';
 import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
 import { NavRail } from './NavRail';
 import { isListCollapsed, useNavigation } from './navigation';
+import { followNotificationClicks } from './notification-clicks';
 import { useIsOffline, watchOffline } from './offline-flag';
 import { followOpenChat } from './read-marks';
 import { kickOnReturn } from './return-kick';
@@ -36,6 +39,8 @@ const LIFE: readonly (() => () => void)[] = [
   followOpenChat,
   watchOffline,
   kickOnReturn,
+  followNotificationClicks,
+  followLockScreen,
   () => registerBackHandler(leaveView),
 ];
 
@@ -45,6 +50,7 @@ export function AppShell() {
   const conn = useSession((session) => session.conn);
   const error = useSession((session) => session.error);
   const isGuest = useGuestMode();
+  const isLocked = useLockScreen((lockScreen) => lockScreen.isLocked);
   useStatusFeeds(conn, useIsOffline(), error);
   useEffect(() => {
     const stops = LIFE.map((start) => start());
@@ -53,6 +59,7 @@ export function AppShell() {
     };
   }, []);
 
+  if (account && isLocked) return <LockScreenShell />;
   if (account) return <SignedInShell key={account} />;
   const { guest: GuestShell } = shellSlots;
   if (!GuestShell) return <LoginScreen />;
@@ -67,7 +74,7 @@ function SignedInShell() {
   const { state } = useStatusView();
   const isOffline = useIsOffline();
   const swipe = useEdgeSwipe();
-  const { companions = [], settingsDialog: SettingsDialog } = shellSlots;
+  const { companions = [], settingsDialog: SettingsDialog, call } = shellSlots;
   useEffect(() => shellSlots.alerts?.setAppBadge(unread), [unread]);
 
   const isHome = screen === 'passport' || screen === 'services' || isServiceScreen(screen);
@@ -111,6 +118,7 @@ function SignedInShell() {
       </div>
       <BootCover />
       <ShellOverlays />
+      {call && <call.Window />}
       {SettingsDialog && <SettingsDialog />}
       {companions.map((Companion, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is fixed at start

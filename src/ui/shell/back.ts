@@ -12,21 +12,23 @@ import { shellSlots } from './slots';
 let isWired = false;
 
 /** Connects the phone's or the browser's Back; the desktop has none. Tries again until it works. */
-export async function wireBackButton(): Promise<void> {
+export function wireBackButton(): void {
   if (isWired) return;
-  try {
-    const app = getMobileRuntime()?.App;
-    if (app) {
-      await app.addListener('backButton', handleBackButton);
-      appLog.info('app', 'back button wired');
-    } else if (detectPlatform() === 'web') {
-      wireHistory();
-      appLog.info('app', 'history back wired');
-    } else return;
-    isWired = true;
-  } catch (error) {
-    appLog.warn('app', 'back button init failed', error);
+  const app = getMobileRuntime()?.App;
+  if (!app && detectPlatform() !== 'web') return;
+  isWired = true;
+  if (!app) {
+    wireHistory();
+    appLog.info('app', 'history back wired');
+    return;
   }
+  app.addListener('backButton', handleBackButton).then(
+    () => appLog.info('app', 'back button wired'),
+    (error) => {
+      isWired = false;
+      appLog.warn('app', 'back button init failed', error);
+    },
+  );
 }
 
 export function handleBackButton(): void {
@@ -38,7 +40,7 @@ export function handleBackButton(): void {
 /** The shell's own handler, asked after every menu and dialog. */
 export function leaveView(): boolean {
   // What lies over the shell goes first, and the chain knows how to close it.
-  if (useSettings.getState().open || shellSlots.callWindow?.isInFront()) return false;
+  if (useSettings.getState().open || shellSlots.call?.isInFront()) return false;
   const { screen, screenBeforeRooms, show } = useNavigation.getState();
   if (screen === 'chats') return useChatView.getState().closeTopPart();
   // The rooms know their own way back.
@@ -55,8 +57,8 @@ function closeTopLayer(): 'layer' | 'chat' | null {
     settings.setOpen(false);
     return 'layer';
   }
-  if (shellSlots.callWindow?.isInFront()) {
-    shellSlots.callWindow.minimize();
+  if (shellSlots.call?.isInFront()) {
+    shellSlots.call.minimize();
     return 'layer';
   }
   const { activeJid, setActive } = useSession.getState();

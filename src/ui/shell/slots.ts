@@ -30,17 +30,23 @@ export interface ShellSlots {
   /** The assistant's button in the title bar. */
   assistantLauncher: ComponentType;
 
-  // Dialogs that open by themselves or by a store of their own.
+  // Dialogs and windows beside the screens.
   settingsDialog: ComponentType;
-  /** Everything else that lives beside the screens: call windows, banners, questions. */
+  /** Whatever else opens by itself: banners, questions, windows of group calls. */
   companions: readonly ComponentType[];
   contactDevices: ComponentType<{ jid: string; name: string; onClose: () => void }>;
 
-  // Neighbours without a screen of their own here.
-  /** The window of a running call. */
-  callWindow: { isInFront: () => boolean; minimize: () => void };
-  /** Over the phone's lock screen there is only the call. */
-  lockScreenCall: ComponentType;
+  // Neighbours that the shell asks or tells.
+  call: {
+    /** Draws the running call, minimised or not, and nothing without one. */
+    Window: ComponentType;
+    isPresent: () => boolean;
+    isInFront: () => boolean;
+    minimize: () => void;
+    onChange: (listener: () => void) => () => void;
+  };
+  /** The phone's lock screen, over which a call may show the app. */
+  lockScreen: { isOver: () => Promise<boolean>; exit: () => void };
   alerts: { onChatOpened: (jid: string) => void; setAppBadge: (unread: number) => void };
   /** Calls back once the stored chats are loaded, at once if they are. Returns the end of it. */
   onHistoryReady: (callback: () => void) => () => void;

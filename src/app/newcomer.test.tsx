@@ -1,0 +1,61 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { applyShellDataset } from '../platform/detect';
+import { followLook } from '../platform/look';
+import { useSettings } from '../platform/settings';
+import { disconnectXmpp } from '../session/connection';
+import { xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
+import { App } from './App';
+import { joinFeatures } from './wiring';
+
+let root: Root;
+
+beforeEach(async () => {
+  joinFeatures();
+  await page.viewport(1180, 760);
+  applyShellDataset();
+  useSettings.setState({ motion: 'off' });
+  followLook(document.documentElement);
+  const element = document.body.appendChild(document.createElement('div'));
+  element.id = 'root';
+  root = createRoot(element);
+  root.render(<App />);
+});
+
+afterEach(async () => {
+  root.unmount();
+  await disconnectXmpp();
+  useSession.getState().reset();
+  document.body.replaceChildren();
+});
+
+it('finds the other person by name and opens the chat', async () => {
+  const { stranger, papa } = await householdAccounts();
+  await logIn(stranger);
+  await page.getByRole('button', { name: '+ контакт' }).click();
+  await userEvent.keyboard(`${papa.user}{Enter}`);
+  await page.getByRole('button', { name: papa.user }).click();
+  expect(useSession.getState().activeJid).toBe(papa.jid);
+});
+
+it('lets a person in who asks, and puts them on the list', async () => {
+  const { stranger, papa } = await householdAccounts();
+  await logIn(stranger);
+  const peer = await connectPeer(papa);
+  await peer.send(xml('presence', { to: stranger.jid, type: 'subscribe' }));
+  await page.getByRole('button', { name: 'Принять' }).click();
+  await expect.element(page.getByRole('button', { name: 'Принять' })).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: papa.user })).toBeVisible();
+  await peer.stop();
+});
+
+async function logIn({ user, password, domain, wsUrl }: TestAccount): Promise<void> {
+  useSettings.setState({ xmppWsUrl: wsUrl, xmppDomain: domain });
+  await page.getByLabelText('Логин').fill(user);
+  await page.getByLabelText('Пароль').fill(password);
+  await page.getByRole('button', { name: 'Войти', exact: true }).click();
+  await page.getByRole('button', { name: 'Это новый аппарат' }).click();
+}

@@ -46,6 +46,8 @@ class Application extends EventEmitter implements Pick<App, Members> {
   async #start(): Promise<void> {
     // Without a window nothing else would keep the process.
     setInterval(() => {}, 2 ** 30);
+    // Electron reports a failure that nobody handled and goes on.
+    process.on('unhandledRejection', (error) => console.error(error));
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit());
     await setImmediate();
   }

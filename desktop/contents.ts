@@ -1,7 +1,4 @@
-import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
 import type {
   HandlerDetails,
   IpcMainEvent,
@@ -14,6 +11,7 @@ import type { DevTools } from './devtools';
 import { makeEvent } from './event';
 import { answer, deliver } from './ipc';
 import { HOST_BINDING, HOST_LISTENER, type HostMessage, type PageMessage } from './page/messages';
+import { preparePage } from './page-scripts';
 import { fromText, toText } from './wire';
 
 type Members =
@@ -30,9 +28,17 @@ type Members =
 
 /** Chromium's own number for "the address didn't load", where the protocol gives only a text. */
 const ERR_FAILED = -2;
-const PRELOAD_WORLD = 'preload';
 /** Far below the 100 MB that Chromium takes in one message. */
 const CHUNK_LENGTH = 16_000_000;
+
+interface ContentsOptions {
+  tools: Promise<DevTools>;
+  preload: string | undefined;
+  /** Another page has opened it. */
+  isPopup: boolean;
+  /** Whether the window may close now that the user wants it to. */
+  onClose: () => boolean;
+}
 
 let lastId = 0;
 
@@ -60,11 +66,12 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
   /** The document that was loaded last, by Chromium's name for it. */
   #loaded = '';
 
-  constructor(tools: Promise<DevTools>, preload: string | undefined, onClose: () => boolean) {
+  constructor({ tools, preload, isPopup, onClose }: ContentsOptions) {
     super();
     this.#tools = tools.then(async (session) => {
       this.#listen(session, onClose);
-      await prepare(session, preload);
+      if (isPopup) this.#guardRequests(session);
+      await preparePage(session, preload);
       return session;
     });
     // Whoever uses the page is told; a window that is closed while it opens concerns nobody.
@@ -199,11 +206,26 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
       deliver(message.channel, event, message.args);
     } else if (message.kind === 'window') {
       this.emit('window-changed', message.isFocused);
-    } else {
-      const details = makeEvent({ url: message.url, isSameDocument: false, isMainFrame: true });
-      this.emit('will-navigate', details, message.url);
-      if (!details.defaultPrevented) this.load(message.url).catch(() => {});
+    } else if (this.#mayLeave(message.url)) {
+      this.load(message.url).catch(() => {});
     }
+  }
+
+  #mayLeave(url: string): boolean {
+    const details = makeEvent({ url, isSameDocument: false, isMainFrame: true });
+    this.emit('will-navigate', details, url);
+    return !details.defaultPrevented;
+  }
+
+  /** For a window that a page has opened: Chromium lets its empty first page leave unasked. */
+  #guardRequests(tools: DevTools): void {
+    tools.on('Fetch.requestPaused', ({ requestId, request }) => {
+      const command = this.#mayLeave(request.url)
+        ? tools.send('Fetch.continueRequest', { requestId })
+        : tools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      command.catch(() => {});
+    });
+    tools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }).catch(() => {});
   }
 
   #tell(world: number | null, message: HostMessage): void {
@@ -224,32 +246,4 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
       await Promise.all(parts);
     });
   }
-}
-
-/** Puts the preload script in place while the page still waits for its first document. */
-async function prepare(tools: DevTools, preload: string | undefined): Promise<void> {
-  const scripts = preload ? pageScripts(preload) : [];
-  await Promise.all([
-    tools.send('Page.enable'),
-    tools.send('Runtime.enable'),
-    tools.send('Inspector.enable'),
-    tools.send('Log.enable'),
-    tools.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-    tools.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: PRELOAD_WORLD }),
-    ...scripts.map((script) => tools.send('Page.addScriptToEvaluateOnNewDocument', script)),
-    tools.send('Runtime.runIfWaitingForDebugger'),
-  ]);
-}
-
-/** The page's half of the border comes first: it must listen when the preload script speaks. */
-function pageScripts(preload: string) {
-  const inMainFrame = (script: string) => {
-    const source = readFileSync(script, 'utf8');
-    return `if (window === top) ((WORLD_CHANNEL) => {${source}\n})('${channel}');`;
-  };
-  const channel = randomUUID();
-  return [
-    { source: inMainFrame(join(dirname(preload), 'world.js')) },
-    { source: inMainFrame(preload), worldName: PRELOAD_WORLD },
-  ];
 }

@@ -52,7 +52,6 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   readonly webContents: ElectronWindow['webContents'];
   readonly contents: Contents;
   readonly #page: Promise<OpenedPage>;
-  readonly #options: BrowserWindowConstructorOptions;
   /** Chromium's name for the page. */
   targetId = '';
   #isVisible: boolean;
@@ -70,13 +69,16 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   constructor(options: BrowserWindowConstructorOptions = {}, popup?: Popup) {
     super();
     const { width = 800, height = 600, show = true, webPreferences } = options;
-    this.#options = options;
     this.#isVisible = show;
     this.#page = popup
       ? Promise.resolve(popup)
       : openPage({ ...app.surroundings(), onPopup }, { width, height });
-    const tools = this.#page.then((page) => page.tools);
-    this.contents = new Contents(tools, webPreferences?.preload, () => this.#askToClose());
+    this.contents = new Contents({
+      tools: this.#page.then((page) => page.tools),
+      preload: webPreferences?.preload,
+      isPopup: popup !== undefined,
+      onClose: () => this.#askToClose(),
+    });
     this.webContents = this.contents as unknown as ElectronWindow['webContents'];
     all.push(this);
     app.windows.add(this);
@@ -250,8 +252,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
       refuse(popup);
       return;
     }
-    const inherited = { webPreferences: this.#options.webPreferences };
-    const options = { ...inherited, ...decision.overrideBrowserWindowOptions };
+    const options = decision.overrideBrowserWindowOptions;
     const window = new BrowserWindow(options, popup);
     this.contents.emit('did-create-window', window, { ...request, options });
   }

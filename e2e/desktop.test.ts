@@ -56,6 +56,26 @@ it('hands links to the system and keeps the page where it is', async () => {
   expect(page.context().pages()).toHaveLength(1);
 });
 
+it('keeps the remote desktop window on its page and away from the bridge', async () => {
+  const { home, env, notes } = makeDesktop();
+  const page = await launch({ home, env }).page();
+  const [link] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.evaluate(() => {
+      window.open('about:blank', 'orvanta-link');
+    }),
+  ]);
+  const hasBridge = await link.evaluate(() => {
+    location.href = 'https://example.com/elsewhere';
+    window.open('https://example.com/another');
+    return 'ruredazidar' in globalThis;
+  });
+  expect(hasBridge).toBe(false);
+  await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(2);
+  expect(link.url()).toBe('about:blank');
+  expect(notes()).toEqual(['']);
+});
+
 it('tells the page which chat a clicked notification belongs to', async () => {
   const { home, env, notes } = makeDesktop();
   const page = await launch({ home, env }).page();

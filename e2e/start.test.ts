@@ -27,6 +27,18 @@ it('shows the first screen and answers on a bridge that the page cannot change',
   expect(await app.quit()).toBe(0);
 });
 
+it('answers no page but its own', async () => {
+  const app = launch();
+  const page = await app.page();
+  await page.goto('data:text/html,another page');
+  const answers = await page.evaluate(() => {
+    ruredazidar.logWrite('written by another page');
+    return Promise.allSettled([ruredazidar.profileLoad(), ruredazidar.windowClose()]);
+  });
+  expect(answers.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect(app.log()).not.toContain('written by another page');
+});
+
 it('brings the first window forward when it is started again, and ends', async () => {
   const app = launch();
   const page = await app.page();

@@ -6,6 +6,7 @@ import { getXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
+import { rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
 import { originIdChild } from './stanza-readers';
 
@@ -30,9 +31,13 @@ const RETRACT_TEXTS: ActionTexts = {
 
 /** Sends a new text for an own message, then shows it. Fails with a text for the user. */
 export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
-  requireClient();
   const body = text.trim();
   if (!body) throw new Error('Пустой текст');
+  if (rewordQueuedText(messageId, body)) {
+    useSession.getState().applyMessageCorrection(peer, messageId, body);
+    return;
+  }
+  requireClient();
   const action = { v: 1, kind: 'edit', targetId: messageId, body } as const;
   await sendAction(peer, action, EDIT_TEXTS, (type, sealed) =>
     xml(

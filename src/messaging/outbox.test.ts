@@ -25,6 +25,7 @@ const text = (id: string, fields: Partial<TextOutboxItem> = {}): TextOutboxItem 
 function makeOutbox() {
   const line = { isOnline: false, account: ME as string | null, error: '', isRoomReady: true };
   const sent: string[] = [];
+  const sentBodies: string[] = [];
   const events: string[] = [];
   const taken: ((isTaken: boolean) => void)[] = [];
   let changed = () => {};
@@ -35,6 +36,7 @@ function makeOutbox() {
     async transmit(item) {
       if (line.error) throw new Error(line.error);
       sent.push(item.id);
+      sentBodies.push(item.body);
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
     },
     defer: (item) => item.to === ROOM && !line.isRoomReady,
@@ -50,7 +52,7 @@ function makeOutbox() {
     Object.assign(line, fields);
     changed();
   };
-  return { outbox, set, sent, events, taken };
+  return { outbox, set, sent, sentBodies, events, taken };
 }
 
 const phase = (id: string) => useTextOutbox.getState().phase[id];
@@ -75,6 +77,23 @@ it('sends what was written offline soon after the line is back, in order', async
   await vi.advanceTimersByTimeAsync(1);
   expect(sent).toEqual(['1', '2']);
   expect(outbox.items()).toEqual([]);
+});
+
+it('sends the last words of a text that was changed while it waited', async () => {
+  const { outbox, set, sentBodies, taken } = makeOutbox();
+  outbox.enqueue(text('1'));
+  expect(outbox.reword('1', 'changed')).toBe(true);
+  set({ isOnline: true });
+  await outbox.flush();
+  expect(sentBodies).toEqual(['changed']);
+
+  expect(outbox.reword('1', 'changed again')).toBe(false);
+  set({ isOnline: false });
+  taken[0]?.(false);
+  await vi.advanceTimersByTimeAsync(0);
+  set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sentBodies).toEqual(['changed', 'changed again']);
 });
 
 it('sends again under the same id what the server did not take', async () => {

@@ -52,6 +52,8 @@ export interface TextOutbox {
   has(id: string): boolean;
   /** Makes a text due at once, also a failed one. */
   retryNow(id: string): void;
+  /** Changes the words of a text; false when it has left and its readers must be told. */
+  reword(id: string, body: string): boolean;
   drop(id: string): DropResult;
   dropChat(jid: string): number;
   /** Empties the queue and gives what was in it. */
@@ -233,6 +235,14 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       save();
     },
 
+    reword(id, body) {
+      syncAccount();
+      // A text that has left may have to leave once more, and must not bring back its old words.
+      for (const item of [...items, ...untaken]) if (item.id === id) item.body = body;
+      save();
+      return find(id) !== undefined && id !== inFlight;
+    },
+
     drop(id) {
       syncAccount();
       const wasQueued = find(id) !== undefined;
@@ -287,6 +297,10 @@ function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
     if (!item.failed && (!other || item.ts < other.ts)) first.set(item.to, item);
   }
   return [...first.values()];
+}
+
+export function rewordQueuedText(id: string, body: string): boolean {
+  return active?.reword(id, body) ?? false;
 }
 
 export function dropQueuedText(id: string): DropResult {

@@ -89,7 +89,12 @@ export async function makeOwnDevice(
 }
 
 /** A device that runs an independent implementation of the protocol. */
-export async function makeReferenceDevice(jid: string, peer: string): Promise<TestDevice> {
+export async function makeReferenceDevice(
+  jid: string,
+  peer: string,
+): Promise<
+  TestDevice & { seal(bytes: Uint8Array): Promise<Sent>; open(message: Sent): Promise<Uint8Array> }
+> {
   const identity = await KeyHelper.generateIdentityKeyPair();
   const registrationId = KeyHelper.generateRegistrationId();
   const signedPreKey = await KeyHelper.generateSignedPreKey(identity, 3);
@@ -100,8 +105,22 @@ export async function makeReferenceDevice(jid: string, peer: string): Promise<Te
   const address = new SignalProtocolAddress(peer, DEVICE_ID);
   const cipher = () => new SessionCipher(storage, address);
 
+  async function seal(bytes: Uint8Array): Promise<Sent> {
+    const { type, body } = await cipher().encrypt(new Uint8Array(bytes).buffer);
+    return { prekey: type === 3, bodyB64: btoa(body ?? '') };
+  }
+
+  async function open({ prekey, bodyB64 }: Sent): Promise<Uint8Array> {
+    const opened = prekey
+      ? await cipher().decryptPreKeyWhisperMessage(bufferOf(bodyB64))
+      : await cipher().decryptWhisperMessage(bufferOf(bodyB64));
+    return new Uint8Array(opened);
+  }
+
   return {
     jid,
+    seal,
+    open,
     async bundle({ withoutPreKey } = {}) {
       return {
         identityKey: textOf(identity.pubKey),
@@ -131,16 +150,8 @@ export async function makeReferenceDevice(jid: string, peer: string): Promise<Te
         },
       });
     },
-    async write(text) {
-      const { type, body } = await cipher().encrypt(bufferOf(utf8ToBase64(text)));
-      return { prekey: type === 3, bodyB64: btoa(body ?? '') };
-    },
-    async read({ prekey, bodyB64 }) {
-      const opened = prekey
-        ? await cipher().decryptPreKeyWhisperMessage(bufferOf(bodyB64))
-        : await cipher().decryptWhisperMessage(bufferOf(bodyB64));
-      return new TextDecoder().decode(opened);
-    },
+    write: (text) => seal(new TextEncoder().encode(text)),
+    read: async (message) => new TextDecoder().decode(await open(message)),
   };
 }
 

@@ -160,6 +160,8 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
       if (name !== 'load' || !this.#isMain(frameId)) return;
       // Only a page that the user has touched may hold its window open.
       tools.send('Runtime.evaluate', { expression: '', userGesture: true }).catch(() => {});
+      // The key for "back" must not lead to the empty page with which Chromium has started.
+      tools.send('Page.resetNavigationHistory').catch(() => {});
       this.#loaded = loaderId;
       this.emit('loaded');
     });

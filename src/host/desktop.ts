@@ -8,6 +8,7 @@ import { sendEvent } from './serve-bridge';
 const LONGEST_CLIPBOARD_TEXT = 16_000;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 250;
+const MOST_NOTIFICATIONS = 100;
 
 type DesktopMember =
   | 'notifyShow'
@@ -33,6 +34,9 @@ interface DesktopOptions {
 
 /** What the page does with its window and the desktop. */
 export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
+  /** One that nothing refers to any more would lose its click. */
+  const shown: Notification[] = [];
+
   return {
     notifyShow(request) {
       if (!Notification.isSupported()) {
@@ -55,6 +59,8 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
         if (textOf(peerJid)) sendEvent(open, 'onNotifyClick', { peerJid: textOf(peerJid) });
       });
       notification.show();
+      shown.push(notification);
+      if (shown.length > MOST_NOTIFICATIONS) shown.shift();
       log(`notify shown title=${shownTitle}`);
       return { ok: true };
     },

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { BrowserWindow, shell } from 'electron';
+import { app, BrowserWindow, shell } from 'electron';
 import { redactLogText } from '../common/redact';
 import { findAppIcon } from './icons';
 import { confineLinkWindow, isLinkWindow, linkWindowOptions } from './link-window';
@@ -41,7 +41,8 @@ export function createMainWindow({
       title,
       backgroundColor: '#0f1419',
       show: false,
-      frame: false,
+      // The client draws its own title bar on Windows only; it takes other systems for a browser.
+      frame: process.platform !== 'win32',
       autoHideMenuBar: true,
       icon: findAppIcon(),
       webPreferences: {
@@ -58,6 +59,8 @@ export function createMainWindow({
     window.on('close', (event) => {
       if (!onClose(window)) event.preventDefault();
     });
+    // Windows ends the user's session without asking the application to quit.
+    window.on('query-session-end', () => app.quit());
     window.on('closed', () => {
       if (main === window) main = null;
     });

@@ -30,6 +30,12 @@ export interface ShellSlots {
   /** The assistant's button in the title bar. */
   assistantLauncher: ComponentType;
 
+  // Parts of the open chat.
+  geoButton: ComponentType<{ peer: string }>;
+  callButtons: ComponentType<{ peerJid: string }>;
+  /** Asks about the people of a room whom its encryption doesn't know yet. */
+  roomRecipientsReview: ComponentType<{ room: string }>;
+
   // Dialogs and windows beside the screens.
   settingsDialog: ComponentType;
   /** Whatever else opens by itself: banners, questions, windows of group calls. */
@@ -52,6 +58,9 @@ export interface ShellSlots {
   onHistoryReady: (callback: () => void) => () => void;
   /** Loads the first page of a chat's history. */
   ensureHistory: (jid: string) => void;
+  /** Loads the next older page; false when there is none, or none for now. */
+  loadOlderHistory: (jid: string) => Promise<boolean>;
+  fetchRoomMembers: (room: string) => Promise<unknown>;
   sendText: (to: string, text: string) => Promise<unknown>;
   openCabinView: () => void;
   openPeopleMap: () => void;

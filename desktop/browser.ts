@@ -28,8 +28,6 @@ const ALWAYS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
-  // It would send what people write to each other to a translation service.
-  '--disable-features=Translate',
   '--disable-session-crashed-bubble',
   '--hide-crash-restore-bubble',
   '--password-store=basic',

@@ -11,23 +11,25 @@ const ROOT = fileURLToPath(new URL('..', import.meta.url));
  *
  * - `runtime`: 'electron', or 'desktop' for the stand-in that needs only an installed Chromium.
  *
- * @param {{ folder?: string, runtime?: 'electron' | 'desktop' }} [options]
+ * - `keepOld`: leaves the client's files of earlier builds there.
+ *
+ * @param {{ folder?: string, runtime?: 'electron' | 'desktop', keepOld?: boolean }} [options]
  */
-export async function buildApp({ folder = ROOT, runtime = 'electron' } = {}) {
+export async function buildApp({ folder = ROOT, runtime = 'electron', keepOld = false } = {}) {
   const hostFolder = join(folder, 'dist-host');
   const bundle = (name, entry, format, electron) =>
     buildBundle({ hostFolder, name, entry, format, electron });
   const stand = (file) => (runtime === 'desktop' ? join(ROOT, 'desktop', file) : null);
   await Promise.all([
-    buildClient(join(folder, 'dist')),
+    buildClient(join(folder, 'dist'), keepOld),
     bundle('main.cjs', 'src/host/main.ts', 'cjs', stand('electron.ts')),
     bundle('preload.cjs', 'src/host/preload.ts', 'cjs', stand('page/preload.ts')),
     ...(runtime === 'desktop' ? [bundle('world.js', 'desktop/page/world.ts', 'iife', null)] : []),
   ]);
 }
 
-export function buildClient(outDir) {
-  return build({ root: ROOT, logLevel: 'warn', build: { outDir } });
+export function buildClient(outDir, keepOld = false) {
+  return build({ root: ROOT, logLevel: 'warn', build: { outDir, emptyOutDir: !keepOld } });
 }
 
 function buildBundle({ hostFolder, name, entry, format, electron }) {

@@ -1,7 +1,7 @@
 // `npm start`: from a fresh clone to the open application. `--as NAME` opens a separate copy with
 // a profile of its own. Only Node.js itself may be needed until the packages are there.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
@@ -9,6 +9,7 @@ import { parseArgs } from 'node:util';
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 /** Not the folders of `npm run build`: what is open must not lose its files to another build. */
 const APP_FOLDER = join(ROOT, '.local', 'app');
+const OLD_BUILD_AGE_MS = 7 * 24 * 3_600_000;
 const { values } = parseArgs({ options: { as: { type: 'string' } } });
 const copy = values.as ?? 'main';
 if (!/^[\p{L}\p{N}_-]{1,40}$/u.test(copy)) {
@@ -89,9 +90,22 @@ function installSystemPackages(names) {
   return false;
 }
 
-async function openApplication() {
+/**
+ * An application that is open may still load files of an older build, so those stay for a while.
+ * Vite names them by their content and writes every present one anew.
+ */
+async function buildIntoAppFolder(runtime) {
   const { buildApp } = await import('./build.mjs');
-  await buildApp({ folder: APP_FOLDER, runtime: electron ? 'electron' : 'desktop' });
+  await buildApp({ folder: APP_FOLDER, runtime, keepOld: true });
+  const assets = join(APP_FOLDER, 'dist', 'assets');
+  for (const name of readdirSync(assets)) {
+    const file = join(assets, name);
+    if (Date.now() - statSync(file).mtimeMs > OLD_BUILD_AGE_MS) rmSync(file);
+  }
+}
+
+async function openApplication() {
+  await buildIntoAppFolder(electron ? 'electron' : 'desktop');
   const flags = [
     ...(server?.chromiumFlags ?? []),
     ...(electron && process.getuid?.() === 0 ? ['--no-sandbox'] : []),

@@ -1,3 +1,4 @@
+import { failQueuedTexts } from '../messaging/send';
 import { omemoManager } from '../omemo/manager';
 import type { SessionPlan } from '../session/plan';
 
@@ -6,3 +7,6 @@ import type { SessionPlan } from '../session/plan';
  * while the line is still there for goodbyes; the connection and the session store go last.
  */
 export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [omemoManager.forgetLogin];
+
+/** What is settled when the user logs out, while everything of the account is still there. */
+export const LOGOUT_STEPS: SessionPlan['logout'] = [failQueuedTexts];

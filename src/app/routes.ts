@@ -1,5 +1,6 @@
 import { unwrapCarbon } from '../messaging/carbons';
 import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
+import { takeChatMessage, takeReactions } from '../messaging/incoming';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
 import { CONTROL_NS } from '../omemo/sealed-control';
@@ -9,7 +10,7 @@ import { takeAvailability, takeSubscriptionPresence } from '../session/roster';
 import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
 
 /** Who is offered what came sealed in a message, once it is open. */
-const SEALED_CONTROLS: readonly StanzaRoute[] = [];
+const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions];
 
 /** Who is offered a call signal, once it is open. */
 const CALL_SIGNALS: readonly StanzaRoute[] = [];
@@ -26,6 +27,7 @@ export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'req
       openControl,
       routes: SEALED_CONTROLS,
     }),
+    takeChatMessage,
   ],
   iqError: [],
   requests: [

@@ -3,6 +3,7 @@ import { provideReportUser } from '../kit/problem-report';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
 import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
+import { sendChatMessage } from '../messaging/send';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
@@ -13,7 +14,7 @@ import { provideSessionPlan } from '../session/plan';
 import { useSession } from '../session/store';
 import { provideShellSlots } from '../ui/shell/slots';
 import { provideContactLevels } from '../visuals/avatar';
-import { ACCOUNT_RESET_STEPS } from './account-reset';
+import { ACCOUNT_RESET_STEPS, LOGOUT_STEPS } from './account-reset';
 import { ONLINE_STEPS } from './online';
 import { ROUTES } from './routes';
 
@@ -40,6 +41,11 @@ export function joinFeatures(): void {
       isAuthenticatedControl,
     },
   });
-  provideSessionPlan({ ...ROUTES, online: ONLINE_STEPS, accountReset: ACCOUNT_RESET_STEPS });
-  provideShellSlots({ companions: [BackupGateDialog] });
+  provideSessionPlan({
+    ...ROUTES,
+    online: ONLINE_STEPS,
+    accountReset: ACCOUNT_RESET_STEPS,
+    logout: LOGOUT_STEPS,
+  });
+  provideShellSlots({ companions: [BackupGateDialog], sendText: sendChatMessage });
 }

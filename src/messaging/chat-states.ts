@@ -1,12 +1,16 @@
-import { bareJid } from '../common/jid';
+import { bareJid, jidResource } from '../common/jid';
 import { appLog } from '../platform/log';
+import { findContact } from '../session/contact-list';
 import { perAccount } from '../session/per-account';
 import { getXmpp } from '../session/runtime';
-import { NS, newStanzaId, xml } from '../session/stanza';
+import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
 import type { ChatState } from '../session/types';
+import { extractChatState } from './stanza-readers';
 
 const REPEAT_GAP_MS = 1500;
 const TYPING_IDLE_MS = 3000;
+const COMPOSING_STALE_MS = 10_000;
 
 /** Tells the peer what the user does in one open chat. */
 export interface TypingController {
@@ -34,6 +38,24 @@ export async function sendChatState(jid: string, state: ChatState): Promise<void
   } catch (error) {
     appLog.warn('msg', 'chatstate send failed', error);
   }
+}
+
+/** Shows what the sender of a message is doing. Own devices and the own echo in a room say nothing. */
+export function noteChatState(message: XmlElement, me: string): void {
+  const state = extractChatState(message);
+  const chat = bareJid(message.attrs.from ?? '');
+  const { contacts, setChatState } = useSession.getState();
+  const nick = message.attrs.type === 'groupchat' && jidResource(message.attrs.from ?? '');
+  const isOwnEcho = nick && nick === findContact(contacts, chat)?.mucNick;
+  if (!state || !chat || chat === me || isOwnEcho) return;
+  setChatState(chat, state);
+  if (state !== 'composing') return;
+  const since = findContact(useSession.getState().contacts, chat)?.chatStateAt;
+  setTimeout(() => {
+    const contact = findContact(useSession.getState().contacts, chat);
+    const isStale = contact?.chatState === 'composing' && contact.chatStateAt === since;
+    if (isStale) setChatState(chat, 'paused');
+  }, COMPOSING_STALE_MS);
 }
 
 export function createTypingController(jid: string): TypingController {

@@ -1,5 +1,6 @@
 import type { XmlElement } from '../session/stanza';
 import type { ChatMessage, MediaKind } from '../session/types';
+import { countUnread } from './unread';
 
 export interface RecoveryRequest {
   type: 'request';
@@ -60,6 +61,21 @@ export interface MessageRecovery {
     messages: readonly ChatMessage[],
   ): boolean;
   getMessageRecoveryState(message: ChatMessage): 'idle' | 'waiting' | 'failed' | 'expired';
+  /** Asks the sender to send a message again that did not open. Never fails. */
+  requestMessageRecovery(peer: string, messageId: string): Promise<boolean>;
+}
+
+/** One message that has just been taken in, or tried to. */
+export interface IncomingAlert {
+  /** The person or the room. */
+  peerJid: string;
+  peerName?: string;
+  body: string;
+  mine: boolean;
+  /** A room repeats its past. */
+  fromArchive: boolean;
+  /** false: the message was there already. */
+  inserted: boolean;
 }
 
 export interface MessagingNeighbours {
@@ -74,6 +90,12 @@ export interface MessagingNeighbours {
   ): Promise<void>;
   /** Shows the number of unread messages outside the window. */
   setAppBadge(count: number): void;
+  /** Counts the message as unread or read, and draws attention to it. */
+  onIncomingMessage(alert: IncomingAlert): void | Promise<void>;
+  /** Whether something hides the focused window, as a phone's lock screen does. */
+  appCovered(): Promise<boolean>;
+  /** Whether the room is joined and its members are known, so that a text can be sealed for them. */
+  isMucSendReady(room: string): boolean;
 }
 
 const provided: MessagingNeighbours = {
@@ -98,9 +120,13 @@ const provided: MessagingNeighbours = {
     waitForMessageRecoveryHistory: async () => false,
     hasMessageRecoveryAuthorization: () => false,
     getMessageRecoveryState: () => 'idle',
+    requestMessageRecovery: async () => false,
   },
   handleEncryptedRoomInvite: async () => {},
   setAppBadge: () => {},
+  onIncomingMessage: countUnread,
+  appCovered: async () => false,
+  isMucSendReady: () => false,
 };
 
 /** The features around messages; `src/app` hands them over at start. */

@@ -1,0 +1,203 @@
+import { bareJid, jidLocal, jidResource } from '../common/jid';
+import { createQueues } from '../common/queues';
+import { cutText } from '../common/text';
+import { appLog } from '../platform/log';
+import { useChatPrefs } from '../session/chat-prefs';
+import { findContact, isRoom } from '../session/contact-list';
+import { type SessionGuard, sessionGuard } from '../session/guard';
+import { readableText } from '../session/readable-text';
+import { getLocalJid } from '../session/runtime';
+import { NS, type XmlElement } from '../session/stanza';
+import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
+import {
+  applyAuthenticatedCorrection,
+  applyAuthenticatedRetraction,
+  parseRetract,
+} from './authentic-actions';
+import { unwrapCarbon } from './carbons';
+import { noteChatState } from './chat-states';
+import { publishDisplayedSync } from './displayed-sync';
+import { timeAtEnd } from './message-times';
+import { neighbours } from './neighbours';
+import { type ParsedMessage, parseChatMessageEl } from './parse';
+import { hasReactions, parseReactions } from './reactions';
+import { handleReceiptsMarkers, markChatDisplayed, sendReceipt } from './receipts';
+import { noteRefusal } from './refusals';
+import { elText, getDelayStamp } from './stanza-readers';
+import { advanceMamSyncPoint, archiveStanzaId } from './sync-point';
+import { isUnreadFor, isViewed } from './unread';
+
+/** A room repeats its past to whoever joins; what is older than this counts as that. */
+const ROOM_ARCHIVE_DELAY_MS = 10_000;
+const EXCERPT_LENGTH = 200;
+/** In the placeholder of a message that only the user can let open. */
+const WAITS_FOR_APPROVAL = 'устройство';
+
+/** A message stanza as it came, out of its carbon. */
+interface Arrival {
+  message: XmlElement;
+  me: string;
+  isGroup: boolean;
+  /** Sent from another device of the account. */
+  isSentElsewhere: boolean;
+  /** The person or the room. */
+  peer: string;
+  guard: SessionGuard;
+}
+
+const takingIn = createQueues();
+
+/** Message route: takes whatever no other feature has taken. */
+export function takeChatMessage(stanza: XmlElement): boolean {
+  handleChatMessage(stanza).catch((error) => {
+    appLog.error('msg', 'handleChatMessage crashed', error);
+  });
+  return true;
+}
+
+/** Control route: reactions, the only sealed record that changes messages. */
+export function takeReactions(stanza: XmlElement): boolean {
+  return hasReactions(stanza) && takeChatMessage(stanza);
+}
+
+/** Resolves when everything in the stanza has found its place. */
+export async function handleChatMessage(stanza: XmlElement): Promise<void> {
+  const arrival = readArrival(stanza);
+  if (!arrival) return;
+  const { message, me, isGroup, isSentElsewhere, peer } = arrival;
+  const { contacts, setRoomSubject } = useSession.getState();
+  const subject = isGroup ? message.getChild('subject') : undefined;
+  if (message.attrs.type === 'error') {
+    noteRefusal(message);
+  } else if (subject && !elText(message.getChild('body'))) {
+    setRoomSubject(peer, elText(subject));
+  } else if (parseRetract(message)) {
+    appLog.warn('msg', 'unauthenticated retraction rejected', { peer });
+  } else {
+    noteChatState(message, me);
+    // Opened side by side, but taken in one after the other: an edit must find its message.
+    const parsing = parseChatMessageEl(message, {
+      meBare: me,
+      forceMine: isSentElsewhere,
+      mucNick: isGroup ? findContact(contacts, peer)?.mucNick : undefined,
+    });
+    await takingIn.run(peer, async () => takeIn(arrival, await parsing));
+  }
+}
+
+/** null for a forged carbon, for a kind of message that is no chat, and before there is an account. */
+function readArrival(stanza: XmlElement): Arrival | null {
+  const me = bareJid(getLocalJid() ?? useSession.getState().jid ?? '');
+  const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
+  const carbon = isCarbon ? unwrapCarbon(stanza, me) : null;
+  const message = carbon?.message ?? stanza;
+  const { from, to, id, type = 'normal' } = message.attrs;
+  if ((isCarbon && !carbon) || !['chat', 'normal', 'groupchat', 'error'].includes(type))
+    return null;
+  if (!me) {
+    appLog.warn('msg', 'drop message - no local jid yet', { from, id });
+    return null;
+  }
+  const isGroup = type === 'groupchat';
+  const isSentElsewhere = carbon?.direction === 'sent';
+  const sender = bareJid(from || me);
+  const isMine = !isGroup && (isSentElsewhere || sender === me);
+  const peer = isMine ? bareJid(to || me) : sender;
+  return { message, me, isGroup, isSentElsewhere, peer, guard: sessionGuard() };
+}
+
+async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<void> {
+  const { message, me, isSentElsewhere, peer, guard } = arrival;
+  if (!guard.sameAccount()) {
+    appLog.info('msg', 'receive cancelled after account change');
+  } else if (handleReceiptsMarkers(message, { carbonSent: isSentElsewhere, meBare: me })) {
+    // Nothing else was in it.
+  } else if (hasReactions(message)) {
+    applyReactions(arrival);
+  } else if (parsed?.correction) {
+    applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg);
+  } else if (parsed?.retraction) {
+    applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg);
+  } else if (parsed) {
+    await takeMessage(arrival, parsed);
+  }
+}
+
+function applyReactions({ message, isGroup, peer }: Arrival): void {
+  const reactions = neighbours.encryption.isAuthenticatedControl(message)
+    ? parseReactions(message)
+    : null;
+  if (!reactions) return;
+  const { resolveMucOccupantJid, setMessageReactions } = useSession.getState();
+  const nick = jidResource(message.attrs.from ?? '');
+  const reactor = isGroup ? resolveMucOccupantJid(peer, nick) : reactions.from;
+  if (reactor) setMessageReactions(peer, reactions.toMessageId, reactor, reactions.emojis);
+}
+
+async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {
+  const { message, me, isGroup, peer } = arrival;
+  const { addMessage, contacts } = useSession.getState();
+  const stamp = getDelayStamp(message);
+  const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, stamp) });
+  const { id, mine, body, omemoError } = msg;
+  if (isGroup) ensureRoomEntry(peer);
+  const inserted = addMessage(msg);
+  appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
+  if (!isGroup) {
+    advanceMamSyncPoint(me, { lastId: archiveStanzaId(message, me), lastTs: msg.ts });
+  }
+
+  const fromArchive = isGroup && stamp !== undefined && Date.now() - stamp > ROOM_ARCHIVE_DELAY_MS;
+  if (inserted && fromArchive) countArchived(peer, msg);
+  const peerName = findContact(contacts, peer)?.name;
+  const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };
+  void neighbours.onIncomingMessage(alert);
+  if (mine) return;
+
+  if (omemoError && !isGroup && !body.includes(WAITS_FOR_APPROVAL)) {
+    void neighbours.recovery.requestMessageRecovery(peer, id);
+  }
+  if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
+    void sendReceipt(peer, parsed.stanzaId);
+  }
+  if (parsed.stanzaId && isViewed(peer) && !(await neighbours.appCovered())) {
+    tellDisplayed(arrival, msg, parsed.stanzaId);
+  }
+}
+
+/** What a reply answers, for as long as this device knows it. */
+function withExcerpt(peer: string, message: ChatMessage): ChatMessage {
+  const { replyToId, replyToBody, replyToFrom } = message;
+  const answered =
+    replyToId && !replyToBody ? useSession.getState().findMessage(peer, replyToId) : undefined;
+  if (!answered) return message;
+  return {
+    ...message,
+    replyToBody: cutText(readableText(answered), EXCERPT_LENGTH),
+    replyToFrom: replyToFrom ?? answered.from,
+  };
+}
+
+function ensureRoomEntry(room: string): void {
+  const { contacts, setContacts } = useSession.getState();
+  const contact = findContact(contacts, room);
+  if (isRoom(contact)) return;
+  setContacts([{ ...contact, jid: room, name: contact?.name ?? jidLocal(room), kind: 'group' }]);
+}
+
+function countArchived(room: string, message: ChatMessage): void {
+  if (isViewed(room) || !isUnreadFor(message, useChatPrefs.getState().get(room))) return;
+  const { incrementUnread, totalUnread } = useSession.getState();
+  incrementUnread(room);
+  neighbours.setAppBadge(totalUnread());
+}
+
+/** Tells the sender, or the room, and the account's other devices what was read here. */
+function tellDisplayed({ isGroup, peer, me }: Arrival, message: ChatMessage, id: string): void {
+  const archive = isGroup ? peer : me;
+  const archiveId = message.stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
+  // A room knows its messages by the ids that it gave them, a person by their own.
+  markChatDisplayed(peer, [(isGroup && archiveId) || id], { group: isGroup });
+  if (archiveId) void publishDisplayedSync(peer, archiveId, { group: isGroup });
+}

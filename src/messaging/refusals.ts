@@ -1,0 +1,28 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import type { XmlElement } from '../session/stanza';
+import { useSession } from '../session/store';
+import { elText } from './stanza-readers';
+
+const STANZAS_NS = 'urn:ietf:params:xml:ns:xmpp-stanzas';
+
+/** An own message came back: whoever it was for has not got it. */
+export function noteRefusal(message: XmlElement): void {
+  const { from = '', id = '' } = message.attrs;
+  const { findMessage, patchOwnMessage } = useSession.getState();
+  const refused = findMessage(from, id);
+  if (!refused?.mine || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
+  const error = message.getChild('error');
+  const condition = error
+    ?.getChildElements()
+    .map((child) => child.getName())
+    .find((name) => name !== 'text');
+  const text = elText(error?.getChild('text', STANZAS_NS)) || condition;
+  const sendError = text ? `Сообщение не принято: ${text}` : 'Сообщение не принято';
+  appLog.warn('msg', 'message refused', {
+    peer: bareJid(from),
+    id,
+    condition,
+  });
+  patchOwnMessage(refused.id, { receipt: 'failed', sendError });
+}

@@ -1,0 +1,110 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { sessionGuard } from '../session/guard';
+import { getXmpp } from '../session/runtime';
+import { NS, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import type { ReceiptState } from '../session/types';
+import { neighbours } from './neighbours';
+import type { TextOutboxItem } from './outbox-items';
+import { useSendProgress } from './send-progress';
+import { sendTarget } from './send-target';
+import { originIdChild } from './stanza-readers';
+
+const NOT_READY =
+  '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.';
+const NO_MEMBERS =
+  '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.';
+const NOT_SEALED = '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.';
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
+
+/** Fails on a text that some clients could not show or store. */
+export function checkCharacters(body: string): void {
+  if (CONTROL_CHARACTERS.test(body)) {
+    throw new Error('OMEMO stanza contains illegal XML control chars');
+  }
+}
+
+/**
+ * Encrypts a text and hands it to the connection. It fails with a text for the user, and never
+ * sends anything in the clear. `isTaken` tells later whether the server got it.
+ */
+export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }> {
+  const { id, to, body, attempts } = item;
+  const client = getXmpp();
+  const { jid, getMucMemberBareJids } = useSession.getState();
+  if (!client) throw new Error('Not connected');
+  if (!jid) throw new Error('No JID');
+  const { isGroup } = sendTarget(to);
+  const members = isGroup ? getMucMemberBareJids(to) : undefined;
+  const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
+  appLog.info('msg', 'SEND_STEP build', {
+    id,
+    to,
+    len: body.length,
+    isGroup,
+    attempt: attempts + 1,
+  });
+  startSend(to, id, 'Шифрование OMEMO...', isGroup ? 'Групповой чат' : 'Личный чат');
+  addLog(to, `Инициализация отправки id=${id}`);
+  try {
+    const sealed = await seal(item, members);
+    const stanza = buildStanza(item, isGroup, sealed);
+    const size = `${sealed.length} блоков, ${String(stanza).length} байт`;
+    addLog(to, `OMEMO: ключи сформированы (${size})`, 'ok');
+    updateStage(to, 'transmitting', 'Связь с орвантой (XMPP)...', 'Передача станзы на сервер');
+    const isTaken = client.isTaken(stanza);
+    await client.send(stanza);
+    addLog(to, 'Станза принята шлюзом сервера', 'ok');
+    const receipt = isGroup ? undefined : receiptOfSent(id);
+    const sent = { receipt, encrypted: true, sendError: undefined };
+    useSession.getState().patchOwnMessage(id, sent);
+    finishSuccess(to, 'Сообщение отправлено на сервер', 'На сервере');
+    appLog.marker('SEND_END', { id, to });
+    return { isTaken };
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    addLog(to, `Не ушло: ${text}`, 'warn');
+    appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text, attempt: attempts + 1 });
+    throw error;
+  }
+}
+
+async function seal({ to, body }: TextOutboxItem, members?: string[]): Promise<XmlElement[]> {
+  const { encryption } = neighbours;
+  const { updateStage, addLog } = useSendProgress.getState();
+  const guard = sessionGuard();
+  checkCharacters(body);
+  if (!encryption.canEncrypt()) throw new Error(NOT_READY);
+  updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
+  addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
+  if (members?.length === 0) throw new Error(NO_MEMBERS);
+  const sealed = await encryption.encryptMessage(to, body, members && { members });
+  if (!sealed?.length) throw new Error(encryption.getLastEncryptError() ?? NOT_SEALED);
+  if (!guard.current()) throw new Error('Not connected');
+  return sealed;
+}
+
+function buildStanza(
+  { id, to, replyTo }: TextOutboxItem,
+  isGroup: boolean,
+  sealed: XmlElement[],
+): XmlElement {
+  return xml(
+    'message',
+    { type: isGroup ? 'groupchat' : 'chat', to, id },
+    originIdChild(id),
+    sealed,
+    replyTo && xml('reply', { xmlns: NS.REPLY, to: bareJid(replyTo.from), id: replyTo.id }),
+    xml('active', { xmlns: NS.CHATSTATES }),
+    !isGroup && xml('request', { xmlns: NS.RECEIPTS }),
+  );
+}
+
+/** A text that is sent once more may have arrived the first time. */
+function receiptOfSent(id: string): ReceiptState {
+  const receipt = useSession.getState().findOwnMessage(id)?.receipt;
+  return receipt === 'delivered' || receipt === 'displayed' ? receipt : 'sent';
+}

@@ -82,9 +82,7 @@ export function createDecryption(
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
     const key = ownKeyIn(message);
     resolveDeviceTrust(sender, senderDevice);
-    const text = await openWithSecondTry(message, key).catch((error) => {
-      throw explainFailure(error, { ...message, ...key });
-    });
+    const text = await openKey(message, key);
     login.checkReceiving();
     if (key.isPreKey) {
       publication.renewPreKeys();
@@ -121,7 +119,12 @@ export function createDecryption(
     const key = await keys.workerGetCachedPayloadKey(login.account, payload.hash);
     if (!key) return null;
     const { ivB64, payloadB64 } = payload;
-    return openOmemoPayload(base64ToBytes(key), base64ToBytes(ivB64), base64ToBytes(payloadB64));
+    try {
+      return openOmemoPayload(base64ToBytes(key), base64ToBytes(ivB64), base64ToBytes(payloadB64));
+    } catch (error) {
+      appLog.warn('omemo', 'kept payload key does not fit', error);
+      return null;
+    }
   }
 
   async function openWithSession(
@@ -138,18 +141,32 @@ export function createDecryption(
     return '';
   }
 
-  async function openWithSecondTry(message: Received, key: DeviceKey): Promise<string> {
+  async function openKey(message: Received, key: DeviceKey): Promise<string> {
     try {
       return await openWithSession(message, key);
     } catch (error) {
       login.checkReceiving();
+      if (!(error instanceof WorkerRefusal)) throw error;
       appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
-      // A worker that hung, or keys that could not be stored, say nothing about the message.
-      if (!(error instanceof WorkerRefusal)) return openWithSession(message, key);
-      // The sender has begun anew, and the session of before knows nothing of it.
+      const failure = explainFailure(error, { ...message, ...key });
+      // The sender may have begun anew, and the session of before knows nothing of it.
       const isNewStart = key.isPreKey && !message.historyReplay && isBrokenSession(error);
-      if (isNewStart) return openWithSession(message, key, true);
-      throw error;
+      if (!isNewStart) throw failure;
+      return openWithSession(message, key, true).catch(() => {
+        throw failure;
+      });
+    }
+  }
+
+  /** A worker that hung, or keys that could not be stored, say nothing about the message. */
+  async function openWithSecondTry(message: Received): Promise<string> {
+    try {
+      return await open(message);
+    } catch (error) {
+      login.checkReceiving();
+      if (error instanceof DecryptFailure) throw error;
+      appLog.warn('omemo', 'message tried once more', error);
+      return open(message);
     }
   }
 
@@ -185,7 +202,7 @@ export function createDecryption(
         return null;
       }
       try {
-        const text = await open(receive(stanza, envelope, sender, historyReplay));
+        const text = await openWithSecondTry(receive(stanza, envelope, sender, historyReplay));
         hints.delete(sender);
         journal.finishProcess(trace, true);
         return text;

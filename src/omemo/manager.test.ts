@@ -7,6 +7,7 @@ import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './back
 import { provideOmemoNeighbours } from './neighbours';
 import {
   bundlePublication,
+  bundleQuery,
   deviceListPublication,
   deviceListQuery,
   readDeviceList,
@@ -197,6 +198,27 @@ it('stays on the list of its account, and takes only dead devices off it', async
   await desk.write(mama.jid, TEXT);
   expect(await phone.read()).toBe(TEXT);
   await isListed(phone.deviceId);
+});
+
+it('soon offers new one-time keys in place of those that first messages used up', async () => {
+  const { phone, desk } = await startCouple();
+  const offered = async () => {
+    const query = bundleQuery(desk.account.jid, desk.deviceId);
+    return String(await phone.client.iqCaller.request(query)).match(/preKeyId="\d+"/gi);
+  };
+  // Every start publishes twice, which is not what this is about.
+  await new Promise((resolve) => setTimeout(resolve, 3_500));
+  const before = await offered();
+  await phone.write(desk.account.jid, TEXT);
+  expect(await desk.read()).toBe(TEXT);
+  await vi.waitFor(
+    async () => {
+      const now = await offered();
+      expect(now).toHaveLength(before?.length ?? 0);
+      expect(now).not.toEqual(before);
+    },
+    { timeout: 20_000, interval: 500 },
+  );
 });
 
 it('starts again by itself, and lets messages wait for the keys meanwhile', async () => {

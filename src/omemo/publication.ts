@@ -77,8 +77,10 @@ export function createPublication(
       guard.check();
       if (!bundle && bundles.isDead(account, id)) dead.push(id);
     }
-    const reason = dead.length > 0 ? 'авточистка мёртвых' : 'анонс себя';
-    return publishOwnDeviceList([], reason, { provenDead: dead });
+    if (dead.length > 0) {
+      return publishOwnDeviceList([], 'авточистка мёртвых', { provenDead: dead });
+    }
+    return ids.some((id) => id === deviceId) || publishOwnDeviceList([], 'анонс себя');
   }
 
   /**

@@ -22,8 +22,6 @@ const LOCK_PROBLEMS: Readonly<Record<string, string>> = {
 const OTHER_PROBLEM =
   'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
 
-export type StartUp = ReturnType<typeof createStartUp>;
-
 /** Brings up this device's keys and publishes them. Nothing is encrypted before that. */
 export function createStartUp(
   login: Login,

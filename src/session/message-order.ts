@@ -45,7 +45,7 @@ export function placeOf(list: Messages, message: ChatMessage): number {
 }
 
 /** The place of the first message that belongs behind the given one. */
-function firstAfter(list: Messages, message: ChatMessage, from = 0): number {
+export function firstAfter(list: Messages, message: ChatMessage, from = 0): number {
   let low = from;
   let high = list.length;
   while (low < high) {

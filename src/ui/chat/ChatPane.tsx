@@ -1,10 +1,67 @@
-import { findContact } from '../../session/contact-list';
+import { useDeferredValue, useMemo } from 'react';
+import { bareJid } from '../../common/jid';
+import { retryChatMessage } from '../../messaging/send';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { findContact, isRoom } from '../../session/contact-list';
+import { conversationKey } from '../../session/conversation';
+import { withoutHiddenMessages } from '../../session/hidden-bodies';
 import { useSession } from '../../session/store';
+import type { ChatMessage, Contact } from '../../session/types';
+import { useChatFacts } from '../messages/chat-facts';
+import { MessageList } from '../messages/MessageList';
+import { SendErrorBar } from '../messages/SendErrorBar';
+import { matchesSearch } from '../messages/text-parts';
+import { ChatHeader } from './ChatHeader';
+import { ChatSearchBar } from './ChatSearchBar';
+import { useChatView } from './chat-view';
+import { RoomMembersPanel } from './RoomMembersPanel';
+import { useWallpaper } from './useWallpaper';
+import './ChatPane.css';
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
 
 /** The open chat. */
 export function ChatPane() {
-  const name = useSession(
-    ({ contacts, activeJid }) => activeJid && findContact(contacts, activeJid)?.name,
+  const contact = useSession(
+    ({ contacts, activeJid }) => (activeJid && findContact(contacts, activeJid)) || null,
   );
-  return <h1>{name}</h1>;
+  return contact && <OpenChat key={bareJid(contact.jid)} contact={contact} />;
+}
+
+function OpenChat({ contact }: { contact: Contact }) {
+  const { jid, mamLoaded = false, mamComplete = false } = contact;
+  const ownJid = useSession((session) => session.jid ?? '');
+  const title = useChatPrefs((prefs) => prefs.displayName(contact, ownJid));
+  const chat = useChatFacts(contact, title);
+  const all = useSession(
+    (session) => session.messages[conversationKey(ownJid, jid)] ?? NO_MESSAGES,
+  );
+  const messages = useMemo(() => withoutHiddenMessages(all), [all]);
+  const isMembersOpen = useChatView((view) => view.isMembersOpen);
+  const isSearchOpen = useChatView((view) => view.isSearchOpen);
+  const hitIndex = useChatView((view) => view.hitIndex);
+  const query = useDeferredValue(useChatView((view) => view.query));
+  const hits = useMemo(
+    () => (query.trim() ? messages.filter((message) => matchesSearch(message, query)) : []),
+    [messages, query],
+  );
+  return (
+    <section className="chat-pane" style={useWallpaper(jid)}>
+      <ChatHeader contact={contact} title={title} />
+      {isSearchOpen && <ChatSearchBar hits={hits.length} />}
+      <SendErrorBar
+        peerJid={jid}
+        onRetry={(messageId) => messageId && void retryChatMessage(messageId, jid)}
+      />
+      <MessageList
+        chat={chat}
+        messages={messages}
+        isArchiveLoaded={mamLoaded}
+        isArchiveComplete={mamComplete}
+        query={query}
+        activeHit={hits[Math.min(hitIndex, hits.length - 1)]?.id ?? null}
+      />
+      {isMembersOpen && isRoom(contact) && <RoomMembersPanel room={contact} />}
+    </section>
+  );
 }

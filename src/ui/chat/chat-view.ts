@@ -4,14 +4,21 @@ import { findContact } from '../../session/contact-list';
 import { useSession } from '../../session/store';
 import { useNavigation } from '../shell/navigation';
 
+interface JumpTarget {
+  id: string;
+  /** Tells apart messages of several people with the same id. */
+  from?: string;
+  at: 'top' | 'middle';
+}
+
 interface ChatViewState {
   isSearchOpen: boolean;
   query: string;
   /** Which of the search's hits is shown. */
   hitIndex: number;
   isMembersOpen: boolean;
-  /** Id of the message that the list still has to bring into view. */
-  jumpTarget: string | null;
+  /** The message that the list still has to bring into view. */
+  jumpTarget: JumpTarget | null;
   /** How many messages were unread when the chat was opened; the list starts at the first. */
   unreadAtOpening: number;
 }
@@ -23,13 +30,11 @@ export interface ChatViewStore extends ChatViewState {
   setHitIndex(index: number): void;
   toggleMembers(isOpen?: boolean): void;
   /** Asks the open chat's list to bring a message into view. */
-  jumpTo(messageId: string): void;
+  jumpTo(target: JumpTarget): void;
   /** The list has shown the target, or given it up. */
   endJump(): void;
   /** Closes the members panel, else the search; false when neither is open. */
   closeTopPart(): boolean;
-  /** Gives the unread count once: a list that is drawn anew must not jump again. */
-  takeUnreadAtOpening(): number;
 }
 
 const FRESH: ChatViewState = {
@@ -57,11 +62,6 @@ export const useChatView = create<ChatViewStore>()((set, get) => ({
     else if (isSearchOpen) closeSearch();
     return isMembersOpen || isSearchOpen;
   },
-  takeUnreadAtOpening() {
-    const { unreadAtOpening } = get();
-    if (unreadAtOpening > 0) set({ unreadAtOpening: 0 });
-    return unreadAtOpening;
-  },
 }));
 
 /** Opens a chat, at one of its messages when that is named, else at the first unread one. */
@@ -71,7 +71,9 @@ export function openChat(jid: string, messageId?: string): void {
   const unread = findContact(contacts, jid)?.unread ?? 0;
   setActive(jid);
   useChatView.setState(
-    messageId ? { jumpTarget: messageId } : { jumpTarget: null, unreadAtOpening: unread },
+    messageId
+      ? { jumpTarget: { id: messageId, at: 'top' } }
+      : { jumpTarget: null, unreadAtOpening: unread },
   );
   useNavigation.getState().show('chats');
 }

@@ -1,0 +1,177 @@
+import { type MouseEvent, useState } from 'react';
+import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { useSettings } from '../../platform/settings';
+import { sameBareJid } from '../../session/chat-names';
+import { isRoom } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+import type { Contact } from '../../session/types';
+import { Icon, type IconName } from '../../visuals/icons';
+import { ChatAvatar } from '../list/ChatAvatar';
+import { chatMenuItems } from '../list/chat-menu';
+import { useNavigation } from '../shell/navigation';
+import { shellSlots } from '../shell/slots';
+import { useChatView } from './chat-view';
+import { toggleHeaderLock } from './header-lock';
+import { refreshMembers } from './RoomMembersPanel';
+import './ChatHeader.css';
+
+const MENU_WIDTH = 240;
+const NARROW_PX = 820;
+
+interface ChatHeaderProps {
+  contact: Contact;
+  title: string;
+}
+
+/** Who the open chat is with, and what can be done in it. */
+export function ChatHeader({ contact, title }: ChatHeaderProps) {
+  const { jid } = contact;
+  const isPhone = useNavigation((navigation) => navigation.isPhone);
+  const isSaved = useSession((session) => sameBareJid(jid, session.jid));
+  const isLocked = useSettings((settings) => settings.omemoEnabled);
+  const isMembersOpen = useChatView((view) => view.isMembersOpen);
+  const isSearchOpen = useChatView((view) => view.isSearchOpen);
+  const { openSearch, closeSearch } = useChatView.getState();
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const { geoButton: GeoButton, callButtons: CallButtons } = shellSlots;
+
+  function openMenu(event: MouseEvent<HTMLElement>) {
+    const { right, bottom } = event.currentTarget.getBoundingClientRect();
+    setMenu({ x: Math.max(8, right - MENU_WIDTH), y: bottom + 4 });
+  }
+
+  return (
+    <header className="chat-header">
+      <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
+      <div className="chat-header-actions">
+        {!isSaved && GeoButton && <GeoButton peer={jid} />}
+        {!isPhone && !isSaved && (
+          <HeaderButton
+            icon={isLocked ? 'lock' : 'unlock'}
+            title={
+              isLocked
+                ? 'OMEMO включён – клик выключить'
+                : 'OMEMO выключен – клик включить шифрование'
+            }
+            isOn={isLocked}
+            onClick={() => void toggleHeaderLock()}
+          />
+        )}
+        {!isSaved && !isRoom(contact) && CallButtons && <CallButtons peerJid={jid} />}
+        {!isPhone && isRoom(contact) && (
+          <HeaderButton
+            icon="members"
+            title="Участники"
+            isOn={isMembersOpen}
+            onClick={() => toggleMembers(jid)}
+          />
+        )}
+        {!isPhone && (
+          <HeaderButton
+            icon="search"
+            title="Поиск по сообщениям"
+            isOn={isSearchOpen}
+            onClick={isSearchOpen ? closeSearch : openSearch}
+          />
+        )}
+        <HeaderButton icon="more" title="Ещё" isOn={menu !== null} onClick={openMenu} />
+      </div>
+      {menu && (
+        <ContextMenu
+          {...menu}
+          items={[
+            ...(isPhone ? phoneItems(contact, isSaved, isLocked) : []),
+            ...chatMenuItems(jid, menu),
+          ]}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </header>
+  );
+}
+
+function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSaved: boolean }) {
+  const { jid, kind, chatState } = contact;
+  const hasBack = useNavigation(({ isPhone, windowWidth }) => isPhone || windowWidth <= NARROW_PX);
+  const isTyping = !isSaved && !isRoom(contact) && chatState === 'composing';
+  return (
+    <div className="chat-header-title">
+      {hasBack && (
+        <HeaderButton
+          icon="arrow-left"
+          title="Назад к списку"
+          onClick={() => useSession.getState().setActive(null)}
+        />
+      )}
+      <ChatAvatar jid={jid} name={title} isSaved={isSaved} size={38} />
+      <h1>
+        {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
+        <span>{title}</span>
+      </h1>
+      <p title={jid} className={isTyping ? 'live' : undefined}>
+        {statusOf(contact, isSaved)}
+      </p>
+    </div>
+  );
+}
+
+interface HeaderButtonProps {
+  icon: IconName;
+  title: string;
+  isOn?: boolean;
+  onClick: (event: MouseEvent<HTMLElement>) => void;
+}
+
+function HeaderButton({ icon, title, isOn, onClick }: HeaderButtonProps) {
+  return (
+    <button
+      type="button"
+      className="chat-header-button"
+      title={title}
+      aria-label={title}
+      aria-pressed={isOn}
+      onClick={onClick}
+    >
+      <Icon name={icon} size={20} />
+    </button>
+  );
+}
+
+function statusOf(contact: Contact, isSaved: boolean): string {
+  const { subject, mucOccupants = [], chatState, resources = [] } = contact;
+  if (isSaved) return 'Заметки для себя';
+  if (isRoom(contact)) return subject || `${mucOccupants.length} в группе`;
+  if (chatState === 'composing') return 'печатает…';
+  if (chatState === 'paused') return 'набирал текст';
+  return resources.length > 0 ? 'в сети' : 'не в сети';
+}
+
+function toggleMembers(room: string, isOpen?: boolean): void {
+  useChatView.getState().toggleMembers(isOpen);
+  if (useChatView.getState().isMembersOpen) refreshMembers(room);
+}
+
+/** What the buttons of the desktop's header do. */
+function phoneItems(contact: Contact, isSaved: boolean, isLocked: boolean): MenuItem[] {
+  const items: (MenuItem | false)[] = [
+    !isSaved && {
+      id: 'lock',
+      icon: isLocked ? 'unlock' : 'lock',
+      label: isLocked ? 'Выключить шифрование' : 'Включить шифрование',
+      onClick: () => void toggleHeaderLock(),
+    },
+    {
+      id: 'search',
+      icon: 'search',
+      label: 'Поиск в чате',
+      onClick: () => useChatView.getState().openSearch(),
+    },
+    isRoom(contact) && {
+      id: 'members',
+      icon: 'members',
+      label: 'Участники',
+      onClick: () => toggleMembers(contact.jid, true),
+    },
+  ];
+  return items.filter((item) => item !== false);
+}

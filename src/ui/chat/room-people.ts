@@ -1,0 +1,49 @@
+import { bareJid, jidLocal } from '../../common/jid';
+import { compareNames } from '../../common/text';
+import type { Contact, MucAffiliation } from '../../session/types';
+
+/** Somebody who belongs to a room or is in it now. */
+export interface RoomPerson {
+  key: string;
+  nick: string;
+  /** Real bare JID, where the room tells it. */
+  jid?: string;
+  affiliation?: MucAffiliation;
+  isOnline: boolean;
+  isSelf: boolean;
+}
+
+/** Members and occupants as one list: who is here first, oneself before the others, then by name. */
+export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
+  const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room;
+  const own = bareJid(ownJid);
+  const nickByJid = new Map(
+    Object.entries(mucOccupantJids).map(([nick, jid]) => [bareJid(jid), nick]),
+  );
+  const people = new Map<string, RoomPerson>();
+  for (const { jid: address, nick: savedNick, affiliation } of mucMembers) {
+    const jid = bareJid(address);
+    const presentNick = nickByJid.get(jid);
+    const nick = presentNick ?? (savedNick || jidLocal(jid));
+    const isOnline = presentNick !== undefined || mucOccupants.includes(nick);
+    people.set(jid, { key: jid, nick, jid, affiliation, isOnline, isSelf: jid === own });
+  }
+  const jidByNick = new Map(Object.entries(mucOccupantJids));
+  for (const nick of mucOccupants) {
+    const address = jidByNick.get(nick);
+    const jid = address && bareJid(address);
+    const key = jid || `nick:${nick}`;
+    const isSelf = jid === own || nick === mucNick;
+    const known = people.get(key);
+    people.set(
+      key,
+      known ? { ...known, nick, isOnline: true } : { key, nick, jid, isOnline: true, isSelf },
+    );
+  }
+  return [...people.values()].sort(
+    (a, b) =>
+      Number(b.isOnline) - Number(a.isOnline) ||
+      Number(b.isSelf) - Number(a.isSelf) ||
+      compareNames(a.nick, b.nick),
+  );
+}

@@ -1,0 +1,12 @@
+/** Asks the composer to take the focus, wherever it is now. */
+export function requestComposerFocus(): void {
+  window.focus();
+  window.dispatchEvent(new Event('composer:focus-request'));
+}
+
+/** Asks a question that has to be answered first, and lets the user go on writing afterwards. */
+export function confirmAndRefocus(text: string): boolean {
+  const answer = window.confirm(text);
+  requestComposerFocus();
+  return answer;
+}

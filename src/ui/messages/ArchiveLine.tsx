@@ -1,0 +1,28 @@
+import { bareJid } from '../../common/jid';
+import { useSession } from '../../session/store';
+import { shellSlots } from '../shell/slots';
+
+interface ArchiveLineProps {
+  jid: string;
+  /** The archive holds nothing older. */
+  isComplete: boolean;
+}
+
+/** Stands where the loaded history begins. */
+export function ArchiveLine({ jid, isComplete }: ArchiveLineProps) {
+  const isLoading = useSession((session) => session.mamLoading[bareJid(jid)]);
+  const { loadOlderHistory } = shellSlots;
+  if (isLoading) return <p className="message-list-archive">Загрузка истории…</p>;
+  if (isComplete) return <p className="message-list-archive">Начало переписки</p>;
+  return (
+    loadOlderHistory && (
+      <button
+        type="button"
+        className="message-list-archive"
+        onClick={() => void loadOlderHistory(jid)}
+      >
+        ↑ Загрузить раньше
+      </button>
+    )
+  );
+}

@@ -1,0 +1,107 @@
+import { memo } from 'react';
+import { bareJid } from '../../common/jid';
+import { messageKey } from '../../session/conversation';
+import { useSession } from '../../session/store';
+import type { ChatMessage } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { shellSlots } from '../shell/slots';
+import { ArchiveLine } from './ArchiveLine';
+import type { ChatFacts } from './chat-facts';
+import { ROW_ESTIMATE_PX } from './drawn-rows';
+import { useListState } from './list-state';
+import { MessageOverlays } from './MessageOverlays';
+import { MessageRow } from './MessageRow';
+import { relationTo } from './row-facts';
+import { useRowGestures } from './row-gestures';
+import { SelectionBar } from './SelectionBar';
+import { matchesSearch } from './text-parts';
+import { useMessageView } from './useMessageView';
+import './MessageList.css';
+
+interface MessageListProps {
+  chat: ChatFacts;
+  messages: readonly ChatMessage[];
+  /** The first page of the archive has come. */
+  isArchiveLoaded: boolean;
+  /** The archive holds nothing older. */
+  isArchiveComplete: boolean;
+  query: string;
+  /** Id of the search hit to bring into view. */
+  activeHit: string | null;
+}
+
+/** The conversation, oldest message first. A new chat takes a new list. */
+export const MessageList = memo(function MessageList(props: MessageListProps) {
+  const { chat, messages, isArchiveComplete: isComplete, activeHit } = props;
+  const query = props.query.trim();
+  const isLoading = useSession((session) => session.mamLoading[bareJid(chat.jid)] ?? false);
+  const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
+  const gestures = useRowGestures({ chat, messageOf: view.messageOf });
+  const selection = useListState((list) => list.selection);
+  const openPart = useListState((list) => list.openPart);
+  const { roomRecipientsReview: RecipientsReview } = shellSlots;
+  const { start, end } = view.range;
+  const isEmpty = messages.length === 0 && !isLoading;
+
+  return (
+    <div className="message-list">
+      {selection && <SelectionBar chat={chat} messages={messages} selection={selection} />}
+      <div
+        ref={view.boxRef}
+        className="message-list-box"
+        role="log"
+        aria-label="Сообщения"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys walk through the messages from here
+        tabIndex={0}
+        {...gestures}
+      >
+        <div ref={view.contentRef} className="message-list-content">
+          {isEmpty ? (
+            <EmptyChat isLoaded={props.isArchiveLoaded} />
+          ) : (
+            <>
+              {chat.isRoom && RecipientsReview && <RecipientsReview room={chat.jid} />}
+              <ArchiveLine jid={chat.jid} isComplete={isComplete} />
+              <div style={{ height: start * ROW_ESTIMATE_PX }} />
+              {messages.slice(start, end).map((message, index) => (
+                <MessageRow
+                  key={messageKey(message)}
+                  message={message}
+                  chat={chat}
+                  {...relationTo(messages[start + index - 1], message)}
+                  isFirstUnread={message.id === view.firstUnreadId}
+                  query={matchesSearch(message, query) ? query : ''}
+                  isActiveHit={message.id === activeHit}
+                  selection={selection && (selection.has(message.id) ? 'selected' : 'selectable')}
+                  openPart={openPart?.id === message.id ? openPart.part : null}
+                />
+              ))}
+              <div style={{ height: (messages.length - end) * ROW_ESTIMATE_PX }} />
+            </>
+          )}
+        </div>
+      </div>
+      {view.isFarFromEnd && (
+        <button
+          type="button"
+          className="message-list-end"
+          title="В конец диалога"
+          aria-label="В конец диалога"
+          onClick={view.goToEnd}
+        >
+          <Icon name="arrow-down" size={18} />
+        </button>
+      )}
+      <MessageOverlays chat={chat} />
+    </div>
+  );
+});
+
+function EmptyChat({ isLoaded }: { isLoaded: boolean }) {
+  return (
+    <div className="message-list-empty">
+      <p>Нет сообщений – напишите первым</p>
+      {!isLoaded && <small>История подгрузится с сервера…</small>}
+    </div>
+  );
+}

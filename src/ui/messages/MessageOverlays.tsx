@@ -1,0 +1,68 @@
+import { useEffect } from 'react';
+import { ContextMenu } from '../../kit/ContextMenu';
+import { requestComposerFocus } from '../composer/focus';
+import type { ChatFacts } from './chat-facts';
+import { forwardMenuItems } from './forward';
+import { useListState } from './list-state';
+import { messageMenuItems } from './message-menu';
+import { QuickEmojis } from './QuickEmojis';
+import { ReactionPicker } from './ReactionPicker';
+import { reactTo } from './react-to';
+
+/** What opens over the list about one of its messages. */
+export function MessageOverlays({ chat }: { chat: ChatFacts }) {
+  const { messageMenu, forwardMenu, reactionPicker } = useListState();
+  const closeMenu = () => useListState.setState({ messageMenu: null });
+  const isOpen = Boolean(messageMenu || forwardMenu || reactionPicker);
+  useEffect(() => (isOpen ? focusComposerWhenFree : undefined), [isOpen]);
+  return (
+    <>
+      {messageMenu && (
+        <ContextMenu
+          x={messageMenu.x}
+          y={messageMenu.y}
+          items={messageMenuItems(messageMenu.message, chat, messageMenu)}
+          header={
+            !messageMenu.message.retracted && (
+              <QuickEmojis
+                onPick={(emoji) => {
+                  closeMenu();
+                  void reactTo(chat.jid, messageMenu.message.id, emoji);
+                }}
+                onMore={(x, y) => {
+                  closeMenu();
+                  const { message } = messageMenu;
+                  useListState.setState({ reactionPicker: { x, y, message } });
+                }}
+              />
+            )
+          }
+          onClose={closeMenu}
+        />
+      )}
+      {forwardMenu && (
+        <ContextMenu
+          x={forwardMenu.x}
+          y={forwardMenu.y}
+          items={forwardMenuItems(chat, forwardMenu.message)}
+          onClose={() => useListState.setState({ forwardMenu: null })}
+        />
+      )}
+      {reactionPicker && (
+        <ReactionPicker
+          x={reactionPicker.x}
+          y={reactionPicker.y}
+          onPick={(emoji) => void reactTo(chat.jid, reactionPicker.message.id, emoji)}
+          onClose={() => useListState.setState({ reactionPicker: null })}
+        />
+      )}
+    </>
+  );
+}
+
+/** Where the menu was asked for may be gone with it. */
+function focusComposerWhenFree(): void {
+  setTimeout(() => {
+    if (document.activeElement === document.body) requestComposerFocus();
+  });
+}

@@ -1,0 +1,109 @@
+import { memo } from 'react';
+import { jidLocal } from '../../common/jid';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { messageDomId } from '../../session/conversation';
+import type { ChatMessage } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { type ChatFacts, nameColor, senderJid } from './chat-facts';
+import { openContactCard, parseContactCard } from './contact-card';
+import { DaySeparator } from './DaySeparator';
+import { MessageContent } from './MessageContent';
+import { ReactionsBar } from './ReactionsBar';
+import { senderKey } from './row-facts';
+import './MessageRow.css';
+
+interface MessageRowProps {
+  message: ChatMessage;
+  chat: ChatFacts;
+  startsDay: boolean;
+  isFirstUnread: boolean;
+  /** Continues what its sender has just said. */
+  isFollowOn: boolean;
+  /** The searched text, for the messages that hold it. */
+  query: string;
+  isActiveHit: boolean;
+  selection: 'selected' | 'selectable' | null;
+  openPart: 'reactions' | 'readers' | null;
+}
+
+/** One message. It is drawn again only when one of its own properties has changed. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { message, chat, isFollowOn, query, selection, openPart } = props;
+  const { id, from, ts, mine, callEvent, retracted, body } = message;
+  const marks = {
+    'msg-call': Boolean(callEvent),
+    mine,
+    'msg-group': chat.isRoom,
+    'msg-follow': isFollowOn,
+    'msg-search-match': query !== '',
+    'msg-search-active': props.isActiveHit,
+    'msg-selected': selection === 'selected',
+    'msg-selectable': selection === 'selectable',
+  };
+  const classNames = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? name : []));
+  return (
+    <>
+      {props.startsDay && <DaySeparator timeMs={ts} />}
+      {props.isFirstUnread && (
+        // biome-ignore lint/a11y/useSemanticElements: a rule can't hold a text
+        <div className="msg-unread" role="separator" aria-label="Непрочитанные">
+          <span>Непрочитанные</span>
+        </div>
+      )}
+      <div
+        id={messageDomId(message)}
+        className={['msg', ...classNames].join(' ')}
+        data-msg-id={id}
+        data-msg-from={senderKey(message)}
+        data-msg-jid={from}
+      >
+        <div className="msg-bubble">
+          {chat.isRoom && !mine && !isFollowOn && <SenderName message={message} chat={chat} />}
+          <MessageContent
+            message={message}
+            chat={chat}
+            query={query}
+            isReadersOpen={openPart === 'readers'}
+          />
+          {!retracted && <ContactCardButton body={body} />}
+          {!retracted && (
+            <ReactionsBar
+              message={message}
+              peerJid={chat.jid}
+              ownJid={chat.ownJid}
+              pickerOpen={openPart === 'reactions'}
+            />
+          )}
+        </div>
+      </div>
+    </>
+  );
+});
+
+function SenderName({ message, chat }: Pick<MessageRowProps, 'message' | 'chat'>) {
+  const jid = senderJid(message, chat);
+  const nickname = useChatPrefs((prefs) => (jid ? prefs.get(jid).nickname : undefined));
+  const { mucNick, from } = message;
+  const name = nickname || mucNick || chat.name || jidLocal(from);
+  return (
+    <div className="msg-sender" style={{ color: nameColor(mucNick || name, chat) }}>
+      {name}
+    </div>
+  );
+}
+
+function ContactCardButton({ body }: { body: string }) {
+  const card = parseContactCard(body);
+  return (
+    card && (
+      <button
+        type="button"
+        className="msg-card"
+        onClick={() => openContactCard(card.jid, card.name)}
+      >
+        <Icon name="contact" size={18} />
+        <span>{card.name ?? card.jid} · открыть чат</span>
+      </button>
+    )
+  );
+}

@@ -1,0 +1,72 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { REACTION_GROUPS } from '../../messaging/reaction-emojis';
+import './ReactionPicker.css';
+
+const MAX_WIDTH = 340;
+const MAX_HEIGHT = 380;
+const MAX_HEIGHT_SHARE = 0.6;
+const MARGIN = 8;
+
+interface ReactionPickerProps {
+  /** Where it was asked for, in window pixels. */
+  x: number;
+  y: number;
+  onPick: (emoji: string) => void;
+  onClose: () => void;
+}
+
+/** All reactions, in groups. */
+export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
+  const pickerRef = useRef<HTMLDivElement>(null);
+  const width = Math.min(MAX_WIDTH, window.innerWidth - 2 * MARGIN);
+  const maxHeight = Math.min(MAX_HEIGHT, window.innerHeight * MAX_HEIGHT_SHARE);
+  const left = Math.max(MARGIN, Math.min(x, window.innerWidth - width - MARGIN));
+  const top = Math.max(MARGIN, Math.min(y, window.innerHeight - maxHeight - MARGIN));
+
+  useEscape(onClose);
+  useBorrowedFocus(pickerRef, (picker) => picker.querySelector('button')?.focus());
+  const closeOnPress = useEffectEvent(({ target }: Event) => {
+    if (!(target instanceof Node && pickerRef.current?.contains(target))) onClose();
+  });
+  useEffect(() => {
+    const controller = new AbortController();
+    const options = { capture: true, signal: controller.signal };
+    document.addEventListener('mousedown', (event) => closeOnPress(event), options);
+    document.addEventListener('touchstart', (event) => closeOnPress(event), options);
+    return () => controller.abort();
+  }, []);
+
+  return createPortal(
+    <div
+      ref={pickerRef}
+      className="reaction-picker"
+      role="dialog"
+      aria-label="Выбрать реакцию"
+      style={{ left, top, width, maxHeight }}
+    >
+      {REACTION_GROUPS.map(({ title, emojis }) => (
+        <section key={title}>
+          <h3>{title}</h3>
+          <div className="reaction-picker-grid">
+            {emojis.map((emoji) => (
+              <button
+                key={emoji}
+                type="button"
+                title={emoji}
+                onClick={() => {
+                  onPick(emoji);
+                  onClose();
+                }}
+              >
+                {emoji}
+              </button>
+            ))}
+          </div>
+        </section>
+      ))}
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,67 @@
+import { useRef } from 'react';
+import { useEscape } from '../../kit/overlay';
+import type { ChatMessage } from '../../session/types';
+import { useListState } from './list-state';
+import { QuickEmojis } from './QuickEmojis';
+import { reactTo } from './react-to';
+import { useOutsideClick } from './useOutsideClick';
+
+interface ReactionsBarProps {
+  message: ChatMessage;
+  peerJid: string;
+  /** Bare JID. */
+  ownJid: string;
+  pickerOpen: boolean;
+}
+
+/** The reactions that a message has got and, while it is open, the row to give one. */
+export function ReactionsBar({ message, peerJid, ownJid, pickerOpen }: ReactionsBarProps) {
+  const given = Object.entries(message.reactions ?? {}).filter(([, jids]) => jids.length > 0);
+  return (
+    <>
+      {given.length > 0 && (
+        <div className="msg-reactions">
+          {given.map(([emoji, jids]) => (
+            <button
+              key={emoji}
+              type="button"
+              className={jids.includes(ownJid) ? 'mine' : undefined}
+              title={jids.join(', ')}
+              aria-label={`${emoji} ${jids.length}`}
+              onClick={() => react(peerJid, message, emoji)}
+            >
+              {emoji}
+              <span>{jids.length}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      {pickerOpen && <QuickRow message={message} peerJid={peerJid} />}
+    </>
+  );
+}
+
+function QuickRow({ message, peerJid }: Pick<ReactionsBarProps, 'message' | 'peerJid'>) {
+  const rowRef = useRef<HTMLDivElement>(null);
+  useEscape(close);
+  useOutsideClick(rowRef, '.msg-bubble', close);
+  return (
+    <div ref={rowRef} className="msg-quick-row">
+      <QuickEmojis
+        onPick={(emoji) => react(peerJid, message, emoji)}
+        onMore={(x, y) =>
+          useListState.setState({ openPart: null, reactionPicker: { x, y, message } })
+        }
+      />
+    </div>
+  );
+}
+
+function react(peerJid: string, { id }: ChatMessage, emoji: string): void {
+  close();
+  void reactTo(peerJid, id, emoji);
+}
+
+function close(): void {
+  useListState.setState({ openPart: null });
+}

@@ -1,0 +1,41 @@
+import type { KeyboardEvent, MouseEvent } from 'react';
+import { cutText } from '../../common/text';
+import { readableText } from '../../session/readable-text';
+import { useSession } from '../../session/store';
+import type { ChatMessage } from '../../session/types';
+import { useChatView } from '../chat/chat-view';
+import { type ChatFacts, replyAuthorLabel } from './chat-facts';
+
+const QUOTE_LENGTH = 120;
+
+interface ReplyQuoteProps {
+  id: string;
+  from?: string;
+  /** What the answer says that it answers. */
+  body?: string;
+  chat: ChatFacts;
+}
+
+/** The answered message above an answer. A press leads to it. */
+export function ReplyQuote({ id, from = '', body = '', chat }: ReplyQuoteProps) {
+  // The message itself knows best: an answer may carry a link, or nothing.
+  const quoted = useSession((session) => session.findMessage(chat.jid, id));
+  const text = quoted ? readableText(quoted) : readableText({ body });
+  const author = quoted ? authorOf(quoted) : from;
+
+  function show(event: MouseEvent | KeyboardEvent) {
+    event.stopPropagation();
+    useChatView.getState().jumpTo({ id, from, at: 'middle' });
+  }
+
+  return (
+    <button type="button" className="msg-quote" title="Перейти к сообщению" onClick={show}>
+      <b>{replyAuthorLabel(author, chat)}</b>
+      <span>{cutText(text, QUOTE_LENGTH) || '…'}</span>
+    </button>
+  );
+}
+
+function authorOf({ from, mucNick, mine }: ChatMessage): string {
+  return mucNick && !mine ? `${from}/${mucNick}` : from;
+}

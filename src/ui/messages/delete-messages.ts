@@ -1,0 +1,128 @@
+import { showToast } from '../../kit/toast';
+import {
+  deleteMessageForMe,
+  moderateMessage,
+  retractMessage,
+} from '../../messaging/message-actions';
+import { dropQueuedMessage } from '../../messaging/send';
+import { appLog } from '../../platform/log';
+import { sameBareJid } from '../../session/chat-names';
+import { useSession } from '../../session/store';
+import type { ChatMessage } from '../../session/types';
+import { confirmAndRefocus, requestComposerFocus } from '../composer/focus';
+import type { ChatFacts } from './chat-facts';
+import { useListState } from './list-state';
+
+const SHOWN_FAILURES = 3;
+
+const MODERATE_QUESTION = [
+  'Удалить сообщение у всех участников группы?',
+  '',
+  'Это модерация: нужны права модератора или владельца.',
+  'Сообщение исчезнет и из истории группы на сервере.',
+].join('\n');
+const RETRACT_QUESTION = [
+  'Удалить сообщение у всех?',
+  '',
+  '• В Orvanta – исчезнет.',
+  '• Другие приложения на Android и iOS отзыв в личке могут не',
+  '  применить: у них он работает только в группах. Там сообщение останется.',
+  '• Гарантии нет: сеть XMPP децентрализована.',
+].join('\n');
+
+export function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): void {
+  if (confirmAndRefocus('Удалить сообщение только на этом устройстве?')) {
+    deleteMessageForMe(chat.jid, id);
+  }
+}
+
+/** Asks, then deletes a message for everybody: in a room as its moderator, else one's own. */
+export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
+  if (!confirmAndRefocus(chat.isRoom ? MODERATE_QUESTION : RETRACT_QUESTION)) return;
+  try {
+    await deleteForAll(chat, message);
+  } catch (error) {
+    showToast(chat.isRoom ? moderationFailure(textOf(error)) : textOf(error));
+    requestComposerFocus();
+  }
+}
+
+export function askDeleteSelectedForMe(chat: ChatFacts, selected: readonly ChatMessage[]): void {
+  if (selected.length === 0) return;
+  if (!window.confirm(`Удалить ${selected.length} сообщений на этом устройстве?`)) return;
+  for (const { id } of selected) deleteMessageForMe(chat.jid, id);
+  useListState.getState().endSelection();
+}
+
+/** Deletes the chosen messages one after the other; what fails is told once, at the end. */
+export async function askDeleteSelectedForAll(
+  chat: ChatFacts,
+  selected: readonly ChatMessage[],
+): Promise<void> {
+  if (selected.length === 0) return;
+  const messages = chat.isRoom ? selected : selected.filter(({ mine }) => mine);
+  if (messages.length === 0) {
+    showToast('В личке удалить у всех можно только свои сообщения.');
+    return;
+  }
+  if (!confirmAndRefocus(bulkQuestion(chat, messages.length, selected.length))) return;
+
+  // The deletion goes on when another chat is opened, whose list has nothing to do with it.
+  const isOpen = () => sameBareJid(useSession.getState().activeJid, chat.jid);
+  const failures: string[] = [];
+  for (const [index, message] of messages.entries()) {
+    const deletion = { current: index + 1, all: messages.length };
+    if (isOpen()) useListState.setState({ deletion });
+    try {
+      await deleteForAll(chat, message);
+    } catch (error) {
+      failures.push(textOf(error));
+    }
+  }
+  if (isOpen()) useListState.setState({ deletion: null, selection: null });
+  const [requested, failed] = [messages.length, failures.length];
+  const ok = requested - failed;
+  appLog.info('msg', 'bulk delete done', { peer: chat.jid, requested, ok, failed });
+  if (failed === 0) return;
+  const reasons = [...new Set(failures)].slice(0, SHOWN_FAILURES);
+  showToast([`Удалено ${ok} из ${requested}.`, '', 'Не получилось:', ...reasons].join('\n'));
+}
+
+async function deleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
+  if (dropIfStillQueued(chat, message)) return;
+  if (chat.isRoom) await moderateMessage(chat.jid, message.id);
+  else await retractMessage(chat.jid, message.id);
+}
+
+/** A text that hasn't left yet is only taken back; nobody else has to hear of it. */
+function dropIfStillQueued(chat: ChatFacts, { id, mine }: ChatMessage): boolean {
+  if (!mine || dropQueuedMessage(id) !== 'queued') return false;
+  deleteMessageForMe(chat.jid, id);
+  return true;
+}
+
+function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): string {
+  if (isRoom) {
+    return `Удалить ${count} сообщений у всех в группе?\n\nНужны права модератора или владельца.`;
+  }
+  const skipped = selected - count;
+  return [
+    `Удалить ${count} своих сообщений у всех?`,
+    '',
+    'Другие приложения на Android и iOS могут не применить отзыв в личке – у них сообщения останутся.',
+    ...(skipped > 0 ? ['', `Чужих пропущено: ${skipped}.`] : []),
+  ].join('\n');
+}
+
+function moderationFailure(text: string): string {
+  if (/forbidden|not-allowed|auth/i.test(text)) {
+    return 'Не хватает прав: удалять в группе может только модератор или владелец.';
+  }
+  return /feature-not-implemented|service-unavailable/i.test(text)
+    ? 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
+    : text;
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,122 @@
+import type { MenuItem } from '../../kit/ContextMenu';
+import { copyText } from '../../kit/clipboard';
+import { showPrompt } from '../../kit/prompt';
+import { correctMessage } from '../../messaging/message-actions';
+import { fileKindOf } from '../../session/readable-text';
+import type { ChatMessage } from '../../session/types';
+import { requestComposerFocus } from '../composer/focus';
+import { useReply } from '../composer/reply';
+import type { ChatFacts } from './chat-facts';
+import { askDeleteForAll, askDeleteForMe } from './delete-messages';
+import { useListState } from './list-state';
+import { reactTo, showError } from './react-to';
+
+interface Position {
+  x: number;
+  y: number;
+}
+
+const BESIDE_PX = 12;
+
+/** What can be done with one message. `position` is where the menu stands. */
+export function messageMenuItems(
+  message: ChatMessage,
+  chat: ChatFacts,
+  position: Position,
+): MenuItem[] {
+  const { id, mine, mediaKind = 'text', mediaUrl } = message;
+  const copy: MenuItem = {
+    id: 'copy',
+    icon: 'copy',
+    label: 'Копировать',
+    onClick: () => void copyText((mediaKind !== 'text' && mediaUrl) || message.body),
+  };
+  if (message.retracted) return [copy];
+
+  const isText = fileKindOf(message) === null;
+  const items: (MenuItem | false | undefined)[] = [
+    {
+      id: 'select',
+      icon: 'check',
+      label: 'Выбрать',
+      onClick: () => useListState.getState().startSelection(id),
+    },
+    {
+      id: 'reply',
+      icon: 'reply',
+      label: 'Ответить',
+      onClick: () => useReply.getState().setReply(message),
+    },
+    copy,
+    mediaUrl !== undefined && {
+      id: 'copy-link',
+      icon: 'globe',
+      label: 'Копировать ссылку',
+      onClick: () => void copyText(mediaUrl),
+    },
+    isText && {
+      id: 'forward',
+      icon: 'forward',
+      label: 'Переслать',
+      onClick() {
+        const { x, y } = position;
+        useListState.setState({
+          forwardMenu: { x: x + BESIDE_PX, y: y + BESIDE_PX, message },
+        });
+      },
+    },
+    {
+      id: 'react',
+      icon: 'emoji',
+      label: 'Реакция',
+      onClick: () => void reactTo(chat.jid, id, '👍'),
+    },
+    mine &&
+      mediaKind === 'text' && {
+        id: 'edit',
+        icon: 'edit',
+        label: 'Редактировать',
+        onClick: () => editMessage(message, chat),
+      },
+    {
+      id: 'delete-me',
+      icon: 'trash',
+      label: 'Удалить у меня',
+      onClick: () => askDeleteForMe(chat, message),
+    },
+    chat.isRoom && {
+      id: 'moderate',
+      icon: 'trash',
+      label: 'Удалить у всех в группе',
+      danger: true,
+      onClick: () => void askDeleteForAll(chat, message),
+    },
+    !chat.isRoom &&
+      mine && {
+        id: 'retract',
+        icon: 'trash',
+        label: 'Удалить у всех',
+        danger: true,
+        onClick: () => void askDeleteForAll(chat, message),
+      },
+  ];
+  return items.filter((item) => Boolean(item)) as MenuItem[];
+}
+
+function editMessage({ id, body }: ChatMessage, chat: ChatFacts): void {
+  showPrompt({
+    title: 'Изменить сообщение',
+    initial: body,
+    multiline: true,
+    submitLabel: 'Сохранить',
+    async onSubmit(text) {
+      if (text === body) return;
+      try {
+        await correctMessage(chat.jid, id, text);
+      } catch (error) {
+        showError(error);
+        requestComposerFocus();
+      }
+    },
+  });
+}

@@ -1,0 +1,15 @@
+import { showToast } from '../../kit/toast';
+import { toggleReaction } from '../../messaging/reactions';
+
+/** Gives or takes back a reaction; only a failure needs words. */
+export async function reactTo(chat: string, messageId: string, emoji: string): Promise<void> {
+  try {
+    await toggleReaction(chat, messageId, emoji);
+  } catch (error) {
+    showError(error);
+  }
+}
+
+export function showError(error: unknown): void {
+  showToast(error instanceof Error ? error.message : error);
+}

@@ -1,0 +1,221 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type TouchEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { DEFAULT_REACTION } from '../../messaging/reaction-emojis';
+import { hapticLight } from '../../platform/haptics';
+import type { ChatMessage } from '../../session/types';
+import { requestComposerFocus } from '../composer/focus';
+import { useReply } from '../composer/reply';
+import type { ChatFacts } from './chat-facts';
+import { useListState } from './list-state';
+import { reactTo } from './react-to';
+
+const DOUBLE_TAP_MS = 300;
+const LONG_PRESS_MS = 450;
+const LONG_PRESS_TOLERANCE_PX = 10;
+const SWIPE_PX = 70;
+const SWIPE_SLOPE = 1.8;
+/** From the corner of a message to the menu that a key has opened. */
+const KEY_MENU_PX = 24;
+
+const OWN_USE = 'a, button, img, video, audio, input, textarea';
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+interface GestureContext {
+  chat: ChatFacts;
+  messageOf(row: HTMLElement): ChatMessage | undefined;
+}
+
+/** What the list of messages does with mouse, finger and keys. One set of handlers serves all rows. */
+export function useRowGestures(context: GestureContext) {
+  const latest = useRef(context);
+  const [gestures] = useState(() => createRowGestures(() => latest.current));
+  useLayoutEffect(() => {
+    latest.current = context;
+  });
+  useEffect(() => gestures.stop, [gestures]);
+  return gestures.handlers;
+}
+
+function createRowGestures(context: () => GestureContext) {
+  let lastClick = { id: '', at: 0 };
+  let longPress: ReturnType<typeof setTimeout> | undefined;
+  let hasOpenedMenu = false;
+  let touchStart: Point | null = null;
+  let swipeStart: Point | null = null;
+
+  function hitOf(target: EventTarget): { message: ChatMessage; isOnBubble: boolean } | null {
+    if (!(target instanceof Element)) return null;
+    const row = target.closest<HTMLElement>('.msg');
+    const message = row && context().messageOf(row);
+    return message ? { message, isOnBubble: target.closest('.msg-bubble') !== null } : null;
+  }
+
+  function openMenu(message: ChatMessage, { x, y }: Point): void {
+    useListState.setState({ messageMenu: { x, y, message }, openPart: null });
+  }
+
+  function tapBubble({ id }: ChatMessage, timeMs: number): void {
+    const isSecond = lastClick.id === id && timeMs - lastClick.at < DOUBLE_TAP_MS;
+    lastClick = isSecond ? { id: '', at: 0 } : { id, at: timeMs };
+    if (isSecond) {
+      useListState.setState({ openPart: null });
+      hapticLight();
+      void reactTo(context().chat.jid, id, DEFAULT_REACTION);
+      return;
+    }
+    useListState.getState().togglePart(id, 'reactions');
+  }
+
+  function cancelLongPress(): void {
+    clearTimeout(longPress);
+    touchStart = null;
+  }
+
+  return {
+    stop: cancelLongPress,
+
+    handlers: {
+      onContextMenu(event: MouseEvent) {
+        const hit = hitOf(event.target);
+        if (!hit) return;
+        event.preventDefault();
+        // The finger that rests on a message has opened the menu already.
+        if (!hasOpenedMenu) openMenu(hit.message, pointOf(event));
+      },
+
+      onMouseDown(event: MouseEvent) {
+        // A double click answers instead of marking a word. Buttons and the right mouse button mark
+        // nothing either, and so they leave the focus in the composer.
+        const isOnButton = event.target instanceof Element && event.target.closest('button');
+        if (event.button === 2 || event.detail > 1 || isOnButton) event.preventDefault();
+      },
+
+      /** Comes before links and buttons: they rest while messages are chosen. */
+      onClickCapture(event: MouseEvent) {
+        const hit = hitOf(event.target);
+        const { selection, toggleSelected } = useListState.getState();
+        if (!hasOpenedMenu && !(selection && hit)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        if (!hasOpenedMenu && hit) toggleSelected(hit.message.id);
+        hasOpenedMenu = false;
+      },
+
+      onClick(event: MouseEvent) {
+        if (!document.getSelection()?.isCollapsed || isOwnUse(event.target)) return;
+        const hit = hitOf(event.target);
+        if (hit?.isOnBubble && !hit.message.retracted) tapBubble(hit.message, event.timeStamp);
+        returnFocus();
+      },
+
+      onDoubleClick(event: MouseEvent) {
+        const hit = hitOf(event.target);
+        const isOnBody = event.target instanceof Element && event.target.closest('.msg-body');
+        if (!hit || !isOnBody || hit.message.retracted || isOwnUse(event.target)) return;
+        if (!useListState.getState().selection) useReply.getState().setReply(hit.message);
+      },
+
+      onTouchStart(event: TouchEvent) {
+        cancelLongPress();
+        hasOpenedMenu = false;
+        const hit = hitOf(event.target);
+        const touch = event.touches.item(0);
+        if (!hit || !touch) return;
+        const start = pointOf(touch);
+        touchStart = start;
+        swipeStart = hit.message.retracted ? null : start;
+        longPress = setTimeout(() => {
+          hasOpenedMenu = true;
+          document.getSelection()?.removeAllRanges();
+          hapticLight();
+          openMenu(hit.message, start);
+        }, LONG_PRESS_MS);
+      },
+
+      onTouchMove(event: TouchEvent) {
+        const touch = event.touches.item(0);
+        if (!touch) return;
+        const { x, y } = pointOf(touch);
+        if (
+          touchStart &&
+          Math.hypot(x - touchStart.x, y - touchStart.y) > LONG_PRESS_TOLERANCE_PX
+        ) {
+          cancelLongPress();
+        }
+        if (!swipeStart || hasOpenedMenu) return;
+        const [dx, dy] = [x - swipeStart.x, y - swipeStart.y];
+        const hit = hitOf(event.target);
+        if (!hit || dx <= SWIPE_PX || dx <= SWIPE_SLOPE * Math.abs(dy)) return;
+        swipeStart = null;
+        hapticLight();
+        useReply.getState().setReply(hit.message);
+      },
+
+      onTouchEnd() {
+        cancelLongPress();
+        swipeStart = null;
+      },
+
+      /** The list is one stop of the Tab key; arrows walk through its messages from there. */
+      onKeyDown(event: KeyboardEvent<HTMLElement>) {
+        const { target, currentTarget: list, key } = event;
+        if (!(target instanceof HTMLElement)) return;
+        const row = target.matches('.msg') ? target : null;
+        if (!row && target !== list) return;
+        if (key === 'ArrowUp' || key === 'ArrowDown') {
+          event.preventDefault();
+          focusRow(nextRow(list, row, key === 'ArrowDown'));
+        } else if (key === 'Escape') {
+          requestComposerFocus();
+        } else if (row && (key === 'Enter' || key === ' ')) {
+          event.preventDefault();
+          const message = context().messageOf(row);
+          const { selection, toggleSelected } = useListState.getState();
+          const { left, top } = (row.querySelector('.msg-bubble') ?? row).getBoundingClientRect();
+          if (message && selection) toggleSelected(message.id);
+          else if (message) openMenu(message, { x: left + KEY_MENU_PX, y: top + KEY_MENU_PX });
+        }
+      },
+    },
+  };
+}
+
+/** Above or below a row; without one, the last that is in view. */
+function nextRow(list: HTMLElement, row: HTMLElement | null, isDown: boolean) {
+  const rows = [...list.querySelectorAll<HTMLElement>('.msg')];
+  if (row) return rows[rows.indexOf(row) + (isDown ? 1 : -1)];
+  const { bottom } = list.getBoundingClientRect();
+  return rows.findLast((other) => other.getBoundingClientRect().top < bottom);
+}
+
+// Rows take the focus only from here: a click on one must leave it in the composer.
+function focusRow(row: HTMLElement | undefined): void {
+  if (!row) return;
+  row.tabIndex = -1;
+  row.focus();
+}
+
+/** A click into the conversation is no reason to stop writing; phones would open their keyboard. */
+function returnFocus(): void {
+  const isTouch = matchMedia('(pointer: coarse)').matches;
+  if (!isTouch) requestComposerFocus();
+}
+
+function isOwnUse(target: EventTarget): boolean {
+  return target instanceof Element && target.closest(OWN_USE) !== null;
+}
+
+function pointOf({ clientX, clientY }: { clientX: number; clientY: number }): Point {
+  return { x: clientX, y: clientY };
+}

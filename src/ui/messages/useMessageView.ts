@@ -1,0 +1,151 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { messageDomId, messageKey } from '../../session/conversation';
+import { useSession } from '../../session/store';
+import type { ChatMessage } from '../../session/types';
+import { useChatView } from '../chat/chat-view';
+import { shellSlots } from '../shell/slots';
+import { drawnRange, nextCentre } from './drawn-rows';
+import { createListView, type ListView, type ViewPlace } from './list-view';
+import { findMessage, firstUnread } from './row-facts';
+
+const OLDER_ZONE_PX = 80;
+const FAR_FROM_END_PX = 400;
+
+interface MessageViewOptions {
+  jid: string;
+  messages: readonly ChatMessage[];
+  query: string;
+  activeHit: string | null;
+  /** The archive holds nothing older. */
+  isComplete: boolean;
+}
+
+/** Decides which messages of an open chat have rows, and where the reader is among them. */
+export function useMessageView(options: MessageViewOptions) {
+  const { jid, messages, query, activeHit, isComplete } = options;
+  const boxRef = useRef<HTMLDivElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
+  const viewRef = useRef<ListView>(null);
+  const hasAskedForOlder = useRef(false);
+  const [centre, setCentre] = useState<ChatMessage | null>(null);
+  const [isFarFromEnd, setFarFromEnd] = useState(false);
+  const [unread] = useState(() => useChatView.getState().unreadAtOpening);
+  const [firstNew, setFirstNew] = useState<ChatMessage | null>(null);
+  const jumpTarget = useChatView((chat) => chat.jumpTarget);
+
+  const isJumpPending = unread > 0 && !firstNew;
+  const found = isJumpPending ? firstUnread(messages, unread) : undefined;
+  if (found) {
+    setFirstNew(found);
+    setCentre(found);
+  }
+  const range = drawnRange(messages, centre);
+
+  function messageOf(row: HTMLElement): ChatMessage | undefined {
+    const drawn = messages.slice(range.start, range.end);
+    return drawn.find((message) => messageDomId(message) === row.id);
+  }
+
+  function show(message: ChatMessage, at: 'top' | 'middle', isFlashed: boolean): void {
+    setCentre(message);
+    viewRef.current?.show(messageDomId(message), at, isFlashed);
+  }
+
+  function goToEnd(): void {
+    setCentre(null);
+    viewRef.current?.follow();
+  }
+
+  async function loadOlder(): Promise<void> {
+    const isLoading = useSession.getState().mamLoading[bareJid(jid)];
+    if (!shellSlots.loadOlderHistory || isComplete || isLoading) return;
+    hasAskedForOlder.current = true;
+    const more = await shellSlots.loadOlderHistory(jid);
+    appLog.debug('mam', 'scroll load older', { peerJid: jid, more });
+    if (more) hasAskedForOlder.current = false;
+  }
+
+  const handleMove = useEffectEvent((place: ViewPlace, isScrolled: boolean) => {
+    setFarFromEnd(place.below > FAR_FROM_END_PX);
+    const next = nextCentre(messages, range, place, messageOf);
+    if (next) setCentre(next);
+    // The last rows move on with every new message; what is being read stays.
+    else if (!centre && !viewRef.current?.isFollowing() && place.firstRow) {
+      setCentre(messageOf(place.firstRow) ?? null);
+    }
+    // One that failed isn't repeated until the reader comes here again.
+    if (place.above >= OLDER_ZONE_PX) hasAskedForOlder.current = false;
+    else if (isScrolled && !hasAskedForOlder.current) void loadOlder();
+  });
+
+  useLayoutEffect(() => {
+    if (!boxRef.current || !contentRef.current) return;
+    const view = createListView(boxRef.current, contentRef.current, (place, isScrolled) =>
+      handleMove(place, isScrolled),
+    );
+    viewRef.current = view;
+    return view.stop;
+  }, []);
+
+  // A list that is drawn anew must not go back there.
+  useEffect(() => useChatView.setState({ unreadAtOpening: 0 }), []);
+  useLayoutEffect(() => {
+    if (firstNew) viewRef.current?.show(messageDomId(firstNew), 'top', false);
+  }, [firstNew]);
+
+  const newest = messages.at(-1);
+  const newestKey = newest && messageKey(newest);
+  const followNewest = useEffectEvent(() => {
+    if (query || isJumpPending) return;
+    if (newest?.mine) goToEnd();
+    else if (viewRef.current?.isFollowing()) setCentre(null);
+  });
+  const isOpened = useRef(false);
+  useLayoutEffect(() => {
+    if (isOpened.current && newestKey) followNewest();
+    isOpened.current = true;
+  }, [newestKey]);
+
+  // Whatever was drawn may have moved what is being read.
+  useLayoutEffect(() => {
+    viewRef.current?.setHeld(query !== '' || isJumpPending);
+    viewRef.current?.refresh();
+  });
+
+  const showHit = useEffectEvent((id: string) => {
+    const message = findMessage(messages, id);
+    if (message) show(message, 'top', false);
+  });
+  useEffect(() => {
+    if (activeHit) showHit(activeHit);
+  }, [activeHit]);
+
+  const jump = useEffectEvent(({ id, from, at }: NonNullable<typeof jumpTarget>) => {
+    // An answer of another client may name the message as the archive does.
+    const message = findMessage(messages, id, from) ?? useSession.getState().findMessage(jid, id);
+    if (message) show(message, at, true);
+    useChatView.getState().endJump();
+  });
+  useEffect(() => {
+    if (jumpTarget) jump(jumpTarget);
+  }, [jumpTarget]);
+
+  const handleScrollRequest = useEffectEvent(goToEnd);
+  useEffect(() => {
+    const goDown = () => handleScrollRequest();
+    window.addEventListener('oc-scroll-bottom', goDown);
+    return () => window.removeEventListener('oc-scroll-bottom', goDown);
+  }, []);
+
+  return {
+    boxRef,
+    contentRef,
+    range,
+    isFarFromEnd,
+    firstUnreadId: firstNew?.id,
+    messageOf,
+    goToEnd,
+  };
+}

@@ -7,6 +7,7 @@ import { useSession } from '../session/store';
 import { connectPeer, householdAccounts } from '../session/testing';
 import { readRoomRecipients, saveRoomRecipients, unapprovedRoomMembers } from './room-recipients';
 import { createSealedControls } from './sealed-control';
+import { startDevice } from './testing/devices';
 import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/encryption';
 
 const MAMA = 'mama@household.test/desk';
@@ -113,6 +114,22 @@ describe('a sealed control', () => {
     useSession.getState().setMucOccupant(ROOM, 'guest', true);
     await expect(seal(ROOM, reaction())).rejects.toThrow('Проверяем участников каюты');
   });
+});
+
+it('opens once what another device has really encrypted', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(mama, 'phone');
+  const desk = await startDevice(papa, 'desk');
+  const [sender, receiver] = [phone, desk].map(({ manager }) => createSealedControls(manager));
+  setLocalJid(`${mama.jid}/phone`);
+  const sealed = await sender?.sealControl('reactions', papa.jid, 'chat', reaction());
+  const sent = xml('message', { type: 'chat', from: mama.jid, to: papa.jid }, sealed);
+
+  setLocalJid(`${papa.jid}/desk`);
+  const opened = await receiver?.openControl(sent);
+  expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+  await expect(receiver?.openControl(sent)).rejects.toThrow('Control replay rejected');
+  await Promise.all([phone.stop(), desk.stop()]);
 });
 
 it('keeps the people who may read a room in one form, and notices the others', () => {

@@ -55,10 +55,10 @@ describe('with a host', () => {
     const mamasKeys = host.files.get(mama)?.identityKeyPair;
     await client.resetWorker();
 
-    hang();
+    const isHanging = hang();
     const hanging = [client.workerGetPublicBundle(mama), client.workerGetFingerprint(mama)];
     const failures = hanging.map((operation) => expect(operation).rejects.toThrow('OMEMO worker'));
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await isHanging;
     const resets = [client.resetWorker(), client.resetWorker()];
     const fingerprint =
       (await client.workerEnsureIdentity(papa)) && client.workerGetFingerprint(papa);
@@ -173,23 +173,25 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** After `hang()` the next worker takes every request and never answers. */
+/** After `hang()`, which resolves at its start, the next worker takes every request in silence. */
 function makeClientThatHangs() {
-  let hangs = false;
+  let noteHanging: (() => void) | null = null;
   const silent = URL.createObjectURL(
     new Blob(['onmessage = () => {}'], { type: 'text/javascript' }),
   );
   const client = createWorkerClient({
     startWorker() {
-      const url = hangs ? silent : new URL('../worker/main.ts', import.meta.url);
-      hangs = false;
+      const url = noteHanging ? silent : new URL('../worker/main.ts', import.meta.url);
+      noteHanging?.();
+      noteHanging = null;
       return new Worker(url, { type: 'module' });
     },
   });
   return {
     client,
-    hang() {
-      hangs = true;
-    },
+    hang: () =>
+      new Promise<void>((resolve) => {
+        noteHanging = resolve;
+      }),
   };
 }

@@ -158,8 +158,6 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
     });
     tools.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
       if (name !== 'load' || !this.#isMain(frameId)) return;
-      // Only a page that the user has touched may hold its window open.
-      tools.send('Runtime.evaluate', { expression: '', userGesture: true }).catch(() => {});
       // The key for "back" must not lead to the empty page with which Chromium has started.
       tools.send('Page.resetNavigationHistory').catch(() => {});
       this.#loaded = loaderId;
@@ -194,8 +192,10 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
 
   #receive(world: number, text: string): void {
     this.#world = world;
-    // The first word of a new document only tells where it lives.
-    if (text === '') return;
+    if (text === '') {
+      this.#welcome();
+      return;
+    }
     const message = fromText(text) as PageMessage;
     const event = {
       sender: this as unknown as WebContents,
@@ -211,6 +211,12 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
     } else if (this.#mayLeave(message.url)) {
       this.load(message.url).catch(() => {});
     }
+  }
+
+  /** The first word of a new document only tells where its preload script lives. */
+  #welcome(): void {
+    // Only a page that the user has touched may hold its window open.
+    void this.run((tools) => tools.send('Runtime.evaluate', { expression: '', userGesture: true }));
   }
 
   #mayLeave(url: string): boolean {

@@ -42,6 +42,7 @@ it('answers no page but its own', async () => {
 it('brings the first window forward when it is started again, and ends', async () => {
   const app = launch();
   const page = await app.page();
+  await page.waitForSelector('#root > *');
   // As the window's own button does.
   await page.close({ runBeforeUnload: true });
   await app.waitForLog('close → hidden to tray');

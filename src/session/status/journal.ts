@@ -106,6 +106,10 @@ const journalTime = new Intl.DateTimeFormat('ru', {
   second: '2-digit',
 });
 
+/**
+ * For the status panel's list.
+ * @public
+ */
 export function formatStatusTime(ms: number): string {
   return journalTime.format(ms);
 }

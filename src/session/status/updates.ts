@@ -39,6 +39,10 @@ export async function startUpdateDownload(): Promise<void> {
   }
 }
 
+/**
+ * The status panel's button for a downloaded version.
+ * @public
+ */
 export async function installUpdateNow(): Promise<void> {
   cancelUpdateCountdown();
   try {
@@ -49,6 +53,10 @@ export async function installUpdateNow(): Promise<void> {
   }
 }
 
+/**
+ * The status panel's button to wait.
+ * @public
+ */
 export function cancelUpdateCountdown(): void {
   clearInterval(countdownTimer);
   countdownTimer = undefined;

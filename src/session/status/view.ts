@@ -37,7 +37,10 @@ export const STATUS_LABELS: Record<StatusState, string> = {
   ok: 'Всё в порядке',
 };
 
-/** How a result of the self-check is marked. */
+/**
+ * How the status panel marks a result of the self-check.
+ * @public
+ */
 export const STATUS_REPORT_ICONS = { ok: '✓', warn: '!', bad: '✕', skip: '·' } as const;
 
 const REFUSED_LOGIN = [
@@ -61,7 +64,7 @@ export function deriveStatus(fields: StatusFields): StatusView {
   return { state: 'ok', update: null, human: null };
 }
 
-export function deriveUpdateView(
+function deriveUpdateView(
   update: UpdateState,
   readyVer: string | null,
   webUpdate: boolean,
@@ -111,7 +114,10 @@ export function statusExplanation({ state, update, human }: StatusView): string 
   }
 }
 
-/** An update needs the network, so nothing offers it while there is none. */
+/**
+ * An update needs the network, so the status panel doesn't offer it while there is none.
+ * @public
+ */
 export function showsUpdate(view: StatusView): boolean {
   return view.update !== null && view.state !== 'offline';
 }

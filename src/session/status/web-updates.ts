@@ -7,10 +7,12 @@ interface WebUpdateCheck {
   error?: string;
 }
 
+/** @public */
 export async function checkWebUpdate(): Promise<WebUpdateCheck> {
   return { ok: false, available: false, error: 'не веб' };
 }
 
+/** @public */
 export function initWebServiceWorker(): void {}
 
 export function watchWebUpdates(): () => void {
@@ -19,10 +21,12 @@ export function watchWebUpdates(): () => void {
 
 export function applyWebUpdate(): void {}
 
+/** @public */
 export function hasWebUpdate(): boolean {
   return false;
 }
 
+/** @public */
 export function onWebUpdate(_listener: () => void): () => void {
   return () => {};
 }

@@ -7,7 +7,7 @@ export interface MobileRuntime {
     addListener(event: 'backButton' | 'resume', callback: () => void): Promise<ListenerHandle>;
     minimizeApp(): Promise<void>;
   };
-  Haptics?: { impact(options: { style: 'LIGHT' }): Promise<void> };
+  Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' }): Promise<void> };
   /** What other apps hand over. */
   Share?: {
     addListener(

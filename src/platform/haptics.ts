@@ -2,7 +2,15 @@ import { getMobileRuntime } from '../bridge/mobile';
 
 /** A light tick under the finger on phones; nobody waits for it, and nothing fails without it. */
 export function hapticLight(): void {
+  impact('LIGHT');
+}
+
+export function hapticMedium(): void {
+  impact('MEDIUM');
+}
+
+function impact(style: 'LIGHT' | 'MEDIUM'): void {
   getMobileRuntime()
-    ?.Haptics?.impact({ style: 'LIGHT' })
+    ?.Haptics?.impact({ style })
     .catch(() => undefined);
 }

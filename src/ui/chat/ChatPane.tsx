@@ -7,6 +7,7 @@ import { conversationKey } from '../../session/conversation';
 import { withoutHiddenMessages } from '../../session/hidden-bodies';
 import { useSession } from '../../session/store';
 import type { ChatMessage, Contact } from '../../session/types';
+import { Composer } from '../composer/Composer';
 import { useChatFacts } from '../messages/chat-facts';
 import { MessageList } from '../messages/MessageList';
 import { SendErrorBar } from '../messages/SendErrorBar';
@@ -61,6 +62,7 @@ function OpenChat({ contact }: { contact: Contact }) {
         query={query}
         activeHit={hits[Math.min(hitIndex, hits.length - 1)]?.id ?? null}
       />
+      <Composer to={jid} />
       {isMembersOpen && isRoom(contact) && <RoomMembersPanel room={contact} />}
     </section>
   );

@@ -1,6 +1,8 @@
 import { create } from 'zustand';
+import { jidLocal } from '../../common/jid';
 import { readableText } from '../../session/readable-text';
 import type { ChatMessage } from '../../session/types';
+import { requestComposerFocus } from './focus';
 
 /** The message that the next sent text answers. */
 export interface ReplyTarget {
@@ -8,6 +10,8 @@ export interface ReplyTarget {
   /** What the answer shows of it. */
   body: string;
   from: string;
+  /** Who wrote it, for the user to see. */
+  name: string;
   mine: boolean;
 }
 
@@ -24,8 +28,10 @@ export const useReply = create<ReplyStore>()((set) => ({
       set({ reply: null });
       return;
     }
-    const { id, from, mine } = message;
-    set({ reply: { id, from, mine, body: readableText(message) } });
+    const { id, from, mine, mucNick } = message;
+    const name = mucNick || jidLocal(from);
+    set({ reply: { id, from, name, mine, body: readableText(message) } });
+    requestComposerFocus();
   },
   clearReply: () => set({ reply: null }),
 }));

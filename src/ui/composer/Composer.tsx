@@ -1,0 +1,124 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useSettings } from '../../platform/settings';
+import { sameBareJid } from '../../session/chat-names';
+import { useSession } from '../../session/store';
+import { Icon } from '../../visuals/icons';
+import { ProverbHint } from '../proverbs/ProverbHint';
+import { pickProverb } from '../proverbs/pick-proverb';
+import { setChatDraft, useChatDraft } from './drafts';
+import { EmojiButton } from './EmojiButton';
+import { ReplyBar } from './ReplyBar';
+import { useReply } from './reply';
+import { sendText } from './send-text';
+import { useTypingSigns } from './typing-signs';
+import './Composer.css';
+
+let lastProverb: string | undefined;
+
+/** Where messages to a chat are written. Another chat takes another composer. */
+export function Composer({ to }: { to: string }) {
+  const fieldRef = useRef<HTMLTextAreaElement>(null);
+  const text = useChatDraft(to);
+  const reply = useReply((state) => state.reply);
+  const isNotes = useSession((session) => sameBareJid(to, session.jid));
+  const sendsOnEnter = useSettings((settings) => settings.enterToSend);
+  const [proverb, setProverb] = useState(nextProverb);
+  const typing = useTypingSigns(to);
+
+  useEffect(() => useReply.getState().clearReply, []);
+  useEffect(() => {
+    const takeFocus = () => focusSoon(fieldRef.current);
+    takeFocus();
+    window.addEventListener('composer:focus-request', takeFocus);
+    return () => window.removeEventListener('composer:focus-request', takeFocus);
+  }, []);
+
+  function change(next: string): void {
+    setChatDraft(to, next);
+    typing.noteText(next);
+  }
+
+  function send(): void {
+    const body = text.trim();
+    if (!body) return;
+    setChatDraft(to, '');
+    useReply.getState().clearReply();
+    setProverb(nextProverb());
+    typing.noteSent();
+    window.dispatchEvent(new Event('oc-scroll-bottom'));
+    focusSoon(fieldRef.current);
+    void sendText(to, body, reply);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.key === 'Escape' && reply) {
+      event.preventDefault();
+      useReply.getState().clearReply();
+    }
+    const isWanted = sendsOnEnter || event.ctrlKey || event.metaKey;
+    // An Enter may also choose a word that the keyboard offers.
+    const isFree = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
+    if (!isFree || !isWanted) return;
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <form
+      className="composer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+    >
+      {reply && <ReplyBar reply={reply} />}
+      <div className="composer-row">
+        <EmojiButton
+          onPick={(emoji) => change(text + emoji)}
+          onLeave={() => fieldRef.current?.focus()}
+        />
+        <div className="composer-field">
+          <textarea
+            ref={fieldRef}
+            rows={1}
+            aria-label="Сообщение"
+            placeholder={isNotes ? 'Заметка для себя…' : undefined}
+            value={text}
+            lang="ru"
+            spellCheck
+            autoCapitalize="sentences"
+            autoCorrect="on"
+            autoComplete="off"
+            enterKeyHint={sendsOnEnter ? 'send' : 'enter'}
+            onChange={(event) => change(event.target.value)}
+            onKeyDown={handleKey}
+            onBlur={typing.noteLeft}
+          />
+          {text === '' && !isNotes && <ProverbHint proverb={proverb} />}
+        </div>
+        {text.trim() && (
+          <button
+            type="submit"
+            className="composer-send"
+            title="Отправить"
+            aria-label="Отправить"
+            // The focus stays in the field, and with it a phone's keyboard.
+            onMouseDown={(event) => event.preventDefault()}
+          >
+            <Icon name="send" size={20} />
+          </button>
+        )}
+      </div>
+    </form>
+  );
+}
+
+/** After the frame that the change brings, when whatever covered the field is gone. */
+function focusSoon(field: HTMLElement | null): void {
+  requestAnimationFrame(() => field?.focus());
+}
+
+function nextProverb(): string {
+  lastProverb = pickProverb(lastProverb);
+  return lastProverb;
+}

@@ -1,0 +1,95 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useEscape } from '../../kit/overlay';
+import { Icon } from '../../visuals/icons';
+import { useOutsideClick } from '../messages/useOutsideClick';
+import './EmojiButton.css';
+
+const PICKER_EMOJIS =
+  '😀 😂 🥹 😍 😘 😎 🤔 🙄 😢 😭 😡 🤮 🥳 😴 🤝 👍 👎 👏 🙏 💪 ❤️ 🔥 ⭐ 🎉 💩 🚀 ✨ 💯 👀 🫡 🤷 🙈 💬 📎 🎤 📸';
+
+interface EmojiButtonProps {
+  onPick: (emoji: string) => void;
+  /** The keyboard has nothing more to do here. */
+  onLeave: () => void;
+}
+
+/** Offers emoji for the text, as many as the user likes. */
+export function EmojiButton({ onPick, onLeave }: EmojiButtonProps) {
+  const [opener, setOpener] = useState<'pointer' | 'key' | null>(null);
+  return (
+    <div className="emoji-button">
+      <button
+        type="button"
+        title="Смайлы"
+        aria-expanded={opener !== null}
+        onMouseDown={keepFocus}
+        onClick={({ detail }) => setOpener(opener ? null : detail === 0 ? 'key' : 'pointer')}
+      >
+        <Icon name="emoji" size={22} />
+      </button>
+      {opener && (
+        <EmojiPicker
+          takesFocus={opener === 'key'}
+          onPick={onPick}
+          onClose={() => setOpener(null)}
+          onLeave={onLeave}
+        />
+      )}
+    </div>
+  );
+}
+
+interface EmojiPickerProps extends EmojiButtonProps {
+  takesFocus: boolean;
+  onClose: () => void;
+}
+
+function EmojiPicker({ takesFocus, onPick, onClose, onLeave }: EmojiPickerProps) {
+  const pickerRef = useRef<HTMLDivElement>(null);
+  useOutsideClick(pickerRef, '.emoji-button', onClose);
+  useEscape(() => {
+    onClose();
+    onLeave();
+  });
+  useEffect(() => {
+    if (takesFocus) pickerRef.current?.querySelector('button')?.focus();
+  }, [takesFocus]);
+  return (
+    <div
+      ref={pickerRef}
+      className="emoji-picker"
+      role="toolbar"
+      aria-label="Смайлы"
+      onKeyDown={walkGrid}
+      onMouseDown={keepFocus}
+    >
+      {PICKER_EMOJIS.split(' ').map((emoji, index) => (
+        <button
+          key={emoji}
+          type="button"
+          title={emoji}
+          tabIndex={index === 0 ? 0 : -1}
+          onClick={() => onPick(emoji)}
+        >
+          {emoji}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+/** Who picks with the mouse goes on writing, and a phone keeps its keyboard. */
+function keepFocus(event: { preventDefault(): void }): void {
+  event.preventDefault();
+}
+
+/** Arrow keys go through the grid as it is laid out. */
+function walkGrid(event: KeyboardEvent<HTMLElement>): void {
+  const buttons = [...event.currentTarget.querySelectorAll('button')];
+  const columns = buttons.filter(({ offsetTop }) => offsetTop === buttons[0]?.offsetTop).length;
+  const steps = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns };
+  const step = steps[event.key as keyof typeof steps];
+  if (!step) return;
+  event.preventDefault();
+  buttons[buttons.findIndex((button) => button.matches(':focus')) + step]?.focus();
+}

@@ -28,7 +28,6 @@ type Members =
   | 'maximize'
   | 'minimize'
   | 'restore'
-  | 'setIcon'
   | 'setMenuBarVisibility'
   | 'show'
   | 'unmaximize';
@@ -42,10 +41,6 @@ let lastId = 0;
 export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, Members> {
   static getAllWindows(): BrowserWindow[] {
     return [...all];
-  }
-
-  static fromWebContents(contents: unknown): BrowserWindow | null {
-    return all.find((window) => window.contents === contents) ?? null;
   }
 
   readonly id = ++lastId;
@@ -155,7 +150,6 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
 
   // Nothing here shows these.
   flashFrame(): void {}
-  setIcon(): void {}
   setMenuBarVisibility(): void {}
 
   async #live(): Promise<void> {

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 import { registerBackHandler } from './back-stack';
 
 /** Open overlays, the newest last: Escape belongs to the one on top. */
@@ -7,7 +7,8 @@ const escapeOrder: symbol[] = [];
 /** Closes an overlay on Escape or the phone's Back, wherever the focus is, and nothing below it. */
 export function useEscape(onClose: () => void): void {
   const close = useEffectEvent(onClose);
-  useEffect(() => {
+  // Before the overlay is seen: a key pressed at once must not close what lies below.
+  useLayoutEffect(() => {
     const overlay = Symbol('overlay');
     escapeOrder.push(overlay);
     function handleKey(event: KeyboardEvent) {

@@ -1,0 +1,47 @@
+import { beforeEach, expect, it } from 'vitest';
+import { useSession } from '../../session/store';
+import { openChat, useChatView } from './chat-view';
+
+const MAMA = 'mama@household.test';
+const PAPA = 'papa@household.test';
+
+const view = () => useChatView.getState();
+
+beforeEach(() => {
+  useSession.getState().reset();
+  useSession.getState().setOnline('anna@household.test/desk');
+  useSession.getState().setContacts([
+    { jid: MAMA, name: 'Мама', unread: 3 },
+    { jid: PAPA, name: 'Папа' },
+  ]);
+});
+
+it('remembers how many messages were unread before the opening marks them read', () => {
+  openChat(MAMA);
+  expect(view().unreadAtOpening).toBe(3);
+  expect(useSession.getState().totalUnread()).toBe(0);
+});
+
+it('jumps to a found message, also in the chat that is open', () => {
+  openChat(MAMA, 'first');
+  expect(view()).toMatchObject({ jumpTarget: { id: 'first' }, unreadAtOpening: 0 });
+  view().endJump();
+  openChat(MAMA.toUpperCase(), 'second');
+  expect(view().jumpTarget?.id).toBe('second');
+});
+
+it('starts afresh in another chat, whoever opens it', () => {
+  openChat(MAMA, 'found');
+  view().openSearch();
+  view().setQuery('хлеб');
+  view().toggleMembers(true);
+  useSession.getState().setActive(`${MAMA}/phone`);
+  expect(view()).toMatchObject({ query: 'хлеб', isMembersOpen: true });
+  useSession.getState().setActive(PAPA);
+  expect(view()).toMatchObject({
+    isSearchOpen: false,
+    query: '',
+    isMembersOpen: false,
+    jumpTarget: null,
+  });
+});

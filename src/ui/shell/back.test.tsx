@@ -1,0 +1,94 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSettings } from '../../platform/settings';
+import { useSession } from '../../session/store';
+import { openChat, useChatView } from '../chat/chat-view';
+import { AppShell } from './AppShell';
+import { handleBackButton, wireBackButton } from './back';
+import { useNavigation } from './navigation';
+import { closeAllOverlays, openOverlay } from './overlays';
+import { provideShellSlots } from './slots';
+
+const ROOM = 'family@groups.household.test';
+
+let root: Root;
+
+beforeEach(async () => {
+  useSession.getState().setOnline('anna@household.test/desk');
+  useSession.getState().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<AppShell />);
+  await vi.waitFor(() => expect(document.documentElement.dataset.conn).toBe('online'));
+});
+
+afterEach(() => {
+  root.unmount();
+  closeAllOverlays();
+  delete document.documentElement.dataset.conn;
+  useSession.getState().reset();
+  Reflect.deleteProperty(globalThis, 'orvantaMobile');
+});
+
+/** The phone's runtime, as far as Back asks for it. */
+function installPhone() {
+  const minimizeApp = vi.fn(async () => {});
+  const orvantaMobile = {
+    isNativePlatform: () => true,
+    getPlatform: () => 'android',
+    App: { minimizeApp, addListener: async () => ({ remove() {} }) },
+  };
+  Object.assign(globalThis, { orvantaMobile });
+  return minimizeApp;
+}
+
+const menu = () => document.querySelector('[role=menu]');
+
+it('closes exactly the top layer with each press', async () => {
+  const minimizeApp = installPhone();
+  openChat(ROOM);
+  useChatView.getState().toggleMembers(true);
+  openOverlay('chatMenu', { jid: ROOM, x: 0, y: 0 });
+  await vi.waitFor(() => expect(menu()).not.toBeNull());
+
+  handleBackButton();
+  await vi.waitFor(() => expect(menu()).toBeNull());
+  expect(useChatView.getState().isMembersOpen).toBe(true);
+
+  handleBackButton();
+  expect(useChatView.getState().isMembersOpen).toBe(false);
+  expect(useSession.getState().activeJid).toBe(ROOM);
+
+  handleBackButton();
+  expect(useSession.getState().activeJid).toBeNull();
+  expect(minimizeApp).not.toHaveBeenCalled();
+
+  handleBackButton();
+  expect(minimizeApp).toHaveBeenCalledOnce();
+});
+
+it('closes the settings before the screen under them changes', () => {
+  installPhone();
+  provideShellSlots({ passport: () => null, service: () => null, servicePages: ['vpn'] });
+  useNavigation.getState().show('vpn');
+  useSettings.getState().setOpen(true);
+  const seen = Array.from({ length: 4 }, () => {
+    handleBackButton();
+    return `${useNavigation.getState().screen} ${useSettings.getState().open}`;
+  });
+  expect(seen).toEqual(['vpn false', 'services false', 'chats false', 'chats false']);
+});
+
+it('keeps the browser page open, however often Back is pressed', async () => {
+  const goBack = () =>
+    new Promise((resolve) => {
+      window.addEventListener('popstate', resolve, { once: true });
+      history.back();
+    });
+  wireBackButton();
+  openChat(ROOM);
+  expect(history.state).toEqual({ orvanta: 'chat', jid: ROOM });
+  await goBack();
+  expect(useSession.getState().activeJid).toBeNull();
+  await goBack();
+  expect(history.state).toEqual({ orvanta: 'root' });
+});

@@ -1,0 +1,61 @@
+import { beforeEach, expect, it } from 'vitest';
+import { isListAway, useNavigation } from './navigation';
+import { shouldKickReconnect } from './return-kick';
+import { provideShellSlots } from './slots';
+import { followWindowEvents } from './window-events';
+
+const initial = useNavigation.getInitialState();
+
+beforeEach(() => useNavigation.setState(initial, true));
+
+it('keeps a way to the chats in every window', () => {
+  const isAway = (hasChat: boolean) => isListAway(useNavigation.getState(), hasChat);
+  useNavigation.setState({ windowWidth: 815 });
+  expect([isAway(false), isAway(true)]).toEqual([false, true]);
+  useNavigation.getState().toggleRail();
+  expect(isAway(true)).toBe(false);
+  useNavigation.setState({ windowWidth: 720 });
+  expect(isAway(true)).toBe(true);
+});
+
+it('opens only screens that exist', () => {
+  provideShellSlots({ cabins: () => null, services: () => null });
+  const stop = followWindowEvents();
+  const ask = (detail: unknown) => {
+    window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail }));
+    return useNavigation.getState().screen;
+  };
+  expect(['services', 'nowhere', 'shop', 'rooms'].map(ask)).toEqual([
+    'services',
+    'services',
+    'services',
+    'rooms',
+  ]);
+  expect(useNavigation.getState().screenBeforeRooms).toBe('services');
+  window.dispatchEvent(new Event('orvanta-hide-rooms'));
+  expect(useNavigation.getState().screen).toBe('chats');
+  stop();
+});
+
+it('hurries a reconnect when the user or the computer comes back', () => {
+  const facts = {
+    source: 'resume',
+    visibility: 'hidden',
+    jid: 'anna@household.test',
+    conn: 'reconnecting',
+    wasOnline: true,
+    now: 100_000,
+    lastKick: 0,
+  } as const;
+  const answers = [
+    {},
+    { source: 'visible' },
+    { source: 'visible', visibility: 'visible' },
+    { jid: null },
+    { conn: 'online' },
+    { conn: 'error', wasOnline: false },
+    { lastKick: 90_001 },
+    { lastKick: 90_000 },
+  ].map((change) => shouldKickReconnect({ ...facts, ...change } as typeof facts));
+  expect(answers).toEqual([true, false, true, false, false, false, false, true]);
+});

@@ -1,0 +1,43 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { useSettings } from '../../platform/settings';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { NS } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { connectPeer, householdAccounts } from '../../session/testing';
+import { followOpenChat } from './read-marks';
+
+const MARK_DELAY_MS = 600;
+
+afterEach(async () => {
+  await disconnectXmpp();
+  useSession.getState().reset();
+});
+
+it('tells the sender that a message was read only when somebody looks at it', async () => {
+  const { mama, papa } = await householdAccounts();
+  const peer = await connectPeer(papa);
+  const read: (string | undefined)[] = [];
+  peer.on('stanza', (stanza) => {
+    const mark = stanza.getChild('displayed', NS.CHAT_MARKERS);
+    if (mark) read.push(mark.attrs.id);
+  });
+  useSettings.setState({ xmppWsUrl: mama.wsUrl, xmppDomain: mama.domain });
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  const stop = followOpenChat();
+  await connectXmpp(mama);
+  await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'));
+
+  const { setActive, addMessage, incrementUnread } = useSession.getState();
+  setActive(papa.jid);
+  addMessage({ id: 'hello', from: papa.jid, to: mama.jid, body: 'Привет', ts: 1, mine: false });
+  incrementUnread(papa.jid);
+  await new Promise((resolve) => setTimeout(resolve, 2 * MARK_DELAY_MS));
+  expect(useSession.getState().totalUnread()).toBe(1);
+
+  hasFocus.mockReturnValue(true);
+  window.dispatchEvent(new Event('focus'));
+  expect(useSession.getState().totalUnread()).toBe(0);
+  await vi.waitFor(() => expect(read).toEqual(['hello']), { timeout: 15_000 });
+  stop();
+  await peer.stop();
+});

@@ -1,0 +1,85 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { useSession } from '../../session/store';
+import { ShellOverlays } from '../shell/ShellOverlays';
+import { ChatList } from './ChatList';
+import { chatMenuItems } from './chat-menu';
+
+const ME = 'anna@household.test';
+const PAPA = 'papa@household.test';
+const ROOM = 'family@groups.household.test';
+
+let root: Root;
+
+beforeEach(() => {
+  useSession.getState().setOnline(`${ME}/desk`);
+  useSession.getState().setContacts([
+    { jid: ME, name: '' },
+    { jid: PAPA, name: 'Папа' },
+    { jid: ROOM, name: 'Семья', kind: 'group' },
+    { jid: 'music-1@groups.household.test', name: 'Каюта', kind: 'group' },
+  ]);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(
+    <>
+      <ChatList />
+      <ShellOverlays />
+    </>,
+  );
+});
+
+afterEach(() => {
+  root.unmount();
+  useSession.getState().reset();
+  useChatPrefs.setState({ byJid: {}, folders: [] });
+  document.body.replaceChildren();
+});
+
+const chat = (name: string) => page.getByRole('button', { name });
+const choose = (name: string) => page.getByRole('menuitem', { name }).click();
+
+it('offers for each chat what can be done with it', () => {
+  const ids = (jid: string) => chatMenuItems(jid, { x: 0, y: 0 }).map(({ id }) => id);
+  expect(ids(PAPA)).toContain('delete');
+  expect(ids(ME)).not.toContain('delete');
+  expect(ids(ROOM)).not.toContain('share-contact');
+});
+
+it('puts a chat into a new folder, shows it there, and all chats when the folder is gone', async () => {
+  await expect.element(chat('Каюта')).not.toBeInTheDocument();
+  await chat('Папа').click({ button: 'right' });
+  await choose('В папку…');
+  await choose('Новая папка…');
+  await userEvent.keyboard(' Родные {Enter}');
+  await page.getByRole('tab', { name: 'Родные' }).click();
+  await expect.element(chat('Папа')).toBeVisible();
+  await expect.element(chat('Семья')).not.toBeInTheDocument();
+
+  await page.getByRole('tab', { name: 'Родные' }).click({ button: 'right' });
+  await choose('Удалить папку (чаты останутся)');
+  await expect.element(chat('Семья')).toBeVisible();
+});
+
+it('keeps archived chats apart until they are taken back', async () => {
+  await chat('Папа').click({ button: 'right' });
+  await choose('В архив');
+  await expect.element(chat('Папа')).not.toBeInTheDocument();
+  await chat('Меню').click();
+  await choose('Архив');
+  await expect.element(chat('Папа')).toBeVisible();
+  await chat('Выход').click();
+  await expect.element(chat('Папа')).not.toBeInTheDocument();
+});
+
+it('deletes the chat that it was asked about, wherever the user has gone since', async () => {
+  await chat('Папа').click({ button: 'right' });
+  await choose('Удалить чат');
+  await expect.element(page.getByLabelText('И убрать из контактов')).toBeChecked();
+  useSession.getState().setActive(ROOM);
+  await page.getByRole('button', { name: 'Удалить' }).click();
+  const left = useSession.getState().contacts.map(({ jid }) => jid);
+  expect(left).toContain(ROOM);
+  expect(left).not.toContain(PAPA);
+});

@@ -82,9 +82,9 @@ it('fails what waits for an answer as soon as the line breaks', async () => {
   client.on('offline', offline);
   await client.start();
   await link.freeze();
-  const answer = client.iqCaller.request(ping());
+  const failed = expect(client.iqCaller.request(ping())).rejects.toThrow('Нет связи с сервером');
   await link.cut();
-  await expect(answer).rejects.toThrow('Нет связи с сервером');
+  await failed;
   await expect(client.send(xml('presence'))).rejects.toThrow('Нет связи с сервером');
   await vi.waitFor(() => expect(offline).toHaveBeenCalledOnce());
 });

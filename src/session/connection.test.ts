@@ -27,7 +27,9 @@ import {
 const PLAN: Partial<SessionPlan> = {
   online: [loadRoster, announcePresence, enableCarbons],
   presence: [takeSubscriptionPresence, takeAvailability],
+  message: [],
   accountReset: [],
+  logout: [],
 };
 
 beforeEach(() => {
@@ -139,6 +141,23 @@ it('remembers the account at logout, but does not log in by itself', async () =>
   expect(state()).toMatchObject({ conn: 'idle', jid: null, contacts: [] });
   kickReconnect();
   expect(await resources(await sharedServer(), mama)).toEqual([]);
+});
+
+it('lets a login win that comes while a logout is still being written down', async () => {
+  const { mama } = await householdAccounts();
+  const host = rememberOnHost(mama);
+  await logIn(mama);
+  let release = () => {};
+  const writing = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  provideSessionPlan({ logout: [() => writing] });
+  const leaving = logoutXmpp();
+  await logIn(mama);
+  release();
+  await leaving;
+  expect(state().conn).toBe('online');
+  expect(host.account?.autoLogin).toBe(true);
 });
 
 it('leaves no session that only seems alive when the application ends', async () => {

@@ -68,11 +68,11 @@ export function shouldRosterRemove(me: string, jid: string, contact?: Contact): 
   );
 }
 
-export function rosterRemoveIq(jid: string, id: string): XmlElement {
+function rosterRemoveIq(jid: string, id: string): XmlElement {
   return rosterSet(xml('item', { jid: bareJid(jid), subscription: 'remove' }), id);
 }
 
-export function isRosterGoneError(error: unknown): boolean {
+function isRosterGoneError(error: unknown): boolean {
   return error instanceof Error && 'condition' in error && error.condition === 'item-not-found';
 }
 

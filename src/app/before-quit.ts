@@ -1,3 +1,4 @@
+import { flushLocalHistoryNow } from '../messaging/history';
 import { cryptoWorker } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
@@ -11,6 +12,7 @@ import { closeBeforeQuit } from '../session/connection';
 const WRITES: readonly (() => Promise<void>)[] = [
   () => useSettings.flush(),
   () => cryptoWorker.flushOmemoNow(),
+  flushLocalHistoryNow,
   async () => flushDelayedWrites(),
   closeBeforeQuit,
 ];

@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { getHostBridge } from '../bridge/bridge';
+import { initLocalHistory } from '../messaging/history';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
@@ -10,6 +11,7 @@ import { ErrorBoundary } from './ErrorBoundary';
 import { joinFeatures } from './wiring';
 
 joinFeatures();
+initLocalHistory();
 
 // The order matters: the host can ask for the last writes from the first moment on, and everything
 // that logs comes after the logger's session line.

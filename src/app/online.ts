@@ -1,4 +1,6 @@
-import { fetchDisplayedSync } from '../messaging/displayed-sync';
+import { catchUpArchive } from '../messaging/catch-up';
+import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
+import { onLocalHistoryReady } from '../messaging/history';
 import { omemoManager } from '../omemo/manager';
 import { installPushWake } from '../session/connection';
 import type { OnlineSession, SessionPlan } from '../session/plan';
@@ -18,6 +20,8 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   loadRoster,
   announcePresence,
   enableCarbons,
+  catchUpArchive,
+  () => void onLocalHistoryReady(applyPendingDisplayedSync),
   fetchDisplayedSync,
 ];
 

@@ -1,3 +1,4 @@
+import { takeArchiveResult } from '../messaging/archive-query';
 import { unwrapCarbon } from '../messaging/carbons';
 import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
 import { takeChatMessage, takeReactions } from '../messaging/incoming';
@@ -19,6 +20,7 @@ const CALL_SIGNALS: readonly StanzaRoute[] = [];
 export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'requests'> = {
   presence: [takeSubscriptionPresence, takeAvailability],
   message: [
+    takeArchiveResult,
     omemoManager.handlePubsubEvent,
     handleDisplayedSyncEvent,
     createSealedControlRoute({

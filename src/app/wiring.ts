@@ -1,6 +1,8 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
+import { ensureMamForChat } from '../messaging/chat-pages';
 import { receiveHeldMessage } from '../messaging/held-message';
+import { deleteChatHistory, onLocalHistoryReady } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
 import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
 import { sendChatMessage } from '../messaging/send';
@@ -31,6 +33,7 @@ export function joinFeatures(): void {
   provideSessionHooks({
     dropQueuedChat,
     dropQueuedText,
+    deleteChatHistory,
     retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt,
   });
   provideMessagingNeighbours({
@@ -47,5 +50,10 @@ export function joinFeatures(): void {
     accountReset: ACCOUNT_RESET_STEPS,
     logout: LOGOUT_STEPS,
   });
-  provideShellSlots({ companions: [BackupGateDialog], sendText: sendChatMessage });
+  provideShellSlots({
+    companions: [BackupGateDialog],
+    onHistoryReady: onLocalHistoryReady,
+    ensureHistory: ensureMamForChat,
+    sendText: sendChatMessage,
+  });
 }

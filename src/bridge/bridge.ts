@@ -1,9 +1,9 @@
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../common/bridge';
-import { createHistoryMembers } from './history';
+import { createHistoryMembers, type HistoryMembers } from './history';
 import { isNativeAndroid } from './mobile';
 
 /** Builds without a host offer a part of the members: test each before use. */
-export type AvailableBridge = Partial<PlatformBridge>;
+export type AvailableBridge = Partial<PlatformBridge & Pick<HistoryMembers, 'historyGet'>>;
 
 const APPLICATION_VERSION = '0.6.13';
 

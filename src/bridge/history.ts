@@ -5,7 +5,11 @@ const PART_MESSAGES = 200;
 /** So that many chats that change together don't stop the page for the sum of them. */
 const CHATS_AT_ONCE = 8;
 
-type HistoryMembers = Pick<PlatformBridge, 'historyGetAll' | 'historyPut' | 'historyDelete'>;
+export interface HistoryMembers
+  extends Pick<PlatformBridge, 'historyGetAll' | 'historyPut' | 'historyDelete'> {
+  /** One chat alone; empty when it can't be read. */
+  historyGet(account: string, chatKey: string): Promise<unknown[]>;
+}
 export type HistorySteps = Pick<
   PlatformBridge,
   'historyKeys' | 'historyRead' | 'historyEdit' | 'historyDelete'
@@ -56,6 +60,8 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
   }
 
   return {
+    historyGet: readChat,
+
     async historyGetAll(account) {
       const answer = await host.historyKeys(account);
       if (!answer.ok) return { ...answer, chats: {} };

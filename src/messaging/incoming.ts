@@ -17,15 +17,17 @@ import {
 } from './authentic-actions';
 import { unwrapCarbon } from './carbons';
 import { noteChatState } from './chat-states';
-import { publishDisplayedSync } from './displayed-sync';
+import { loadChatHistory } from './history';
+import { findKnown, parsedCopy } from './known-message';
 import { timeAtEnd } from './message-times';
 import { neighbours } from './neighbours';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
 import { hasReactions, parseReactions } from './reactions';
-import { handleReceiptsMarkers, markChatDisplayed, sendReceipt } from './receipts';
+import { tellDisplayed } from './read-here';
+import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { elText, getDelayStamp } from './stanza-readers';
-import { advanceMamSyncPoint, archiveStanzaId } from './sync-point';
+import { noteLiveMessage, whenCaughtUp } from './sync-point';
 import { isUnreadFor, isViewed } from './unread';
 
 /** A room repeats its past to whoever joins; what is older than this counts as that. */
@@ -48,6 +50,9 @@ interface Arrival {
 
 const takingIn = createQueues();
 
+/** Ends when all messages that have arrived until now are in the store. */
+export const messagesTakenIn = takingIn.settled;
+
 /** Message route: takes whatever no other feature has taken. */
 export function takeChatMessage(stanza: XmlElement): boolean {
   handleChatMessage(stanza).catch((error) => {
@@ -65,8 +70,8 @@ export function takeReactions(stanza: XmlElement): boolean {
 export async function handleChatMessage(stanza: XmlElement): Promise<void> {
   const arrival = readArrival(stanza);
   if (!arrival) return;
-  const { message, me, isGroup, isSentElsewhere, peer } = arrival;
-  const { contacts, setRoomSubject } = useSession.getState();
+  const { message, me, isGroup, peer } = arrival;
+  const { setRoomSubject } = useSession.getState();
   const subject = isGroup ? message.getChild('subject') : undefined;
   if (message.attrs.type === 'error') {
     noteRefusal(message);
@@ -76,12 +81,10 @@ export async function handleChatMessage(stanza: XmlElement): Promise<void> {
     appLog.warn('msg', 'unauthenticated retraction rejected', { peer });
   } else {
     noteChatState(message, me);
+    // What the server has kept for this device stands in the archive too, in the right order.
+    if (!isGroup && getDelayStamp(message) !== undefined) await whenCaughtUp();
     // Opened side by side, but taken in one after the other: an edit must find its message.
-    const parsing = parseChatMessageEl(message, {
-      meBare: me,
-      forceMine: isSentElsewhere,
-      mucNick: isGroup ? findContact(contacts, peer)?.mucNick : undefined,
-    });
+    const parsing = parse(arrival);
     await takingIn.run(peer, async () => takeIn(arrival, await parsing));
   }
 }
@@ -107,8 +110,22 @@ function readArrival(stanza: XmlElement): Arrival | null {
   return { message, me, isGroup, isSentElsewhere, peer, guard: sessionGuard() };
 }
 
+/** A second copy is not opened: its key may be spent, and the first one counts anyway. */
+async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
+  const { message, me, isGroup, isSentElsewhere, peer } = arrival;
+  const known = findKnown(peer, message, me);
+  if (known) return parsedCopy(message, known);
+  return parseChatMessageEl(message, {
+    meBare: me,
+    forceMine: isSentElsewhere,
+    mucNick: isGroup ? findContact(useSession.getState().contacts, peer)?.mucNick : undefined,
+  });
+}
+
 async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<void> {
   const { message, me, isSentElsewhere, peer, guard } = arrival;
+  // Whatever changes an earlier message needs that message.
+  if (!parsed || parsed.correction || parsed.retraction) await loadChatHistory(peer);
   if (!guard.sameAccount()) {
     appLog.info('msg', 'receive cancelled after account change');
   } else if (handleReceiptsMarkers(message, { carbonSent: isSentElsewhere, meBare: me })) {
@@ -144,9 +161,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (isGroup) ensureRoomEntry(peer);
   const inserted = addMessage(msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
-  if (!isGroup) {
-    advanceMamSyncPoint(me, { lastId: archiveStanzaId(message, me), lastTs: msg.ts });
-  }
+  if (!isGroup) noteLiveMessage(me, message, msg.ts);
 
   const fromArchive = isGroup && stamp !== undefined && Date.now() - stamp > ROOM_ARCHIVE_DELAY_MS;
   if (inserted && fromArchive) countArchived(peer, msg);
@@ -162,7 +177,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
     void sendReceipt(peer, parsed.stanzaId);
   }
   if (parsed.stanzaId && isViewed(peer) && !(await neighbours.appCovered())) {
-    tellDisplayed(arrival, msg, parsed.stanzaId);
+    tellDisplayed(peer, msg);
   }
 }
 
@@ -191,13 +206,4 @@ function countArchived(room: string, message: ChatMessage): void {
   const { incrementUnread, totalUnread } = useSession.getState();
   incrementUnread(room);
   neighbours.setAppBadge(totalUnread());
-}
-
-/** Tells the sender, or the room, and the account's other devices what was read here. */
-function tellDisplayed({ isGroup, peer, me }: Arrival, message: ChatMessage, id: string): void {
-  const archive = isGroup ? peer : me;
-  const archiveId = message.stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
-  // A room knows its messages by the ids that it gave them, a person by their own.
-  markChatDisplayed(peer, [(isGroup && archiveId) || id], { group: isGroup });
-  if (archiveId) void publishDisplayedSync(peer, archiveId, { group: isGroup });
 }

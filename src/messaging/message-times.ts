@@ -3,8 +3,8 @@ import { useSession } from '../session/store';
 
 /** The clocks of this device and the server may be so far apart. */
 const CLOCK_DIFFERENCE_MS = 10 * 60_000;
-/** Many servers stamp messages with whole seconds. */
-const STAMP_MS = 1000;
+/** Many servers stamp messages with whole seconds, and many messages may carry one stamp. */
+const SAME_STAMP_MS = 60_000;
 
 /**
  * The time of a message that comes to the end of a chat: now, or when its stamp says it was sent.
@@ -17,10 +17,16 @@ export function timeAtEnd(peer: string, stamp?: number): number {
   if (last === undefined) return stamp ?? Date.now();
   return stamp === undefined
     ? timeAfter(last, Date.now(), CLOCK_DIFFERENCE_MS)
-    : timeAfter(last, stamp, STAMP_MS);
+    : timeAfter(last, stamp);
 }
 
-/** The time itself, or the next one after `other` when it is earlier by less than `difference`. */
-export function timeAfter(other: number, ts: number, difference = STAMP_MS): number {
+/** The time itself, or the next one after `other` when it is a little earlier than that. */
+export function timeAfter(other: number, ts: number, difference = SAME_STAMP_MS): number {
   return other >= ts && other - ts < difference ? other + 1 : ts;
+}
+
+/** The latest time that the stamp allows, but before `other` when it is a little later than that. */
+export function timeBefore(other: number, stamp: number): number {
+  const latest = stamp % 1000 === 0 ? stamp + 999 : stamp;
+  return latest >= other && latest - other < SAME_STAMP_MS ? other - 1 : latest;
 }

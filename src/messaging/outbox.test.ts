@@ -254,6 +254,7 @@ it('shows in the own messages how far their texts are', async () => {
   });
   session().setOnline(`${ME}/desk`);
   setXmpp({} as XmppClient);
+  await vi.advanceTimersByTimeAsync(0);
   const receipts = () => ['1', '2'].map((id) => session().findOwnMessage(id)?.receipt);
   expect(receipts()).toEqual(['sending', 'sending']);
   await outbox.flush();

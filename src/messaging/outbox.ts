@@ -50,6 +50,8 @@ export interface TextOutbox {
   /** Sends what is due; resolves when the running round has ended. */
   flush(): Promise<void>;
   has(id: string): boolean;
+  /** Whether a text is queued or has left and isn't yet known to have arrived. */
+  isPending(id: string): boolean;
   /** Makes a text due at once, also a failed one. */
   retryNow(id: string): void;
   /** Changes the words of a text; false when it has left and its readers must be told. */
@@ -225,6 +227,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     has: (id) => find(id) !== undefined,
+    isPending: (id) => [...items, ...untaken].some((item) => item.id === id),
     items: () => [...items],
 
     retryNow(id) {
@@ -301,6 +304,15 @@ function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
 
 export function rewordQueuedText(id: string, body: string): boolean {
   return active?.reword(id, body) ?? false;
+}
+
+export function isPendingText(id: string): boolean {
+  return active?.isPending(id) ?? false;
+}
+
+export function queueText(item: TextOutboxItem): void {
+  active?.enqueue(item);
+  void active?.flush();
 }
 
 export function dropQueuedText(id: string): DropResult {

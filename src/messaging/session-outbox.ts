@@ -1,7 +1,9 @@
 import { appLog } from '../platform/log';
+import { sessionGuard } from '../session/guard';
 import { getXmpp } from '../session/runtime';
 import { useSession } from '../session/store';
 import type { ChatMessage, ReceiptState } from '../session/types';
+import { loadChatHistory } from './history';
 import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './outbox';
 import type { TextOutboxItem } from './outbox-items';
 import { useSendProgress } from './send-progress';
@@ -25,9 +27,12 @@ export function createSessionOutbox({ transmit, defer, bubbleOf }: Sending): Tex
     online: () => useSession.getState().conn === 'online' && getXmpp() !== null,
     subscribe: (listener) => useSession.subscribe(listener),
 
-    ensureBubble(item) {
+    async ensureBubble(item) {
+      const guard = sessionGuard();
+      // The stored message knows more about itself than the queue does.
+      await loadChatHistory(item.to);
       const { jid, findOwnMessage, addMessage } = useSession.getState();
-      if (!jid || findOwnMessage(item.id)) return;
+      if (!jid || !guard.sameAccount() || findOwnMessage(item.id)) return;
       addMessage(bubbleOf(jid, item, item.failed ? 'failed' : 'sending', item.error));
     },
 

@@ -1,7 +1,12 @@
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
+import { type SessionGuard, sessionGuard } from '../session/guard';
 import { NS, type XmlElement } from '../session/stanza';
+import { isHistoryStored } from './history';
+
+/** Nobody waits longer for a catch-up, which may itself wait for keys. */
+const CATCH_UP_LIMIT_MS = 60_000;
 
 /** Up to where this device knows the account's archive. */
 export interface MamSyncPoint {
@@ -9,6 +14,19 @@ export interface MamSyncPoint {
   lastId?: string;
   lastTs?: number;
 }
+
+/** What one connection knows about the messages before it. */
+interface Connection {
+  guard: SessionGuard;
+  /** Nothing is missing between the stored point and its live messages. */
+  isComplete: boolean;
+  /** The live messages that came before that. */
+  held: MamSyncPoint;
+  caughtUp: Promise<void>;
+  end(): void;
+}
+
+let connection: Connection | null = null;
 
 export function readMamSyncPoint(account: string): MamSyncPoint {
   const stored = readStoredJson(storedText, storageKey(account));
@@ -20,21 +38,59 @@ export function readMamSyncPoint(account: string): MamSyncPoint {
   };
 }
 
+/**
+ * Moves the point forward once everything that has been taken in until now is on the disk. What a
+ * crash takes along is then fetched again.
+ */
+export async function advanceMamSyncPoint(account: string, update: MamSyncPoint): Promise<void> {
+  if (!(await isHistoryStored())) return;
+  const point = mergeMamSyncPoint(readMamSyncPoint(account), update);
+  if (point.lastId || point.lastTs) storedText.write(storageKey(account), JSON.stringify(point));
+}
+
+/** A live message. Behind it there may be older ones that this connection has yet to fetch. */
+export function noteLiveMessage(account: string, message: XmlElement, lastTs: number): void {
+  const point: MamSyncPoint = { lastId: archiveStanzaId(message, account), lastTs };
+  const current = currentConnection();
+  if (current.isComplete) void advanceMamSyncPoint(account, point);
+  else current.held = mergeMamSyncPoint(current.held, point);
+}
+
+/** The catch-up of this connection has ended; `isComplete` when nothing is missing any more. */
+export async function noteCatchUpEnd(account: string, isComplete: boolean): Promise<void> {
+  const current = currentConnection();
+  current.end();
+  if (!isComplete || !(await isHistoryStored())) return;
+  current.isComplete = true;
+  await advanceMamSyncPoint(account, current.held);
+}
+
+/** Resolves when the first round of this connection's catch-up is over, whatever its outcome. */
+export function whenCaughtUp(): Promise<void> {
+  return currentConnection().caughtUp;
+}
+
+function currentConnection(): Connection {
+  if (connection?.guard.current()) return connection;
+  let end = () => {};
+  const caughtUp = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  setTimeout(end, CATCH_UP_LIMIT_MS);
+  connection = { guard: sessionGuard(), isComplete: false, held: {}, caughtUp, end };
+  return connection;
+}
+
 /** The point only moves forward in time. */
-export function mergeMamSyncPoint(stored: MamSyncPoint, update: MamSyncPoint): MamSyncPoint {
+function mergeMamSyncPoint(stored: MamSyncPoint, update: MamSyncPoint): MamSyncPoint {
   const [storedTs, updateTs] = [stored.lastTs ?? 0, update.lastTs ?? 0];
   if (updateTs < storedTs) return stored;
   const lastId = update.lastId ?? stored.lastId;
   return { ...(lastId && { lastId }), ...(updateTs && { lastTs: updateTs }) };
 }
 
-export function advanceMamSyncPoint(account: string, update: MamSyncPoint): void {
-  const point = mergeMamSyncPoint(readMamSyncPoint(account), update);
-  if (point.lastId || point.lastTs) storedText.write(storageKey(account), JSON.stringify(point));
-}
-
 /** The id under which the account's own archive keeps a message; others' ids mean nothing there. */
-export function archiveStanzaId(message: XmlElement, account: string): string | undefined {
+function archiveStanzaId(message: XmlElement, account: string): string | undefined {
   return message
     .getChildren('stanza-id', NS.SID)
     .find(({ attrs }) => bareJid(attrs.by ?? '') === bareJid(account))?.attrs.id;

@@ -5,6 +5,7 @@ import { getXmpp } from '../session/runtime';
 import { NS, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { ReceiptState } from '../session/types';
+import { loadChatHistory } from './history';
 import { neighbours } from './neighbours';
 import type { TextOutboxItem } from './outbox-items';
 import { useSendProgress } from './send-progress';
@@ -33,6 +34,8 @@ export function checkCharacters(body: string): void {
  */
 export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }> {
   const { id, to, body, attempts } = item;
+  // Otherwise the stored message would come later, and still be on its way.
+  await loadChatHistory(to);
   const client = getXmpp();
   const { jid, getMucMemberBareJids } = useSession.getState();
   if (!client) throw new Error('Not connected');

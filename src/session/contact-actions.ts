@@ -261,6 +261,7 @@ export function contactActions(
         addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), Date.now(), isBehind));
       }
       sessionHooks.dropQueuedChat(room);
+      sessionHooks.deleteChatHistory(room);
       change({
         contacts: contact ? others : contacts,
         messages: withoutKey(messages, conversationKey(account, jid)),

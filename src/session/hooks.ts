@@ -5,6 +5,8 @@
 export interface SessionHooks {
   /** Drops the queued texts to a chat. */
   dropQueuedChat(jid: string): void;
+  /** Deletes the stored messages of a chat. */
+  deleteChatHistory(jid: string): void;
   /** Drops one queued text. */
   dropQueuedText(messageId: string): void;
   leaveMuc(room: string): Promise<unknown>;
@@ -17,6 +19,7 @@ export interface SessionHooks {
 
 const provided: SessionHooks = {
   dropQueuedChat: () => {},
+  deleteChatHistory: () => {},
   dropQueuedText: () => {},
   leaveMuc: async () => {},
   removeBookmark: async () => {},

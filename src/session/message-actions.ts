@@ -289,6 +289,7 @@ export function messageActions(
       if (!chat) return;
       const { contacts, messages } = get();
       sessionHooks.dropQueuedChat(bareJid(peer));
+      sessionHooks.deleteChatHistory(peer);
       readers.forgetRoom(peer);
       change({
         messages: withoutKey(messages, chat),

@@ -1,0 +1,192 @@
+import { getBridge } from '../bridge/bridge';
+import { isRecord } from '../common/record';
+import { appLog } from '../platform/log';
+import type { ChatMessage, MessageMap } from '../session/types';
+import { mergeChatLists } from './merge-chats';
+
+/** A change must be on the disk 1.2 s later, and writing takes its time too. */
+const HISTORY_WRITE_DELAY_MS = 1000;
+const CHATS_AT_ONCE = 8;
+
+type Messages = readonly ChatMessage[];
+
+/** Where the lists of an account are shown; it is told of each list that came from the disk. */
+export interface ShownLists {
+  show(chatKey: string, messages: Messages): void;
+  /** The chats in the order in which people will want to see them. */
+  order(chatKeys: readonly string[]): string[];
+}
+
+export type AccountHistory = ReturnType<typeof createAccountHistory>;
+
+/**
+ * The stored chats of one account. It loads them one after the other, joins them with what is there
+ * already, and from then on keeps the disk equal to the lists it is shown.
+ */
+export function createAccountHistory(
+  account: string,
+  shown: ShownLists,
+  /** Nothing is read before: another history of the same account may still be writing. */
+  earlier: Promise<unknown>,
+) {
+  let lists: MessageMap = {};
+  let isShown = true;
+  /** The lists that stand on the disk, or are about to. */
+  const stored = new Map<string, Messages>();
+  const loads = new Map<string, Promise<void>>();
+  const deleted = new Set<string>();
+  /** Starts the write that waits for a chat. */
+  const waiting = new Map<string, () => void>();
+  const writes = new Set<Promise<boolean>>();
+  const opening = earlier.then(() => openChats(account));
+  const ready = loadAll();
+
+  async function loadAll(): Promise<void> {
+    try {
+      const { chatKeys } = await opening;
+      const next = shown.order(chatKeys).values();
+      const readers = Array.from({ length: CHATS_AT_ONCE }, async () => {
+        for (const chatKey of next) if (isShown) await load(chatKey);
+      });
+      await Promise.all(readers);
+      appLog.info('history', 'local bulk load', { chats: chatKeys.length });
+    } catch (error) {
+      appLog.warn('history', 'bulk load failed', error);
+    }
+  }
+
+  function load(chatKey: string): Promise<void> {
+    const running = loads.get(chatKey) ?? join(chatKey);
+    loads.set(chatKey, running);
+    return running;
+  }
+
+  /** Joins what is on the disk with what has come since the start. */
+  async function join(chatKey: string): Promise<void> {
+    const { read } = await opening;
+    const list = await read(chatKey);
+    if (deleted.has(chatKey)) return;
+    const messages = list.filter(isMessage);
+    const current = lists[chatKey] ?? [];
+    const joined = mergeChatLists(current, messages, { isOwnCopy: true });
+    if (isSameList(joined, list)) stored.set(chatKey, joined);
+    if (joined === current || joined.length === 0) return;
+    if (isShown) shown.show(chatKey, joined);
+    else lists = { ...lists, [chatKey]: joined };
+  }
+
+  function writeSoon(chatKey: string): void {
+    let start = () => {};
+    const isDue = new Promise<void>((resolve) => {
+      start = resolve;
+    });
+    waiting.set(chatKey, start);
+    const timer = setTimeout(start, HISTORY_WRITE_DELAY_MS);
+    const written = isDue.then(() => {
+      clearTimeout(timer);
+      waiting.delete(chatKey);
+      return write(chatKey);
+    });
+    writes.add(written);
+    void written.finally(() => writes.delete(written));
+  }
+
+  /** Writes a chat as it is now; false when that fails, and the next change of any chat tries again. */
+  async function write(chatKey: string): Promise<boolean> {
+    let list: Messages | undefined;
+    try {
+      // What can't be read now must not be replaced either.
+      await load(chatKey);
+      list = lists[chatKey];
+      if (!list || list === stored.get(chatKey)) return true;
+      stored.set(chatKey, list);
+      const answer = await getBridge().historyPut?.(account, chatKey, list);
+      if (answer?.ok !== false) return true;
+      throw new Error(answer.error);
+    } catch (error) {
+      appLog.warn('history', 'save failed', { chatKey, error });
+      if (stored.get(chatKey) === list) stored.delete(chatKey);
+      return false;
+    }
+  }
+
+  /** Writes without delay what waits. */
+  async function flush(): Promise<void> {
+    for (const start of [...waiting.values()]) start();
+    await Promise.all(writes);
+  }
+
+  return {
+    account,
+    /** All chats are loaded, or can't be. */
+    ready,
+
+    /** Resolves when a chat is loaded, which then comes before all others. */
+    load,
+
+    /** Takes note of changed lists. */
+    follow(messages: MessageMap): void {
+      lists = messages;
+      if (!getBridge().historyPut) return;
+      for (const [chatKey, list] of Object.entries(messages)) {
+        const isOwn = chatKey.split('|').includes(account);
+        if (isOwn && list !== stored.get(chatKey) && !waiting.has(chatKey)) writeSoon(chatKey);
+      }
+    },
+
+    /** The user has deleted the chat. */
+    deleteChat(chatKey: string): void {
+      deleted.add(chatKey);
+      loads.set(chatKey, Promise.resolve());
+      stored.delete(chatKey);
+      void getBridge().historyDelete?.(account, chatKey);
+    },
+
+    /** Whether everything that has changed until now has reached the disk. */
+    async stored(): Promise<boolean> {
+      const outcomes = await Promise.all(writes);
+      return outcomes.every(Boolean);
+    },
+
+    flush,
+
+    /** The lists are no longer shown; what they held is still written. */
+    async leave(): Promise<void> {
+      isShown = false;
+      await flush();
+    },
+  };
+}
+
+interface StoredChats {
+  chatKeys: readonly string[];
+  read(chatKey: string): Promise<unknown[]>;
+}
+
+async function openChats(account: string): Promise<StoredChats> {
+  const { historyKeys, historyGet, historyGetAll } = getBridge();
+  if (historyKeys && historyGet) {
+    const read = (chatKey: string) => historyGet(account, chatKey);
+    const answer = await historyKeys(account);
+    if (!answer.ok) appLog.warn('history', 'bulk load failed', answer.error);
+    return { chatKeys: answer.ok ? answer.chatKeys : [], read };
+  }
+  const { ok, chats, error } = (await historyGetAll?.(account)) ?? { ok: true, chats: {} };
+  if (!ok) throw new Error(error);
+  return { chatKeys: Object.keys(chats), read: async (chatKey) => chats[chatKey] ?? [] };
+}
+
+/** Files can be damaged, and one bad record must not keep a whole chat from being shown. */
+function isMessage(value: unknown): value is ChatMessage {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.from === 'string' &&
+    typeof value.to === 'string' &&
+    typeof value.body === 'string'
+  );
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((value, at) => value === b[at]);
+}

@@ -1,0 +1,127 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import type { SessionGuard } from '../session/guard';
+import { getXmpp } from '../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { getDelayStamp } from './stanza-readers';
+
+/** One archived message. */
+export interface ArchiveItem {
+  /** Its id in the archive; "" when the server gives none. */
+  archiveId: string;
+  message: XmlElement;
+  ts: number | undefined;
+}
+
+/** Some messages of an archive in their order, the oldest first. */
+export interface ArchivePage {
+  items: ArchiveItem[];
+  /** The archive has nothing further in the direction that was asked for. */
+  isComplete: boolean;
+  first: string | undefined;
+  last: string | undefined;
+}
+
+export interface ArchiveQuery {
+  /** The room whose archive is asked; otherwise the own one. */
+  room?: string;
+  /** Only messages with this person. */
+  with?: string;
+  /** Only messages from this time on, in milliseconds. */
+  start?: number;
+  max: number;
+  after?: string;
+  /** "" asks for the newest page. */
+  before?: string;
+}
+
+interface RunningQuery {
+  items: ArchiveItem[];
+  /** Who answers. */
+  archive: string;
+}
+
+const queries = new Map<string, RunningQuery>();
+
+/** The account or the connection has changed, and nothing of the answer may be used. */
+export class MamQueryCancelled extends Error {
+  override readonly name = 'MamQueryCancelled';
+}
+
+export function checkCurrent(guard: SessionGuard): void {
+  if (guard.current()) return;
+  throw new MamQueryCancelled('Archive query belongs to an earlier account or connection');
+}
+
+/** Message route: collects the results of a query that runs. */
+export function takeArchiveResult(stanza: XmlElement): boolean {
+  const result = stanza.getChild('result', NS.MAM);
+  if (!result) return false;
+  const query = queries.get(result.attrs.queryid ?? '');
+  const from = bareJid(stanza.attrs.from || (useSession.getState().jid ?? ''));
+  const forwarded = result.getChild('forwarded', NS.FORWARD);
+  const message = forwarded?.getChild('message');
+  // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
+  if (query?.archive === from && forwarded && message) {
+    const ts = getDelayStamp(forwarded) ?? getDelayStamp(message);
+    query.items.push({ archiveId: result.attrs.id ?? '', message, ts });
+  } else {
+    appLog.debug('mam', 'result for unknown query', { from });
+  }
+  return true;
+}
+
+/** Fails with the answer's `condition`, without an answer, or when the session has changed. */
+export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Promise<ArchivePage> {
+  const client = getXmpp();
+  const { jid } = useSession.getState();
+  if (!client || !jid) throw new Error('Not connected');
+  const queryId = newStanzaId('mam');
+  const running: RunningQuery = { items: [], archive: bareJid(query.room ?? jid) };
+  queries.set(queryId, running);
+  try {
+    const answer = await client.iqCaller.request(queryIq(queryId, query));
+    checkCurrent(guard);
+    const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin');
+    const set = fin?.getChild('set', NS.RSM);
+    return {
+      items: running.items,
+      isComplete: ['true', '1'].includes(fin?.attrs.complete ?? ''),
+      first: set?.getChildText('first') || undefined,
+      last: set?.getChildText('last') || undefined,
+    };
+  } catch (error) {
+    checkCurrent(guard);
+    throw error;
+  } finally {
+    queries.delete(queryId);
+  }
+}
+
+function queryIq(queryid: string, { room, start, max, after, before, ...query }: ArchiveQuery) {
+  const field = (name: string, value: string, type?: string) =>
+    xml('field', { var: name, type }, xml('value', null, value));
+  return xml(
+    'iq',
+    { type: 'set', to: room, id: newStanzaId('mamiq') },
+    xml(
+      'query',
+      { xmlns: NS.MAM, queryid },
+      xml(
+        'x',
+        { xmlns: NS.DATA_FORMS, type: 'submit' },
+        field('FORM_TYPE', NS.MAM, 'hidden'),
+        query.with && field('with', query.with),
+        start !== undefined && field('start', new Date(start).toISOString()),
+      ),
+      xml(
+        'set',
+        { xmlns: NS.RSM },
+        xml('max', null, max),
+        after && xml('after', null, after),
+        before !== undefined && xml('before', null, before),
+      ),
+    ),
+  );
+}

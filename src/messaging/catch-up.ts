@@ -1,0 +1,249 @@
+import { bareJid } from '../common/jid';
+import { withFields } from '../common/record';
+import { encryptedElement } from '../omemo/recognise';
+import { appLog } from '../platform/log';
+import { useChatPrefs } from '../session/chat-prefs';
+import { type SessionGuard, sessionGuard } from '../session/guard';
+import { joinStanzaIds } from '../session/message-ids';
+import { setNoReturnCatchUp } from '../session/no-return';
+import { useSession } from '../session/store';
+import type { ChatMessage, StanzaIdRef } from '../session/types';
+import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
+import { createArchiveReader, type ReadItem } from './archived-message';
+import {
+  applyAuthenticatedCorrection,
+  applyAuthenticatedRetraction,
+  parseCorrection,
+  parseRetract,
+} from './authentic-actions';
+import { applyPendingDisplayedSync } from './displayed-sync';
+import { loadChatHistory } from './history';
+import { messagesTakenIn } from './incoming';
+import { findKnown } from './known-message';
+import { timeAfter } from './message-times';
+import { dropQueuedText } from './outbox';
+import { tellDisplayed } from './read-here';
+import { handleReceiptsMarkers } from './receipts';
+import { noteRefusal } from './refusals';
+import {
+  advanceMamSyncPoint,
+  type MamSyncPoint,
+  noteCatchUpEnd,
+  readMamSyncPoint,
+} from './sync-point';
+import { isUnreadFor, isViewed } from './unread';
+
+const DAY_MS = 24 * 60 * 60_000;
+const MAM_CATCHUP_DAYS = 14;
+const MAM_CATCHUP_PAGE_SIZE = 60;
+/** After so many pages others get a turn before the next ones. */
+const MAM_CATCHUP_MAX_PAGES = 25;
+const RETRY_MS = 60_000;
+const GONE = 'item-not-found';
+
+const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
+
+/** How far one connection has come with what was missed before it. */
+interface CatchUp {
+  me: string;
+  guard: SessionGuard;
+  /** The stored point when the connection began. */
+  start: MamSyncPoint;
+  /** Up to where everything has been taken in. */
+  point: MamSyncPoint;
+  cursor: string | undefined;
+  /** A message did not open and may do so later, so the next connection begins before it. */
+  isFrozen: boolean;
+  /** The time of the last message in each chat, in the archive's order. */
+  lastTs: Map<string, number>;
+  pages: number;
+  added: number;
+  unread: number;
+}
+
+/**
+ * Online step: takes in what the account has received and sent while this device was away. What is
+ * left after that follows by itself.
+ */
+export async function catchUpArchive(): Promise<void> {
+  const me = bareJid(useSession.getState().jid ?? '');
+  const start = readMamSyncPoint(me);
+  appLog.marker('MAM_CATCHUP_START', start);
+  const place = { me, guard: sessionGuard(), start, point: start, cursor: start.lastId };
+  await goOn({ ...place, isFrozen: false, lastTs: new Map(), pages: 0, added: 0, unread: 0 });
+}
+
+async function goOn(catchUp: CatchUp): Promise<void> {
+  const { me, guard } = catchUp;
+  setNoReturnCatchUp(true);
+  const pauseMs = await takePages(catchUp).finally(() => {
+    if (guard.current()) setNoReturnCatchUp(false);
+  });
+  applyPendingDisplayedSync();
+  const { isFrozen, pages, added, unread } = catchUp;
+  appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
+  void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
+  if (pauseMs === null) return;
+  setTimeout(() => {
+    if (!guard.current()) return;
+    goOn(catchUp).catch((error) => appLog.warn('mam', 'catch-up failed', error));
+  }, pauseMs);
+}
+
+/** Takes in some pages; gives the pause before the next ones, or null when nothing is missing. */
+async function takePages(catchUp: CatchUp): Promise<number | null> {
+  let next = requestPage(catchUp);
+  for (let count = 1; ; count++) {
+    let page: ArchivePage;
+    try {
+      page = await next;
+    } catch (error) {
+      checkCurrent(catchUp.guard);
+      appLog.warn('mam', 'catchup page failed', error);
+      return RETRY_MS;
+    }
+    catchUp.pages += 1;
+    const hasMore = !page.isComplete && page.last !== undefined && page.items.length > 0;
+    if (page.last) catchUp.cursor = page.last;
+    if (hasMore && count < MAM_CATCHUP_MAX_PAGES) {
+      // It is on its way while this one is opened.
+      next = requestPage(catchUp);
+      next.catch(() => {});
+    }
+    await takePage(catchUp, page);
+    if (!hasMore) return null;
+    if (count === MAM_CATCHUP_MAX_PAGES) return 0;
+  }
+}
+
+async function requestPage({ cursor, start, guard }: CatchUp): Promise<ArchivePage> {
+  const max = MAM_CATCHUP_PAGE_SIZE;
+  const from = start.lastTs ?? Date.now() - MAM_CATCHUP_DAYS * DAY_MS;
+  if (!cursor) return queryArchive({ max, start: from }, guard);
+  try {
+    return await queryArchive({ max, after: cursor }, guard);
+  } catch (error) {
+    const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
+    if (!isGone || cursor !== start.lastId) throw error;
+    // The server keeps messages for some time only, and has dropped the one that was last.
+    return queryArchive({ max, start: from }, guard);
+  }
+}
+
+async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {
+  const { me, guard } = catchUp;
+  const direct = items.filter(({ message }) => message.attrs.type !== 'groupchat');
+  const peers = new Set(direct.map((item) => peerOf(item, me)));
+  // Some of them may have come live as well, and must not be opened twice.
+  await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);
+  checkCurrent(guard);
+
+  const reader = createArchiveReader(me, { meBare: me });
+  // What is opened together becomes durable together.
+  const read = await Promise.all(
+    direct.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item))),
+  );
+  checkCurrent(guard);
+  const later: (() => void)[] = [];
+  for (const [at, item] of direct.entries()) takeItem(catchUp, item, read[at] ?? UNDERSTOOD, later);
+  for (const rerun of reader.deferred) {
+    const parsed = await rerun();
+    checkCurrent(guard);
+    const isAdded =
+      parsed && useSession.getState().addMessage({ ...parsed.msg, fromArchive: true });
+    if (isAdded) catchUp.added += 1;
+  }
+  for (const apply of later) apply();
+  if (last) advance(catchUp, last, undefined);
+  void advanceMamSyncPoint(me, catchUp.point);
+}
+
+/** Takes in one message. What changes others comes `later`, when all of the page are stored. */
+function takeItem(
+  catchUp: CatchUp,
+  item: ArchiveItem,
+  { parsed, isConsumed }: ReadItem,
+  later: (() => void)[],
+): void {
+  const { me } = catchUp;
+  const { message, archiveId } = item;
+  const peer = peerOf(item, me);
+  const known = findKnown(peer, message, me, archiveId);
+  if (known) {
+    noteArchived(peer, known, { by: me, id: archiveId });
+    noteTime(catchUp, peer, known.ts);
+  } else if (message.attrs.type === 'error') {
+    noteRefusal(message);
+  } else if (!parsed) {
+    catchUp.isFrozen ||= !isConsumed && mayOpenLater(item);
+    later.push(() => handleReceiptsMarkers(message, { meBare: me }));
+  } else if (parsed.correction) {
+    const { replaceId } = parsed.correction;
+    later.push(() => applyAuthenticatedCorrection(peer, replaceId, parsed.msg));
+  } else if (parsed.retraction) {
+    const { targetId } = parsed.retraction;
+    later.push(() => applyAuthenticatedRetraction(peer, targetId, parsed.msg));
+  } else {
+    takeMessage(catchUp, peer, parsed.msg);
+  }
+  advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));
+}
+
+function takeMessage(catchUp: CatchUp, peer: string, message: ChatMessage): void {
+  const { me, start, lastTs } = catchUp;
+  const ts = timeAfter(lastTs.get(peer) ?? start.lastTs ?? 0, message.ts);
+  const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
+  noteTime(catchUp, peer, ts);
+  if (!useSession.getState().addMessage(placed)) return;
+  catchUp.added += 1;
+  const isFirstRun = !start.lastId && !start.lastTs;
+  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && peer !== me;
+  if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
+  if (isViewed(peer)) {
+    tellDisplayed(peer, placed);
+    return;
+  }
+  useSession.getState().incrementUnread(peer);
+  catchUp.unread += 1;
+}
+
+/** The archive has a message, and so has the server. */
+function noteArchived(peer: string, message: ChatMessage, ref: StanzaIdRef): void {
+  const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
+  const { receipt } = message;
+  const isSent = receipt === 'sending' || receipt === 'failed';
+  if (isSent) dropQueuedText(message.id);
+  const changed = isSent
+    ? { ...message, stanzaIds, receipt: 'sent' as const, sendError: undefined }
+    : withFields(message, { stanzaIds });
+  if (changed !== message) useSession.getState().replaceMessage(peer, message, changed);
+}
+
+function noteTime({ lastTs }: CatchUp, peer: string, ts: number): void {
+  lastTs.set(peer, Math.max(lastTs.get(peer) ?? 0, ts));
+}
+
+function advance(catchUp: CatchUp, archiveId: string, ts = 0): void {
+  if (catchUp.isFrozen) return;
+  const { lastId, lastTs = 0 } = catchUp.point;
+  catchUp.point = { lastId: archiveId || lastId, lastTs: Math.max(lastTs, ts) };
+}
+
+/**
+ * Whether a text did not open that other keys may open: they can come from a backup. One that is
+ * older than what a new device would ask for is given up.
+ */
+function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
+  const hasText = encryptedElement(message)?.getChild('payload') !== undefined;
+  const isAction = parseCorrection(message) ?? parseRetract(message);
+  return hasText && !isAction && Date.now() - ts < MAM_CATCHUP_DAYS * DAY_MS;
+}
+
+function isKnown(item: ArchiveItem, me: string): boolean {
+  return findKnown(peerOf(item, me), item.message, me, item.archiveId) !== undefined;
+}
+
+function peerOf({ message }: ArchiveItem, me: string): string {
+  const from = bareJid(message.attrs.from ?? me);
+  return from === me ? bareJid(message.attrs.to ?? me) : from;
+}

@@ -1,0 +1,140 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import { useChatPrefs } from '../session/chat-prefs';
+import { findContact, isRoom } from '../session/contact-list';
+import { type SessionGuard, sessionGuard } from '../session/guard';
+import { perAccount } from '../session/per-account';
+import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
+import { type ArchiveItem, checkCurrent, MamQueryCancelled, queryArchive } from './archive-query';
+import { createArchiveReader } from './archived-message';
+import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
+import { applyPendingDisplayedSync } from './displayed-sync';
+import { loadChatHistory } from './history';
+import { findKnown, parsedCopy } from './known-message';
+import { timeBefore } from './message-times';
+
+const PAGE_SIZE = 40;
+
+/** The page that each chat waits for; the guard tells whether anybody still does. */
+const running = perAccount(() => new Map<string, SessionGuard>());
+
+/** Loads the newest page of a chat that has had none yet. Never fails. */
+export async function ensureMamForChat(jid: string): Promise<void> {
+  const contact = findContact(useSession.getState().contacts, jid);
+  if (contact?.mamLoaded || isLoading(jid)) return;
+  await loadPage(jid, undefined).catch(() => {});
+}
+
+/** Loads what came before; true when there is more. Never fails. */
+export async function loadOlderMam(jid: string): Promise<boolean> {
+  const contact = findContact(useSession.getState().contacts, jid);
+  if (contact?.mamComplete || isLoading(jid)) return false;
+  try {
+    const { isComplete, hasMessages } = await loadPage(jid, contact?.mamFirstId);
+    return !isComplete && hasMessages;
+  } catch {
+    return false;
+  }
+}
+
+function isLoading(jid: string): boolean {
+  return running().get(bareJid(jid))?.current() === true;
+}
+
+async function loadPage(jid: string, before: string | undefined) {
+  const peer = bareJid(jid);
+  const guard = sessionGuard();
+  const pages = running();
+  const { setMamLoading, setMamMeta } = useSession.getState();
+  pages.set(peer, guard);
+  setMamLoading(peer, true);
+  try {
+    return await takePage(peer, before, guard);
+  } catch (error) {
+    if (error instanceof MamQueryCancelled) {
+      appLog.info('mam', 'history query cancelled after account or connection change', { peer });
+    } else {
+      appLog.error('mam', 'query failed', error);
+      setMamMeta(peer, { mamLoaded: true });
+    }
+    throw error;
+  } finally {
+    if (pages.get(peer) === guard) {
+      pages.delete(peer);
+      if (guard.current()) setMamLoading(peer, false);
+    }
+  }
+}
+
+async function takePage(peer: string, before: string | undefined, guard: SessionGuard) {
+  const { contacts, jid, findMessage, prependMessages, addMessage, setMamMeta } =
+    useSession.getState();
+  const contact = findContact(contacts, peer);
+  const me = bareJid(jid ?? '');
+  const room = isRoom(contact) ? peer : undefined;
+  const range = { max: PAGE_SIZE, before: before ?? '' };
+  const page = await queryArchive(room ? { ...range, room } : { ...range, with: peer }, guard);
+  await loadChatHistory(peer);
+  checkCurrent(guard);
+
+  const options = { meBare: me, mucNick: contact?.mucNick, historyReplay: true };
+  const reader = createArchiveReader(room ?? me, options);
+  const items = page.items.filter((item) => isOf(peer, item, me));
+  const read = await Promise.all(
+    items.map(async (item) => {
+      const known = findKnown(peer, item.message, me, item.archiveId);
+      const ref = { by: room ?? me, id: item.archiveId };
+      return known ? parsedCopy(item.message, known, [ref]) : (await reader.read(item)).parsed;
+    }),
+  );
+  checkCurrent(guard);
+  const parsed = read.filter((message) => message !== null);
+  const actions = parsed.filter(({ correction, retraction }) => correction ?? retraction);
+  const messages = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
+  const end = before ? findMessage(peer, before)?.ts : undefined;
+  const added = prependMessages(peer, inArchiveOrder(peer, messages, end));
+  for (const rerun of reader.deferred) {
+    const again = await rerun();
+    checkCurrent(guard);
+    if (again) addMessage({ ...again.msg, fromArchive: true });
+  }
+  for (const { msg, correction, retraction } of actions) {
+    if (correction) applyAuthenticatedCorrection(peer, correction.replaceId, msg);
+    if (retraction) applyAuthenticatedRetraction(peer, retraction.targetId, msg);
+  }
+  applyPendingDisplayedSync();
+
+  const isComplete = page.isComplete || page.items.length < PAGE_SIZE;
+  const mamFirstId = page.first ?? page.items[0]?.archiveId;
+  setMamMeta(peer, { mamLoaded: true, mamComplete: isComplete, mamFirstId });
+  appLog.info('mam', 'query done', { peer, items: page.items.length, added, isComplete });
+  return { isComplete, hasMessages: messages.length > 0 };
+}
+
+function isOf(peer: string, { message }: ArchiveItem, me: string): boolean {
+  const { type, from = me, to = me } = message.attrs;
+  const isMine = type !== 'groupchat' && bareJid(from) === me;
+  const isOfPeer = bareJid(isMine ? to : from) === peer;
+  if (!isOfPeer) appLog.warn('mam', 'archive result belongs to another conversation', { peer });
+  return isOfPeer;
+}
+
+/** The messages with times that keep them in this order, before the one that is loaded already. */
+function inArchiveOrder(
+  peer: string,
+  messages: readonly ChatMessage[],
+  end = Number.POSITIVE_INFINITY,
+): ChatMessage[] {
+  const { findMessage } = useSession.getState();
+  const { peerReadUpToTs = 0 } = useChatPrefs.getState().get(peer);
+  let next = end;
+  return messages
+    .toReversed()
+    .map((message) => {
+      const receipt = message.ts <= peerReadUpToTs ? 'displayed' : 'delivered';
+      next = findMessage(peer, message.id)?.ts ?? timeBefore(next, message.ts);
+      return { ...message, ts: next, receipt: message.mine ? receipt : undefined } as const;
+    })
+    .toReversed();
+}

@@ -1,0 +1,37 @@
+// For tests only.
+import { installSubstitutes } from '../../bridge/bridge';
+import type { ChatMessage } from '../../session/types';
+
+/** A host that keeps message lists as text, as a disk does, and fails on demand. */
+export function installHistoryHost() {
+  const host = {
+    /** By account and chat. */
+    files: new Map<string, string>(),
+    writes: 0,
+    isFull: false,
+    chat(account: string, chatKey: string): ChatMessage[] {
+      return JSON.parse(host.files.get(`${account} ${chatKey}`) ?? '[]');
+    },
+  };
+  installSubstitutes({
+    async historyGetAll(account) {
+      const stored = [...host.files].filter(([name]) => name.startsWith(`${account} `));
+      const chats = stored.map(([name, text]) => [
+        name.slice(account.length + 1),
+        JSON.parse(text),
+      ]);
+      return { ok: true, chats: Object.fromEntries(chats) };
+    },
+    async historyPut(account, chatKey, messages) {
+      if (host.isFull) return { ok: false, error: 'disk full' };
+      host.writes += 1;
+      host.files.set(`${account} ${chatKey}`, JSON.stringify(messages));
+      return { ok: true };
+    },
+    async historyDelete(account, chatKey) {
+      host.files.delete(`${account} ${chatKey}`);
+      return { ok: true };
+    },
+  });
+  return host;
+}

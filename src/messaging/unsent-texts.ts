@@ -1,0 +1,29 @@
+import type { ChatMessage } from '../session/types';
+import { isPendingText, queueText } from './outbox';
+
+/** Nobody expects a text to leave by itself after so long. */
+const RESEND_LIMIT_MS = 24 * 60 * 60_000;
+
+/**
+ * Own texts that were on their way when the program ended. The queue holds them, except after a
+ * crash that took its last changes along. Then they are queued again; receivers merge by id.
+ */
+export function settleUnsent(list: readonly ChatMessage[]): readonly ChatMessage[] {
+  if (!list.some(isUnsent)) return list;
+  return list.map((message) => {
+    if (!isUnsent(message)) return message;
+    const { id, to, body, ts, replyToId, replyToFrom, replyToBody = '' } = message;
+    if (Date.now() - ts > RESEND_LIMIT_MS) {
+      return { ...message, receipt: 'failed', sendError: 'Не отправилось' };
+    }
+    const answered = replyToId && replyToFrom;
+    const replyTo = answered ? { id: replyToId, from: replyToFrom, body: replyToBody } : undefined;
+    queueText({ id, to, body, ts, replyTo, attempts: 0, nextAt: 0 });
+    return message;
+  });
+}
+
+/** Files have a name, and a queue of their own. */
+function isUnsent({ id, mine, receipt, fileName }: ChatMessage): boolean {
+  return mine && receipt === 'sending' && !fileName && !isPendingText(id);
+}

@@ -1,6 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { getHostBridge } from '../bridge/bridge';
+import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/history';
+import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
@@ -18,12 +20,14 @@ initLocalHistory();
 const host = getHostBridge();
 host?.onAppFlush?.(writeBeforeQuit);
 
+document.documentElement.dataset.appVersion = buildVersion();
 applyShellDataset();
 window.addEventListener('resize', applyShellDataset);
 startShareIntake();
 
 appLog.sessionStart();
 appLog.installCrashHooks();
+installAlertToast();
 appLog.info('app', 'renderer boot', {
   hasBridge: host !== null,
   platform: host?.platform,

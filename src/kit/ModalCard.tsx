@@ -49,6 +49,7 @@ export function ModalCard({ label, className, onClose, children }: ModalCardProp
 function focusFirst(card: HTMLElement) {
   const first = card.querySelector<HTMLElement>('[data-first-focus]') ?? findFocusable(card)[0];
   first?.focus();
+  if (first instanceof HTMLInputElement || first instanceof HTMLTextAreaElement) first.select();
 }
 
 function keepFocusInside(event: KeyboardEvent<HTMLElement>) {

@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
 import { bareJid } from '../../common/jid';
 import { sameBareJid } from '../../session/chat-names';
 import { useChatPrefs } from '../../session/chat-prefs';
@@ -41,7 +41,7 @@ export function ChatList() {
   const closeForm = () => setForm(null);
 
   return (
-    <section className="chat-list" aria-label="Чаты">
+    <section className="chat-list" aria-label="Чаты" onKeyDown={walkList}>
       <ConnectionHint />
       <ListTools
         query={query}
@@ -105,6 +105,8 @@ function Chats({ filter, query, onForm }: ChatsProps) {
   const isLoading = !hasQuery && chats.length <= 1 && isConnecting;
   // The notes to oneself are no company.
   const isAlone = !hasQuery && filter.type === 'all' && chats.every(isOwn);
+  const isOpen = ({ jid }: Contact) => activeJid !== null && bareJid(jid) === activeJid;
+  const tabStop = chats.find(isOpen) ?? chats[0];
   return (
     <>
       {chats.map((contact) => (
@@ -113,10 +115,11 @@ function Chats({ filter, query, onForm }: ChatsProps) {
           contact={contact}
           name={displayName(contact, ownJid)}
           time={chatTimeLabel(contact.lastTs, now)}
-          isActive={activeJid !== null && bareJid(contact.jid) === activeJid}
+          isActive={isOpen(contact)}
           isSaved={isOwn(contact)}
           isPinned={isPinned(contact.jid, contact.kind)}
           isMuted={isMuted(contact.jid)}
+          isTabStop={contact === tabStop}
         />
       ))}
       {isLoading && <ChatListSkeleton />}
@@ -140,4 +143,16 @@ function ConnectionHint() {
       {hints[conn] ?? 'Соединение…'}
     </div>
   );
+}
+
+/** The arrow keys lead from the search through chats and found messages. */
+function walkList(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const stops = event.currentTarget.querySelectorAll<HTMLElement>(
+    '.list-tools-search input, .chat-row, .message-hits button',
+  );
+  const current = [...stops].indexOf(document.activeElement as HTMLElement);
+  if (!step || current < 0) return;
+  event.preventDefault();
+  stops[current + step]?.focus();
 }

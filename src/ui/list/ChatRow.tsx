@@ -18,11 +18,13 @@ interface ChatRowProps {
   isSaved: boolean;
   isPinned: boolean;
   isMuted: boolean;
+  /** Where Tab enters the list; the arrow keys lead on from there. */
+  isTabStop: boolean;
 }
 
 /** One chat of the list. A new message redraws its own row only. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
-  const { contact, name, time, isActive, isSaved, isPinned, isMuted } = props;
+  const { contact, name, time, isActive, isSaved, isPinned, isMuted, isTabStop } = props;
   const { jid, unread = 0 } = contact;
   const marks = [unread > 0 && 'unread', isPinned && 'pinned', isSaved && 'saved'];
   const classNames = ['chat-row', ...marks, isMuted && 'muted'].filter(Boolean);
@@ -36,6 +38,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
     <button
       type="button"
       className={classNames.join(' ')}
+      tabIndex={isTabStop ? 0 : -1}
       aria-current={isActive || undefined}
       onClick={() => openChat(jid)}
       onContextMenu={openMenu}

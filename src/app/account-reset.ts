@@ -1,6 +1,7 @@
 import { failQueuedTexts } from '../messaging/send';
 import { omemoManager } from '../omemo/manager';
 import type { SessionPlan } from '../session/plan';
+import { clearAllChatDrafts } from '../ui/composer/drafts';
 
 /**
  * What is dropped when another account comes or the user logs out. The steps begin in this order,
@@ -9,4 +10,4 @@ import type { SessionPlan } from '../session/plan';
 export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [omemoManager.forgetLogin];
 
 /** What is settled when the user logs out, while everything of the account is still there. */
-export const LOGOUT_STEPS: SessionPlan['logout'] = [failQueuedTexts];
+export const LOGOUT_STEPS: SessionPlan['logout'] = [failQueuedTexts, clearAllChatDrafts];

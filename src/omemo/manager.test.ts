@@ -10,6 +10,8 @@ import {
   bundleQuery,
   deviceListPublication,
   deviceListQuery,
+  type KeyPublication,
+  publishRequest,
   readDeviceList,
 } from './published-keys';
 import { saveRoomRecipients } from './room-recipients';
@@ -40,6 +42,9 @@ async function startCouple(plant?: Plant) {
   const { mama, papa } = await householdAccounts();
   return { phone: await start(mama, 'phone', plant), desk: await start(papa, 'desk') };
 }
+
+const publish = ({ client }: TestDevice, keys: KeyPublication) =>
+  client.iqCaller.request(publishRequest(keys, { isOpen: false }));
 
 const publishedDevices = async ({ account, client }: TestDevice) =>
   readDeviceList(await client.iqCaller.request(deviceListQuery(account.jid)));
@@ -83,7 +88,7 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   const pinned = () => phone.keys.workerGetPinnedIdentity(mama, papa, desk.deviceId);
   const before = await pinned();
   const forger = await createWorkerClient().workerGetPublicBundle('forger@household.test');
-  await desk.client.iqCaller.request(bundlePublication({ ...forger, deviceId: desk.deviceId }));
+  await publish(desk, bundlePublication({ ...forger, deviceId: desk.deviceId }));
   await phone.keys.workerRemoveSession(mama, papa, desk.deviceId);
   await expect(phone.write(papa, TEXT)).rejects.toThrow('Ключ устройства изменился');
   expect(await pinned()).toBe(before);
@@ -137,10 +142,8 @@ it('writes to a room only what every approved member can read', async () => {
   const { mama, papa, stranger: olya } = await householdAccounts();
   const nicks = new Map([['papa', papa.jid]]);
   const resolveMucOccupantJid = (_room: string, nick: string) => nicks.get(nick) ?? null;
-  const readers = [
-    await start(mama, 'phone', () => ({ resolveMucOccupantJid })),
-    await start(olya, 'tablet', () => ({ resolveMucOccupantJid })),
-  ];
+  const phone = await start(mama, 'phone', () => ({ resolveMucOccupantJid }));
+  const tablet = await start(olya, 'tablet', () => ({ resolveMucOccupantJid }));
   const desk = await start(papa, 'desk');
   const members = [mama.jid, olya.jid, papa.jid];
   const seal = () => desk.manager.encryptMessage(ROOM, TEXT, { members });
@@ -149,16 +152,18 @@ it('writes to a room only what every approved member can read', async () => {
   expect(await seal()).toBeNull();
   expect(desk.manager.getLastEncryptReason()).toBe('no_trusted');
   saveRoomRecipients(papa.jid, ROOM, members);
+  // Another client has published for contacts only, and Папа is none of hers.
+  await showToContactsOnly(tablet);
   expect(await seal()).toBeNull();
   expect(desk.manager.getLastEncryptError()).toContain('Список устройств участника');
 
-  // Only people who know each other may see each other's devices.
-  const server = await sharedServer();
-  await server.addContacts(papa.user, [{ jid: olya.jid }]);
-  await server.addContacts(olya.user, [{ jid: papa.jid }]);
+  await tablet.stop();
+  const restarted = await start(olya, 'tablet', () => ({ resolveMucOccupantJid }));
   const sealed = (await seal()) ?? [];
   const message = xml('message', { type: 'groupchat', from: `${ROOM}/papa`, id: 'm1' }, sealed);
-  for (const { manager } of readers) expect(await manager.decryptMessage(message)).toBe(TEXT);
+  for (const { manager } of [phone, restarted]) {
+    expect(await manager.decryptMessage(message)).toBe(TEXT);
+  }
 });
 
 it('holds a room message until somebody tells who stands behind the nick', async () => {
@@ -186,7 +191,7 @@ it('holds a room message until somebody tells who stands behind the nick', async
 it('stays on the list of its account, and takes only dead devices off it', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await start(mama, 'phone');
-  await phone.client.iqCaller.request(deviceListPublication([GHOST]));
+  await publish(phone, deviceListPublication([GHOST]));
   const isListed = (...ids: number[]) =>
     vi.waitFor(async () => expect(await publishedDevices(phone)).toEqual(ids), { timeout: 20_000 });
   await isListed(GHOST, phone.deviceId);
@@ -276,6 +281,18 @@ function withoutAnswer(client: XmppClient, isLost: (iq: XmlElement) => boolean) 
     },
   };
   return { getXmpp: () => line };
+}
+
+async function showToContactsOnly({ client, deviceId }: TestDevice): Promise<void> {
+  const omemo = 'eu.siacs.conversations.axolotl';
+  for (const node of [`${omemo}.devicelist`, `${omemo}.bundles:${deviceId}`]) {
+    const request = `<iq type="set"><pubsub xmlns="http://jabber.org/protocol/pubsub#owner">
+      <configure node="${node}"><x xmlns="jabber:x:data" type="submit">
+        <field var="FORM_TYPE"><value>http://jabber.org/protocol/pubsub#node_config</value></field>
+        <field var="pubsub#access_model"><value>presence</value></field>
+      </x></configure></pubsub></iq>`;
+    await client.iqCaller.request(parse(request));
+  }
 }
 
 /** The same message with one other bit in its text. */

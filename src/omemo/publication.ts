@@ -1,9 +1,16 @@
 import { appLog } from '../platform/log';
+import type { XmppClient } from '../session/client';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
 import { createLastingTask } from './lasting-task';
 import type { Login, OperationGuard, Surroundings } from './login';
-import { bundlePublication, deviceListPublication } from './published-keys';
+import {
+  bundlePublication,
+  deviceListPublication,
+  type KeyPublication,
+  openNodeRequest,
+  publishRequest,
+} from './published-keys';
 
 const SECOND_PUBLICATION_MS = 2_500;
 /** Several people may write first at the same time, and one publication serves them all. */
@@ -20,6 +27,7 @@ export function createPublication(
   { lists, bundles }: { lists: DeviceLists; bundles: Bundles },
 ) {
   let publishedPreKeys = '';
+  let isListOpen = false;
   let lastSelfHealAt = 0;
   let lastAnnounceAt = 0;
 
@@ -40,17 +48,40 @@ export function createPublication(
     },
   });
 
+  /** For everybody to read: in a room people write who don't have each other on their lists. */
+  async function publish(guard: OperationGuard, published: KeyPublication): Promise<void> {
+    const { client } = guard;
+    if (!client) throw new Error('OMEMO keys not published: no connection');
+    try {
+      await client.iqCaller.request(publishRequest(published, { isOpen: true }));
+    } catch (error) {
+      guard.check();
+      if (!isRefusal(error)) throw error;
+      // The node is there already, for contacts only, or the server knows no such condition.
+      await openNode(client, published.node);
+      await client.iqCaller.request(publishRequest(published, { isOpen: false }));
+    }
+    guard.check();
+  }
+
+  async function openNode(client: XmppClient, node?: string): Promise<void> {
+    try {
+      await client.iqCaller.request(openNodeRequest(node));
+    } catch (error) {
+      if (!isRefusal(error)) throw error;
+      appLog.warn('omemo', 'published keys are for contacts only', { node, error });
+    }
+  }
+
   async function publishBundle(
     guard: OperationGuard,
     { onlyNewPreKeys = false } = {},
   ): Promise<void> {
-    if (!guard.client) throw new Error('OMEMO keys not published: no connection');
     const bundle = await keys.workerGetPublicBundle(login.account);
     guard.check();
     const preKeys = bundle.preKeys.map(({ id }) => id).join();
     if (onlyNewPreKeys && preKeys === publishedPreKeys) return;
-    await guard.client.iqCaller.request(bundlePublication(bundle));
-    guard.check();
+    await publish(guard, bundlePublication(bundle));
     publishedPreKeys = preKeys;
   }
 
@@ -80,7 +111,12 @@ export function createPublication(
     if (dead.length > 0) {
       return publishOwnDeviceList([], 'авточистка мёртвых', { provenDead: dead });
     }
-    return ids.some((id) => id === deviceId) || publishOwnDeviceList([], 'анонс себя');
+    if (!ids.some((id) => id === deviceId)) return publishOwnDeviceList([], 'анонс себя');
+    if (!isListOpen && guard.client) {
+      await openNode(guard.client);
+      isListOpen = true;
+    }
+    return true;
   }
 
   /**
@@ -97,15 +133,15 @@ export function createPublication(
     const guard = login.captureOperation();
     const published = await lists.fetchDeviceList(account, { fresh: true });
     guard.check();
-    if (!published.isRead || !guard.client) {
+    if (!published.isRead) {
       appLog.warn('omemo', 'публикацию списка отменяем – сервер не ответил', { reason });
       return false;
     }
     const others = published.ids.filter((id) => !provenDead.includes(id));
     const next = [...new Set([...wanted, deviceId, ...others])];
     if (isSameSet(next, published.ids)) return true;
-    await guard.client.iqCaller.request(deviceListPublication(next));
-    guard.check();
+    await publish(guard, deviceListPublication(next));
+    isListOpen = true;
     lists.remember(account, next);
     const change = { reason, before: published.ids, after: next };
     appLog.info('omemo', 'список устройств опубликован', change);
@@ -158,6 +194,10 @@ export function createPublication(
       preKeyRenewal.cancel();
     },
   };
+}
+
+function isRefusal(error: unknown): boolean {
+  return error instanceof Error && 'condition' in error;
 }
 
 function isSameSet(a: readonly number[], b: readonly number[]): boolean {

@@ -4,20 +4,28 @@ import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 const PUBSUB_EVENT_NS = `${NS.PUBSUB}#event`;
 const LIST_NODE = `${NS.OMEMO}.devicelist`;
 
+/** What the account publishes, and where. */
+export interface KeyPublication {
+  idPrefix: string;
+  node: string;
+  content: XmlElement;
+}
+
 export function deviceListQuery(jid: string): XmlElement {
   return query('omdl', jid, LIST_NODE);
 }
 
-export function deviceListPublication(deviceIds: readonly number[]): XmlElement {
+export function deviceListPublication(deviceIds: readonly number[]): KeyPublication {
   const devices = deviceIds.map((id) => xml('device', { id }));
-  return publication('omdl', LIST_NODE, xml('list', { xmlns: NS.OMEMO }, devices));
+  const content = xml('list', { xmlns: NS.OMEMO }, devices);
+  return { idPrefix: 'omdl', node: LIST_NODE, content };
 }
 
 export function bundleQuery(jid: string, deviceId: number): XmlElement {
   return query('omb', jid, bundleNode(deviceId));
 }
 
-export function bundlePublication(bundle: PublicBundle): XmlElement {
+export function bundlePublication(bundle: PublicBundle): KeyPublication {
   const { signedPreKeyId, signedPreKeyPubB64, signedPreKeySigB64, identityKeyB64 } = bundle;
   const preKeys = bundle.preKeys.map(({ id, pubB64 }) =>
     xml('preKeyPublic', { preKeyId: id }, pubB64),
@@ -28,7 +36,35 @@ export function bundlePublication(bundle: PublicBundle): XmlElement {
     xml('identityKey', null, identityKeyB64),
     xml('prekeys', null, preKeys),
   ];
-  return publication('omb', bundleNode(bundle.deviceId), xml('bundle', { xmlns: NS.OMEMO }, keys));
+  const content = xml('bundle', { xmlns: NS.OMEMO }, keys);
+  return { idPrefix: 'omb', node: bundleNode(bundle.deviceId), content };
+}
+
+/**
+ * Publishes, and with `isOpen` only if everybody may read it. Without, a node keeps the access that
+ * it has, and a new one is for contacts only.
+ */
+export function publishRequest(
+  { idPrefix, node, content }: KeyPublication,
+  { isOpen }: { isOpen: boolean },
+): XmlElement {
+  return xml(
+    'iq',
+    { type: 'set', id: newStanzaId(idPrefix) },
+    xml(
+      'pubsub',
+      { xmlns: NS.PUBSUB },
+      xml('publish', { node }, xml('item', null, content)),
+      isOpen && xml('publish-options', null, openAccess(`${NS.PUBSUB}#publish-options`)),
+    ),
+  );
+}
+
+/** Lets everybody read what is published already. */
+export function openNodeRequest(node = LIST_NODE): XmlElement {
+  const configure = xml('configure', { node }, openAccess(`${NS.PUBSUB}#node_config`));
+  const id = newStanzaId('omac');
+  return xml('iq', { type: 'set', id }, xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure));
 }
 
 /** The devices in the answer to a query; none where the account has never published any. */
@@ -81,10 +117,15 @@ function query(idPrefix: string, to: string, node: string): XmlElement {
   return xml('iq', { type: 'get', to, id }, xml('pubsub', { xmlns: NS.PUBSUB }, items));
 }
 
-function publication(idPrefix: string, node: string, content: XmlElement): XmlElement {
-  const publish = xml('publish', { node }, xml('item', null, content));
-  const id = newStanzaId(idPrefix);
-  return xml('iq', { type: 'set', id }, xml('pubsub', { xmlns: NS.PUBSUB }, publish));
+function openAccess(formType: string): XmlElement {
+  const field = (name: string, value: string, type?: string) =>
+    xml('field', { var: name, type }, xml('value', null, value));
+  return xml(
+    'x',
+    { xmlns: NS.DATA_FORMS, type: 'submit' },
+    field('FORM_TYPE', formType, 'hidden'),
+    field('pubsub#access_model', 'open'),
+  );
 }
 
 /** Not every server keeps the namespaces, so the names decide. */

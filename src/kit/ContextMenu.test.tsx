@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { ContextMenu, type MenuItem } from './ContextMenu';
+import { ContextMenu, type MenuItem, MenuLabel } from './ContextMenu';
 import '../platform/look.css';
 
 let root: Root;
@@ -30,7 +30,7 @@ const item = (id: string, more: Partial<MenuItem> = {}): MenuItem => ({
 });
 const ITEMS = [
   item('удалить', { danger: true }),
-  item('ответить'),
+  item('ответить', { label: <MenuLabel icon="reply">ответить</MenuLabel> }),
   item('правка', { disabled: true }),
   item('копия'),
 ];

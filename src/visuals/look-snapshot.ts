@@ -99,7 +99,7 @@ export function buildLookSnapshot(look: LookState, motion: MotionLevel): LookSna
   };
 }
 
-export function motionFactor(motion: string): number {
+function motionFactor(motion: string): number {
   if (motion === 'full') return 1;
   return motion === 'light' ? 0.5 : 0;
 }

@@ -17,8 +17,6 @@ export interface BackdropOptions {
   isPhone: boolean;
 }
 
-export type Backdrop = ReturnType<typeof createBackdrop>;
-
 export function createBackdrop({ mode, density, planet, isPhone }: BackdropOptions) {
   const turnRate = (mode === 'vortex' ? -0.48 : 0.22) * (isPhone ? 0.1 / 0.22 : 1);
   const drawShootingStar = createShootingStars();

@@ -212,8 +212,6 @@ export const PARTICLE_SHAPES = [
   'chip',
 ] as const satisfies (keyof typeof POINT_FIGURES | keyof typeof COMPOSED_FIGURES)[];
 
-export type ParticleShape = (typeof PARTICLE_SHAPES)[number];
-
 const placers: ReadonlyMap<string, PlacePoint> = new Map(Object.entries(POINT_FIGURES));
 const fillers: ReadonlyMap<string, FillFigure> = new Map(Object.entries(COMPOSED_FIGURES));
 

@@ -1,7 +1,14 @@
+import { createRoot } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { defaultLook } from '../platform/look';
 import { useSettings } from '../platform/settings';
-import { buildLookSnapshot, currentLookSnapshot, lookColor, onLookChange } from './look-snapshot';
+import {
+  buildLookSnapshot,
+  currentLookSnapshot,
+  lookColor,
+  onLookChange,
+  useLookSnapshot,
+} from './look-snapshot';
 
 afterEach(() => useSettings.setState(useSettings.getInitialState()));
 
@@ -41,3 +48,19 @@ it('describes an edited light look with readable colours and a plain text font',
   expect(palette.glow).toBe(0.2);
   expect(font).toMatchObject({ id: 'kod', decorative: true, ui: 'Arial, Helvetica, sans-serif' });
 });
+
+it('draws a component again for a new look, but for no other setting', async () => {
+  const drawn: string[] = [];
+  const root = createRoot(document.createElement('div'));
+  root.render(<Stage onDraw={(preset) => drawn.push(preset)} />);
+  await expect.poll(() => drawn).toEqual(['gold']);
+  useSettings.setState({ msgVolume: 10 });
+  useSettings.setState({ look: { ...defaultLook(), selected: 'magic' } });
+  await expect.poll(() => drawn).toEqual(['gold', 'magic']);
+  root.unmount();
+});
+
+function Stage({ onDraw }: { onDraw: (preset: string) => void }) {
+  onDraw(useLookSnapshot().preset);
+  return null;
+}

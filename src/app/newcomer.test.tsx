@@ -1,6 +1,7 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { initLocalHistory } from '../messaging/history';
 import { applyShellDataset } from '../platform/detect';
 import { followLook } from '../platform/look';
 import { useSettings } from '../platform/settings';
@@ -15,6 +16,7 @@ let root: Root;
 
 beforeEach(async () => {
   joinFeatures();
+  initLocalHistory();
   await page.viewport(1180, 760);
   applyShellDataset();
   useSettings.setState({ motion: 'off' });

@@ -1,11 +1,10 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
-import { ensureMamForChat } from '../messaging/chat-pages';
+import { loadOlderMam } from '../messaging/chat-pages';
 import { receiveHeldMessage } from '../messaging/held-message';
-import { deleteChatHistory, onLocalHistoryReady } from '../messaging/history';
+import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
 import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
-import { sendChatMessage } from '../messaging/send';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
@@ -52,8 +51,6 @@ export function joinFeatures(): void {
   });
   provideShellSlots({
     companions: [BackupGateDialog],
-    onHistoryReady: onLocalHistoryReady,
-    ensureHistory: ensureMamForChat,
-    sendText: sendChatMessage,
+    loadOlderHistory: loadOlderMam,
   });
 }

@@ -1,6 +1,6 @@
 import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { shellSlots } from '../shell/slots';
+import { sendChatMessage } from '../../messaging/send';
 import { ChatPicker } from './ChatPicker';
 import { chatName } from './chat-name';
 
@@ -15,9 +15,9 @@ export function ShareContactDialog({ jid, onClose }: ShareContactDialogProps) {
     onClose();
     // The first line is read by people, the second by the message list, which makes a card of both.
     const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${bareJid(jid)}`;
-    shellSlots
-      .sendText?.(target, card)
-      .catch((error) => showToast(error instanceof Error ? error.message : error));
+    sendChatMessage(target, card).catch((error) =>
+      showToast(error instanceof Error ? error.message : error),
+    );
   }
   return (
     <ChatPicker title="Поделиться контактом" excludeJid={jid} onPick={share} onClose={onClose} />

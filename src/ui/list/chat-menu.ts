@@ -28,7 +28,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
-  const { contactDevices, openGeo, sendText } = shellSlots;
+  const { contactDevices, openGeo } = shellSlots;
 
   const items: (MenuItem | false | undefined)[] = [
     {
@@ -44,13 +44,12 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
         label: 'Устройства OMEMO…',
         onClick: () => openOverlay('contactDevices', { jid }),
       },
-    isPerson &&
-      sendText && {
-        id: 'share-contact',
-        icon: 'contact',
-        label: 'Поделиться контактом',
-        onClick: () => openOverlay('shareContact', { jid }),
-      },
+    isPerson && {
+      id: 'share-contact',
+      icon: 'contact',
+      label: 'Поделиться контактом',
+      onClick: () => openOverlay('shareContact', { jid }),
+    },
     prefs.isMuted(jid)
       ? {
           id: 'unmute',

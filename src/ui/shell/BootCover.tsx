@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { onLocalHistoryReady } from '../../messaging/history';
 import { BootSplash } from '../../visuals/title/BootSplash';
-import { shellSlots } from './slots';
 import './BootCover.css';
 
 const BOOT_COVER_MIN_MS = 3000;
@@ -19,11 +19,10 @@ export function BootCover() {
       setTimeout(settle, BOOT_COVER_MIN_MS, 'time'),
       setTimeout(setPhase, BOOT_COVER_MAX_MS, 'leaving'),
     ];
-    const stop = shellSlots.onHistoryReady?.(() => settle('history'));
-    if (!stop) settle('history');
+    const stop = onLocalHistoryReady(() => settle('history'));
     return () => {
       timers.forEach(clearTimeout);
-      stop?.();
+      stop();
     };
   }, []);
   if (phase === 'gone') return null;

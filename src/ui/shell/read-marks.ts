@@ -1,4 +1,5 @@
 import { bareJid } from '../../common/jid';
+import { ensureMamForChat } from '../../messaging/chat-pages';
 import { publishDisplayedSync } from '../../messaging/displayed-sync';
 import { markChatDisplayed } from '../../messaging/receipts';
 import { findContact, isRoom } from '../../session/contact-list';
@@ -21,7 +22,7 @@ export function followOpenChat(): () => void {
     clearTimeout(timer);
     const { activeJid, conn, markRead } = useSession.getState();
     if (!activeJid) return;
-    if (conn === 'online') shellSlots.ensureHistory?.(activeJid);
+    if (conn === 'online') void ensureMamForChat(activeJid);
     if (!document.hasFocus()) return;
     markRead(activeJid);
     shellSlots.alerts?.onChatOpened(activeJid);

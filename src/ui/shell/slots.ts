@@ -54,14 +54,9 @@ export interface ShellSlots {
   /** The phone's lock screen, over which a call may show the app. */
   lockScreen: { isOver: () => Promise<boolean>; exit: () => void };
   alerts: { onChatOpened: (jid: string) => void; setAppBadge: (unread: number) => void };
-  /** Calls back once the stored chats are loaded, at once if they are. Returns the end of it. */
-  onHistoryReady: (callback: () => void) => () => void;
-  /** Loads the first page of a chat's history. */
-  ensureHistory: (jid: string) => void;
   /** Loads the next older page; false when there is none, or none for now. */
   loadOlderHistory: (jid: string) => Promise<boolean>;
   fetchRoomMembers: (room: string) => Promise<unknown>;
-  sendText: (to: string, text: string) => Promise<unknown>;
   openCabinView: () => void;
   openPeopleMap: () => void;
   openGeo: (jid: string) => void;

@@ -1,37 +1,32 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { initLocalHistory } from '../messaging/history';
+import { loadOlderMam } from '../messaging/chat-pages';
+import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/neighbours';
-import { sendChatMessage } from '../messaging/send';
+import { toggleReaction } from '../messaging/reactions';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { countUnread } from '../messaging/unread';
-import { resolveBackupGate, useBackupGate } from '../omemo/backup-gate';
 import { omemoManager } from '../omemo/manager';
 import { startDevice } from '../omemo/testing/devices';
-import { useSettings } from '../platform/settings';
-import { connectXmpp, disconnectXmpp } from '../session/connection';
-import { findContact } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
+import { connectXmpp } from '../session/connection';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
-import { householdAccounts, startServer, type TestAccount } from '../session/testing';
-import { joinFeatures } from './wiring';
+import { householdAccounts, sharedServer, startServer } from '../session/testing';
+import {
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+  startClient,
+  unreadOf,
+} from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
-
-const session = () => useSession.getState();
-const chat = ({ jid }: TestAccount) =>
-  session().messages[conversationKey(session().jid ?? '', jid)] ?? [];
-const bodies = (peer: TestAccount) => chat(peer).map(({ body }) => body);
-const unread = ({ jid }: TestAccount) => findContact(session().contacts, jid)?.unread;
-const texts = (from: number, to: number) =>
-  Array.from({ length: to - from }, (_, index) => `Текст ${from + index}`);
 
 const alerts: IncomingAlert[] = [];
 
 beforeEach(() => {
   installHistoryHost();
-  joinFeatures();
-  initLocalHistory();
+  startClient();
   alerts.length = 0;
   provideMessagingNeighbours({
     onIncomingMessage(alert) {
@@ -40,57 +35,99 @@ beforeEach(() => {
     },
   });
 });
-afterEach(disconnectXmpp);
+afterEach(leave);
 
-it('exchanges texts, with honest ticks', async () => {
+it('shows a message once, on whatever roads it comes', async () => {
+  const server = await sharedServer();
   const { mama, papa } = await householdAccounts();
   const phone = await startDevice(papa, 'phone');
   await logIn(mama);
-  expect(await sendChatMessage(papa.jid, 'Ужин готов')).toBe('sent');
-  expect(chat(papa)).toMatchObject([{ body: 'Ужин готов', mine: true, receipt: 'sent' }]);
-  const message = await phone.receive();
-  expect(await phone.manager.decryptMessage(message)).toBe('Ужин готов');
-  const received = xml('received', { xmlns: NS.RECEIPTS, id: message.attrs.id });
-  await phone.client.send(xml('message', { type: 'chat', to: mama.jid }, received));
-  await vi.waitFor(() => expect(chat(papa)[0]?.receipt).toBe('delivered'), LIMIT);
-  await phone.write(mama.jid, 'Иду');
-  await vi.waitFor(() => expect(chat(papa)).toHaveLength(2), LIMIT);
-  expect(chat(papa)[1]).toMatchObject({ body: 'Иду', mine: false, encrypted: true });
-  await phone.stop();
+  const tablet = await startDevice(mama, 'tablet');
+  await phone.write(mama.jid, 'Ужин готов');
+  const copy = await tablet.receive();
+  const desk = useSession.getState().jid;
+  const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, copy);
+  const carbon = xml('received', { xmlns: NS.CARBONS }, forwarded);
+  await server.deliver(String(xml('message', { from: mama.jid, to: desk }, carbon)));
+  await server.deliver(String(xml('message', { ...copy.attrs, to: desk }, copy.children)));
+  await phone.write(mama.jid, 'Идёшь?');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин готов', 'Идёшь?']), LIMIT);
+
+  // The same from the archive, and the own answer as an echo of another device.
+  await sendChatMessage(papa.jid, 'Иду');
+  await loadOlderMam(papa.jid);
+  const sent = xml(
+    'sent',
+    { xmlns: NS.CARBONS },
+    xml('forwarded', { xmlns: NS.FORWARD }, await tablet.receive()),
+  );
+  await server.deliver(String(xml('message', { from: mama.jid, to: desk }, sent)));
+  await leave();
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин готов', 'Идёшь?', 'Иду']), LIMIT);
+  expect(alerts.filter(({ mine }) => !mine)).toHaveLength(2);
+  expect(unreadOf(papa)).toBe(2);
+  await Promise.all([phone.stop(), tablet.stop()]);
 });
 
 it('has everything in the end when the line breaks while it catches up', async () => {
   const server = await startServer();
   const { mama, papa } = await householdAccounts(server);
   const phone = await startDevice(papa, 'phone');
+  const texts = Array.from({ length: 201 }, (_, index) => `Текст ${index}`);
   const write = async (from: number, to: number) => {
-    for (const text of texts(from, to)) await phone.write(mama.jid, text);
+    for (const text of texts.slice(from, to)) await phone.write(mama.jid, text);
   };
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
   const link = await server.openLink({ latencyMs: 20 });
   await logIn({ ...mama, wsUrl: link.wsUrl });
   await write(0, 3);
-  await vi.waitFor(() => expect(bodies(papa)).toEqual(texts(0, 3)), LIMIT);
-  expect(unread(papa)).toBe(3);
-
-  await disconnectXmpp();
+  await vi.waitFor(() => expect(bodies()).toEqual(texts.slice(0, 3)), LIMIT);
+  await leave();
   await write(3, 200);
-  await connectXmpp({ ...mama });
-  await vi.waitFor(() => expect(chat(papa).length).toBeGreaterThan(3), LIMIT);
+
+  await connectXmpp(mama);
+  await vi.waitFor(() => expect(bodies().length).toBeGreaterThan(3), LIMIT);
   await write(200, 201);
   await link.cut();
-  const before = chat(papa).length;
-  expect(before).toBeLessThan(201);
+  expect(bodies().length).toBeLessThan(201);
   await link.restore();
-  await vi.waitFor(() => expect(bodies(papa)).toEqual(texts(0, 201)), LIMIT);
-  expect(unread(papa)).toBe(201);
+  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
+  expect(unreadOf(papa)).toBe(201);
   await phone.stop();
 });
 
-async function logIn(account: TestAccount): Promise<void> {
-  useSettings.setState({ xmppWsUrl: account.wsUrl });
-  await connectXmpp(account);
-  await vi.waitFor(() => {
-    if (useBackupGate.getState().gate) resolveBackupGate('new');
-    expect(omemoManager.canEncrypt()).toBe(true);
-  }, LIMIT);
-}
+it('lets nothing leave in the clear, with keys or without', async () => {
+  const server = await startServer();
+  const { mama, papa, stranger } = await householdAccounts(server);
+  const phone = await startDevice(papa, 'phone');
+  const link = await server.openLink({ record: true });
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  await phone.write(mama.jid, 'Где ключи?');
+  await vi.waitFor(() => expect(messagesWith(papa)).toHaveLength(1), LIMIT);
+  const [question] = messagesWith(papa);
+  const replyTo = { id: question?.id ?? '', body: 'Где ключи?', from: papa.jid };
+
+  async function sayAll(): Promise<void> {
+    await sendChatMessage(papa.jid, 'Под ковриком', { replyTo });
+    await sendChatMessage(stranger.jid, 'Под ковриком');
+    const id = messagesWith(papa).at(-1)?.id ?? '';
+    const actions = [
+      correctMessage(papa.jid, id, 'Под камнем'),
+      toggleReaction(papa.jid, replyTo.id, '🔑'),
+      retractMessage(papa.jid, id),
+    ];
+    await Promise.allSettled(actions);
+  }
+  await sayAll();
+  await phone.receive();
+  const heard = async () => (await link.heard()).map(({ text }) => text).join('\n');
+  expect(await heard()).toContain('urn:xmpp:reply:0');
+  await omemoManager.forgetLogin();
+  await sayAll();
+  for (const secret of ['ковриком', 'камнем', '🔑', 'Где ключи']) {
+    expect(await heard()).not.toContain(secret);
+  }
+  await phone.stop();
+});

@@ -1,0 +1,46 @@
+// For tests only: one whole client. Each page that imports this runs its own.
+import { initLocalHistory } from '../../messaging/history';
+import { sendChatMessage } from '../../messaging/send';
+import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { omemoManager } from '../../omemo/manager';
+import { useSettings } from '../../platform/settings';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { findContact } from '../../session/contact-list';
+import { conversationKey } from '../../session/conversation';
+import { useSession } from '../../session/store';
+import type { TestAccount } from '../../session/testing';
+import type { ChatMessage } from '../../session/types';
+import { joinFeatures } from '../wiring';
+
+const START_LIMIT_MS = 40_000;
+
+export { sendChatMessage };
+
+/** Begins as the application does. */
+export function startClient(): void {
+  joinFeatures();
+  initLocalHistory();
+}
+
+/** Resolves when messages can be sent. A new device starts with new keys. */
+export async function logIn(account: TestAccount): Promise<void> {
+  useSettings.setState({ xmppWsUrl: account.wsUrl });
+  await connectXmpp(account);
+  const deadline = Date.now() + START_LIMIT_MS;
+  while (!omemoManager.canEncrypt()) {
+    if (Date.now() > deadline) throw new Error('no keys');
+    if (useBackupGate.getState().gate) resolveBackupGate('new');
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+export const leave = disconnectXmpp;
+
+export function messagesWith({ jid }: { jid: string }): readonly ChatMessage[] {
+  const { jid: account, messages } = useSession.getState();
+  return (account && messages[conversationKey(account, jid)]) || [];
+}
+
+export function unreadOf({ jid }: { jid: string }): number {
+  return findContact(useSession.getState().contacts, jid)?.unread ?? 0;
+}

@@ -8,6 +8,13 @@ import { useSession } from '../../session/store';
 import { Icon } from '../../visuals/icons';
 import './list-form.css';
 
+/** What people do wrong most often, in words instead of the server's codes. */
+const REASONS: ReadonlyMap<string, string> = new Map([
+  ['bad-request', 'Таких адресов не бывает. Адрес пишется так: имя@сервер'],
+  ['not-allowed', 'Себя добавить нельзя: для заметок есть «Избранное»'],
+  ['Not connected', 'Нет связи'],
+]);
+
 interface AddContactPopoverProps {
   /** What the user has typed elsewhere already. */
   address?: string;
@@ -28,7 +35,8 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
       await addContact(completeAddress(text));
       onDone();
     } catch (error) {
-      showToast(error instanceof Error ? error.message : error);
+      const reason = error instanceof Error ? error.message : String(error);
+      showToast(REASONS.get(reason) ?? reason);
       setBusy(false);
     }
   }

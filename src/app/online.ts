@@ -1,6 +1,7 @@
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
 import { onLocalHistoryReady } from '../messaging/history';
+import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { omemoManager } from '../omemo/manager';
 import { installPushWake } from '../session/connection';
 import type { OnlineSession, SessionPlan } from '../session/plan';
@@ -23,6 +24,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   catchUpArchive,
   () => void onLocalHistoryReady(applyPendingDisplayedSync),
   fetchDisplayedSync,
+  loadBookmarksAndJoin,
 ];
 
 /**

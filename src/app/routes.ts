@@ -2,6 +2,7 @@ import { takeArchiveResult } from '../messaging/archive-query';
 import { unwrapCarbon } from '../messaging/carbons';
 import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
 import { takeChatMessage, takeReactions } from '../messaging/incoming';
+import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
 import { CONTROL_NS } from '../omemo/sealed-control';
@@ -18,7 +19,7 @@ const CALL_SIGNALS: readonly StanzaRoute[] = [];
 
 /** Who is offered an incoming stanza, in order; the first that takes it ends the matter. */
 export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'requests'> = {
-  presence: [takeSubscriptionPresence, takeAvailability],
+  presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],
   message: [
     takeArchiveResult,
     omemoManager.handlePubsubEvent,
@@ -29,6 +30,7 @@ export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'req
       openControl,
       routes: SEALED_CONTROLS,
     }),
+    takeRoomNews,
     takeChatMessage,
   ],
   iqError: [],

@@ -5,6 +5,9 @@ import { receiveHeldMessage } from '../messaging/held-message';
 import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
 import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
+import { removeBookmark } from '../messaging/rooms/bookmarks';
+import { leaveMuc } from '../messaging/rooms/join';
+import { resetMucSendReady } from '../messaging/rooms/standing';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
@@ -33,6 +36,8 @@ export function joinFeatures(): void {
     dropQueuedChat,
     dropQueuedText,
     deleteChatHistory,
+    leaveMuc,
+    removeBookmark,
     retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt,
   });
   provideMessagingNeighbours({
@@ -46,6 +51,7 @@ export function joinFeatures(): void {
   provideSessionPlan({
     ...ROUTES,
     online: ONLINE_STEPS,
+    connectionEnd: [resetMucSendReady],
     accountReset: ACCOUNT_RESET_STEPS,
     logout: LOGOUT_STEPS,
   });

@@ -1,5 +1,5 @@
 import { bareJid, jidResource } from '../common/jid';
-import { encryptedElement, isOmemoMessage } from '../omemo/recognise';
+import { archivedSender, encryptedElement, isOmemoMessage } from '../omemo/recognise';
 import { hasRecoveryStanzaId } from '../session/hidden-bodies';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -49,12 +49,12 @@ export function readIncomingStanza(
   const isGroup = stanza.attrs.type === 'groupchat';
   const from = bareJid(stanza.attrs.from || me);
   const nick = isGroup ? jidResource(stanza.attrs.from ?? '') || undefined : undefined;
-  const author = authorOf(isGroup, from, nick);
+  const encrypted = encryptedElement(stanza);
+  const author = authorOf(stanza, me);
   const isMine =
     options.forceMine === true ||
     // Anyone can take a nick that looks like one's own, so a known address decides alone.
     (author ? author === me : nick !== undefined && nick === options.mucNick);
-  const encrypted = encryptedElement(stanza);
   const ids = { id: stanza.attrs.id, originId: originIdOf(stanza) };
   return {
     stanza,
@@ -73,11 +73,14 @@ export function readIncomingStanza(
 }
 
 /** Whether the person behind a nick is still who it was before a wait. */
-export function hasSameAuthor({ isGroup, isMine, from, nick, author }: IncomingStanza): boolean {
-  return isMine || authorOf(isGroup, from, nick) === author;
+export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): boolean {
+  return isMine || authorOf(stanza, me) === author;
 }
 
-function authorOf(isGroup: boolean, from: string, nick: string | undefined): string | null {
-  if (!isGroup) return from;
-  return useSession.getState().resolveMucOccupantJid(from, nick ?? '');
+function authorOf(stanza: XmlElement, me: string): string | null {
+  const { type, from = '' } = stanza.attrs;
+  if (type !== 'groupchat') return bareJid(from || me);
+  // What an archive says of an encrypted message, the sender's keys will have to prove.
+  const archived = encryptedElement(stanza) && archivedSender(stanza);
+  return archived || useSession.getState().resolveMucOccupantJid(from, jidResource(from));
 }

@@ -8,6 +8,7 @@ import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
 import { rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
+import { checkRecipients, getMucOmemoRecipients } from './rooms/readers';
 import { originIdChild } from './stanza-readers';
 
 const NO_RECIPIENTS = '🔒 Не найдены устройства участников группы.';
@@ -107,15 +108,15 @@ async function sendAction(
   const client = requireClient();
   const guard = sessionGuard();
   const { encryption } = neighbours;
-  const { contacts, getMucMemberBareJids } = useSession.getState();
-  const isGroup = isRoom(findContact(contacts, peer));
+  const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
   if (!encryption.canEncrypt()) throw new Error(texts.unavailable);
-  const members = isGroup ? getMucMemberBareJids(peer) : undefined;
+  const members = isGroup ? await getMucOmemoRecipients(peer) : undefined;
   if (members?.length === 0) throw new Error(NO_RECIPIENTS);
 
   const payload = encodeMessageAction(action);
   const sealed = await encryption.encryptMessage(bareJid(peer), payload, members && { members });
   if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
+  if (members) checkRecipients(peer, members);
   await client.send(build(isGroup ? 'groupchat' : 'chat', sealed));
   if (!guard.current()) throw new Error(ACCOUNT_CHANGED);
 }

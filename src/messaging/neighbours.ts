@@ -94,8 +94,10 @@ export interface MessagingNeighbours {
   onIncomingMessage(alert: IncomingAlert): void | Promise<void>;
   /** Whether something hides the focused window, as a phone's lock screen does. */
   appCovered(): Promise<boolean>;
-  /** Whether the room is joined and its members are known, so that a text can be sealed for them. */
-  isMucSendReady(room: string): boolean;
+  /** What the own presence in a room says about its call. */
+  callPresenceChildren(room: string): XmlElement[];
+  /** Reads what an occupant's presence says about the call. */
+  noteCallPresence(presence: XmlElement): void;
 }
 
 const provided: MessagingNeighbours = {
@@ -126,7 +128,8 @@ const provided: MessagingNeighbours = {
   setAppBadge: () => {},
   onIncomingMessage: countUnread,
   appCovered: async () => false,
-  isMucSendReady: () => false,
+  callPresenceChildren: () => [],
+  noteCallPresence: () => {},
 };
 
 /** The features around messages; `src/app` hands them over at start. */

@@ -14,6 +14,7 @@ import {
 } from './incoming-stanza';
 import { plainMedia, sealedMedia } from './message-media';
 import { neighbours } from './neighbours';
+import { takeInvitation } from './rooms/invitations';
 import {
   childPreferring,
   getDelayStamp,
@@ -58,6 +59,10 @@ export async function parseChatMessageEl(
   stanza: XmlElement,
   options: ParseOptions,
 ): Promise<ParsedMessage | null> {
+  if (takeInvitation(stanza, options)) {
+    options.onControlConsumed?.();
+    return null;
+  }
   const kind = contentOf(stanza);
   if (kind === 'control') options.onControlConsumed?.();
   if (kind !== 'message') return null;

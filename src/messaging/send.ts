@@ -8,6 +8,7 @@ import { timeAtEnd } from './message-times';
 import { neighbours } from './neighbours';
 import { clearQueuedText } from './outbox';
 import type { TextOutboxItem } from './outbox-items';
+import { mustWaitForRoom } from './rooms/readers';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 import { createSessionOutbox } from './session-outbox';
@@ -29,10 +30,9 @@ interface SendOptions {
 
 const outbox = createSessionOutbox({
   transmit: transmitText,
-  // Before there are keys, and in a room before its members are known, no attempt can succeed.
+  // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
   defer: ({ to }) =>
-    !neighbours.encryption.canEncrypt() ||
-    (sendTarget(to).isGroup && !neighbours.isMucSendReady(to)),
+    !neighbours.encryption.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
   bubbleOf: outboxBubble,
 });
 

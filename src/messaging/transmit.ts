@@ -8,6 +8,7 @@ import type { ReceiptState } from '../session/types';
 import { loadChatHistory } from './history';
 import { neighbours } from './neighbours';
 import type { TextOutboxItem } from './outbox-items';
+import { checkRecipients, getMucOmemoRecipients } from './rooms/readers';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 import { originIdChild } from './stanza-readers';
@@ -37,11 +38,10 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   // Otherwise the stored message would come later, and still be on its way.
   await loadChatHistory(to);
   const client = getXmpp();
-  const { jid, getMucMemberBareJids } = useSession.getState();
+  const { jid } = useSession.getState();
   if (!client) throw new Error('Not connected');
   if (!jid) throw new Error('No JID');
   const { isGroup } = sendTarget(to);
-  const members = isGroup ? getMucMemberBareJids(to) : undefined;
   const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
   appLog.info('msg', 'SEND_STEP build', {
     id,
@@ -53,7 +53,7 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   startSend(to, id, 'Шифрование OMEMO...', isGroup ? 'Групповой чат' : 'Личный чат');
   addLog(to, `Инициализация отправки id=${id}`);
   try {
-    const sealed = await seal(item, members);
+    const sealed = await seal(item, isGroup);
     const stanza = buildStanza(item, isGroup, sealed);
     const size = `${sealed.length} блоков, ${String(stanza).length} байт`;
     addLog(to, `OMEMO: ключи сформированы (${size})`, 'ok');
@@ -75,7 +75,7 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   }
 }
 
-async function seal({ to, body }: TextOutboxItem, members?: string[]): Promise<XmlElement[]> {
+async function seal({ to, body }: TextOutboxItem, isGroup: boolean): Promise<XmlElement[]> {
   const { encryption } = neighbours;
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
@@ -83,10 +83,12 @@ async function seal({ to, body }: TextOutboxItem, members?: string[]): Promise<X
   if (!encryption.canEncrypt()) throw new Error(NOT_READY);
   updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
+  const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
   if (members?.length === 0) throw new Error(NO_MEMBERS);
   const sealed = await encryption.encryptMessage(to, body, members && { members });
   if (!sealed?.length) throw new Error(encryption.getLastEncryptError() ?? NOT_SEALED);
   if (!guard.current()) throw new Error('Not connected');
+  if (members) checkRecipients(to, members);
   return sealed;
 }
 

@@ -3,6 +3,7 @@ import { appLog } from '../platform/log';
 import type { XmlElement } from '../session/stanza';
 import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
+import { archivedSender } from './recognise';
 
 const MAX_HELD = 40;
 
@@ -16,9 +17,11 @@ export function createHeldMessages(
   const held = new Map<string, XmlElement>();
 
   /** The person who sent a room message; null while nobody knows. */
-  function realSenderJid({ attrs: { from = '' } }: XmlElement): string | null {
+  function realSenderJid(stanza: XmlElement): string | null {
+    const { from = '' } = stanza.attrs;
     const room = bareJid(from);
-    const person = bareJid(resolveMucOccupantJid(room, jidResource(from)) ?? '');
+    const occupant = () => resolveMucOccupantJid(room, jidResource(from));
+    const person = bareJid(archivedSender(stanza) ?? occupant() ?? '');
     return person.includes('@') && person !== room ? person : null;
   }
 
@@ -26,8 +29,9 @@ export function createHeldMessages(
     realSenderJid,
 
     holdMucStanza(stanza: XmlElement): void {
-      const { from, id = `${from}:${held.size}` } = stanza.attrs;
-      held.set(id, stanza);
+      const { from, id = held.size } = stanza.attrs;
+      // Ids are no secret: one person's message must not push out another's.
+      held.set(`${from} ${id}`, stanza);
       for (const oldest of held.keys()) {
         if (held.size <= MAX_HELD) break;
         held.delete(oldest);

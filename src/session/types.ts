@@ -155,6 +155,8 @@ export interface ChatPrefsEntry {
   /** The background picture: a key of the picture store, or a data URL from an older version. */
   wallpaper?: string | null;
   archived?: true;
+  /** A room that was made here as a channel; no server keeps this. */
+  kind?: 'channel';
 }
 
 export interface ChatFolder {

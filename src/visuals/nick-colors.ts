@@ -20,3 +20,9 @@ export function nickColorFromName(name: string): string {
   }
   return `hsl(${hash % 360} 62% 70%)`;
 }
+
+/** "#" and six small digits, or null for what is no such colour. */
+export function normalizeNickColor(text: string): string | null {
+  const [, digits] = /^#?([0-9a-f]{6})$/i.exec(text.trim()) ?? [];
+  return digits ? `#${digits.toLowerCase()}` : null;
+}

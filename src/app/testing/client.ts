@@ -1,20 +1,32 @@
 // For tests only: one whole client. Each page that imports this runs its own.
+import { bareJid } from '../../common/jid';
 import { initLocalHistory } from '../../messaging/history';
+import { createMucRoom } from '../../messaging/rooms/create';
+import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations';
+import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/send';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
+import { saveRoomRecipients } from '../../omemo/room-recipients';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { findContact } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { TestAccount } from '../../session/testing';
-import type { ChatMessage } from '../../session/types';
+import type { ChatMessage, Contact } from '../../session/types';
 import { joinFeatures } from '../wiring';
 
 const START_LIMIT_MS = 40_000;
 
-export { sendChatMessage };
+export {
+  absenceFrom,
+  createMucRoom,
+  inviteToRoom,
+  isMucSendReady,
+  removeFromRoom,
+  sendChatMessage,
+};
 
 /** Begins as the application does. */
 export function startClient(): void {
@@ -41,6 +53,16 @@ export function messagesWith({ jid }: { jid: string }): readonly ChatMessage[] {
   return (account && messages[conversationKey(account, jid)]) || [];
 }
 
+export function contactOf(jid: string): Contact | undefined {
+  return findContact(useSession.getState().contacts, jid);
+}
+
+/** The user has looked at the people of a room and knows them all. */
+export function approveMembers(room: string): void {
+  const { jid, getMucMemberBareJids } = useSession.getState();
+  saveRoomRecipients(bareJid(jid ?? ''), room, getMucMemberBareJids(room));
+}
+
 export function unreadOf({ jid }: { jid: string }): number {
-  return findContact(useSession.getState().contacts, jid)?.unread ?? 0;
+  return contactOf(jid)?.unread ?? 0;
 }

@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getXmpp } from '../session/runtime';
+import { NS, type XmlElement, xml } from '../session/stanza';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import {
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  removeFromRoom,
+  sendChatMessage,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 40_000 };
+
+type Client = Awaited<ReturnType<typeof openClientFrame>>['client'];
+
+beforeEach(startClient);
+afterEach(leave);
+
+it('lets all members read, also who was away, and nobody who was removed', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  const server = await sharedServer();
+  await server.addContacts(olya.user, [{ jid: mama.jid, name: 'Мама' }]);
+  const papasFrame = await openClientFrame();
+  const olyasFrame = await openClientFrame();
+  const [papas, olyas] = [papasFrame.client, olyasFrame.client];
+  await Promise.all([logIn(mama), papas.logIn(papa), olyas.logIn(olya)]);
+
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  const chat = { jid: room };
+  const bodies = (client: Pick<Client, 'messagesWith'>) =>
+    client.messagesWith(chat).map(({ body }) => body);
+  const enter = async (client: Client) => {
+    await vi.waitFor(() => expect(client.isMucSendReady(room)).toBe(true), LIMIT);
+    client.approveMembers(room);
+  };
+  await inviteToRoom(room, papa.jid);
+  await inviteToRoom(room, olya.jid);
+  await Promise.all([papas, olyas].map(enter));
+  expect(papas.contactOf(room)).toMatchObject({ name: `Семья ${mama.user}`, kind: 'group' });
+
+  expect(await sendChatMessage(room, 'Всем привет')).toBe('sent');
+  await vi.waitFor(() => expect(bodies(papas)).toEqual(['Всем привет']), LIMIT);
+  await vi.waitFor(() => expect(bodies(olyas)).toEqual(['Всем привет']), LIMIT);
+
+  // Папа writes while Оля is away, and is gone before she is back.
+  await olyas.leave();
+  expect(await papas.sendChatMessage(room, 'Ужин в семь')).toBe('sent');
+  await vi.waitFor(() => expect(messagesWith(chat)).toHaveLength(2), LIMIT);
+  await papas.leave();
+  await olyas.logIn(olya);
+  await vi.waitFor(() => expect(bodies(olyas)).toEqual(['Всем привет', 'Ужин в семь']), LIMIT);
+
+  const sealedFor: (string | undefined)[] = [];
+  getXmpp()?.on('stanza', (stanza) => {
+    const keys = stanza.getChild('encrypted')?.getChild('header')?.getChildren('key') ?? [];
+    sealedFor.push(...keys.map(({ attrs }) => attrs.jid));
+  });
+  await removeFromRoom(room, papa.jid);
+  expect(await sendChatMessage(room, 'Подарок папе спрятан')).toBe('sent');
+  await vi.waitFor(() => expect(bodies(olyas)).toHaveLength(3), LIMIT);
+  expect(new Set(sealedFor)).toEqual(new Set([mama.jid, olya.jid]));
+  await papas.logIn(papa);
+  await vi.waitFor(() => expect(papas.absenceFrom(room)).toBe('members'), LIMIT);
+  expect(bodies(papas)).not.toContain('Подарок папе спрятан');
+  papasFrame.remove();
+  olyasFrame.remove();
+});
+
+it('keeps a message for a member whose devices are unknown, and says so', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await connectPeer(papa);
+  await phone.iqCaller.request(closedDeviceList());
+  await logIn(mama);
+  const room = await createMucRoom(`Вдвоём ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  void sendChatMessage(room, 'Купи хлеба');
+  const message = () => messagesWith({ jid: room })[0];
+  await vi.waitFor(() => {
+    expect(message()).toMatchObject({
+      receipt: 'sending',
+      sendError: 'Список устройств участника группы не прочитан. Сообщение не отправлено.',
+    });
+  }, LIMIT);
+  await phone.stop();
+
+  const papas = await openClientFrame();
+  await papas.client.logIn(papa);
+  await vi.waitFor(() => expect(message()?.receipt).toBeUndefined(), LIMIT);
+  await vi.waitFor(() => {
+    const texts = papas.client.messagesWith({ jid: room }).map(({ body }) => body);
+    expect(texts).toEqual(['Купи хлеба']);
+  }, LIMIT);
+  papas.remove();
+});
+
+function closedDeviceList(): XmlElement {
+  const node = 'eu.siacs.conversations.axolotl.devicelist';
+  const field = (name: string, value: string) =>
+    xml('field', { var: name }, xml('value', null, value));
+  const options = xml(
+    'x',
+    { xmlns: NS.DATA_FORMS, type: 'submit' },
+    field('FORM_TYPE', `${NS.PUBSUB}#publish-options`),
+    field('pubsub#access_model', 'whitelist'),
+  );
+  return xml(
+    'iq',
+    { type: 'set' },
+    xml(
+      'pubsub',
+      { xmlns: NS.PUBSUB },
+      xml('publish', { node }, xml('item', null, xml('list', { xmlns: NS.OMEMO }))),
+      xml('publish-options', null, options),
+    ),
+  );
+}

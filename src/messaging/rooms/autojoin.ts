@@ -1,0 +1,74 @@
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { findContact } from '../../session/contact-list';
+import { isCabinJid } from '../../session/conversation';
+import type { OnlineSession } from '../../session/plan';
+import { useSession } from '../../session/store';
+import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
+import { mucRoomExists } from './configuration';
+import { takeDeletedOffline } from './deleted-offline';
+import { joinMuc } from './join';
+import { noteEntering, noteOutside, useRoomStandings } from './standing';
+
+/** Enough to hide the way to the server, and few enough for a small one. */
+const JOINS_AT_ONCE = 6;
+
+/** Online step: the account enters the rooms that it has noted, the open one first. */
+export async function loadBookmarksAndJoin({ client, guard }: OnlineSession): Promise<void> {
+  const deleted = takeDeletedOffline();
+  for (const room of deleted) void removeBookmark(room);
+  const all = await readBookmarks(client);
+  if (!guard.current()) return;
+  const bookmarks = all.filter(({ jid }) => !deleted.includes(jid));
+  listRooms(bookmarks);
+  // Cabins are entered by those who go there.
+  const wanted = bookmarks.filter(({ jid, autojoin }) => autojoin && !isCabinJid(jid));
+  noteEntering(wanted.map(({ jid }) => jid));
+  useRoomStandings.setState({ isComplete: true });
+  appLog.info('xmpp', 'комнаты из закладок', { total: all.length, autojoin: wanted.length });
+
+  const next = inOrderOfUse(wanted).values();
+  const joiners = Array.from({ length: JOINS_AT_ONCE }, async () => {
+    for (const { jid, nick, password } of next) {
+      if (!guard.current()) return;
+      await joinMuc(jid, { nick, password }).catch((error) => {
+        appLog.warn('xmpp', 'autojoin failed', { room: jid, error });
+      });
+    }
+  });
+  await Promise.all(joiners);
+}
+
+/** The user wants back into a room, and from now on at every login. */
+export async function reenterRoom(room: string): Promise<void> {
+  noteEntering([room]);
+  // Entering a room that is gone would make a new and empty one.
+  if ((await mucRoomExists(room)) === false) {
+    noteOutside(room, 'deleted');
+    return;
+  }
+  if (!(await joinMuc(room))) return;
+  const name = findContact(useSession.getState().contacts, room)?.name ?? '';
+  await upsertBookmark(room, name, true);
+}
+
+/** Rooms that are on the list keep their names there. */
+function listRooms(bookmarks: readonly RoomBookmark[]): void {
+  const { contacts, setContacts } = useSession.getState();
+  const { get } = useChatPrefs.getState();
+  setContacts(
+    bookmarks.map(({ jid, name, nick }) => {
+      const kind = get(jid).kind ?? 'group';
+      return { name, mucNick: nick, ...findContact(contacts, jid), jid, kind };
+    }),
+  );
+}
+
+function inOrderOfUse(bookmarks: readonly RoomBookmark[]): RoomBookmark[] {
+  const { activeJid } = useSession.getState();
+  const { get } = useChatPrefs.getState();
+  const rank = ({ jid }: RoomBookmark) =>
+    jid === bareJid(activeJid ?? '') ? Number.POSITIVE_INFINITY : (get(jid).lastTs ?? 0);
+  return bookmarks.toSorted((a, b) => rank(b) - rank(a) || 0);
+}

@@ -1,0 +1,177 @@
+import { bareJid, jidLocal } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { appLog } from '../../platform/log';
+import type { XmppClient } from '../../session/client';
+import { getXmpp } from '../../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
+import { nickFromJid } from './address';
+import { noteDeletedOffline } from './deleted-offline';
+
+/** A room that the account has noted, for all its devices. */
+export interface RoomBookmark {
+  jid: string;
+  name: string;
+  /** Enter it at every login. */
+  autojoin: boolean;
+  nick: string;
+  password?: string;
+}
+
+/** All bookmarks are one stored record, so changes come one after the other. */
+const changes = createQueues();
+
+export function upsertBookmark(room: string, name: string, autojoin: boolean): Promise<void> {
+  return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, false));
+}
+
+/** Leaves a bookmark that is there as it is. */
+export function addBookmarkIfMissing(room: string, name: string, autojoin: boolean): Promise<void> {
+  return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, true));
+}
+
+export function removeBookmark(room: string): Promise<void> {
+  return changes.run('bookmarks', async () => {
+    const client = getXmpp();
+    const jid = bareJid(room);
+    if (!client) {
+      noteDeletedOffline(jid);
+      return;
+    }
+    try {
+      const entries = await readStorage(client, 'bmg');
+      const others = entries.filter((entry) => !isOf(entry, jid));
+      if (others.length < entries.length) await writeStorage(client, others);
+    } catch (error) {
+      appLog.warn('xmpp', 'bookmark remove failed', { room: jid, error });
+      if (!isRefusal(error)) noteDeletedOffline(jid);
+    }
+    const retract = xml(
+      'retract',
+      { node: NS.BOOKMARKS2, notify: 'true' },
+      xml('item', { id: jid }),
+    );
+    const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, retract);
+    // Mostly there is none, and the server says so.
+    const iq = xml('iq', { type: 'set', id: newStanzaId('bmr') }, pubsub);
+    await client.iqCaller.request(iq).catch(() => {});
+    appLog.info('xmpp', 'bookmark removed', { room: jid });
+  });
+}
+
+/** The bookmarks of both kinds that clients keep. Where a room has both, the newer kind counts. */
+export async function readBookmarks(client: XmppClient): Promise<RoomBookmark[]> {
+  const [stored, published] = await Promise.all([
+    readStorage(client, 'bm').catch((error) => {
+      appLog.warn('xmpp', 'bookmarks load failed (ok if unsupported)', error);
+      return [];
+    }),
+    readPublished(client).catch((error) => {
+      appLog.info('xmpp', 'новых закладок нет (это нормально)', error);
+      return [];
+    }),
+  ]);
+  appLog.info('xmpp', 'bookmarks', { stored: stored.length, published: published.length });
+  const bookmarks = new Map<string, RoomBookmark>();
+  for (const entry of stored) {
+    if (isConference(entry)) add(readConference(entry, entry.attrs.jid ?? ''));
+  }
+  for (const item of published) {
+    const entry = item.getChild('conference');
+    if (entry) add(readConference(entry, item.attrs.id ?? ''));
+  }
+  return [...bookmarks.values()];
+
+  function add(bookmark: Omit<RoomBookmark, 'nick'> & { nick?: string }): void {
+    const { jid } = bookmark;
+    const nick = bookmark.nick ?? bookmarks.get(jid)?.nick ?? nickFromJid();
+    if (jid) bookmarks.set(jid, { ...bookmark, nick });
+  }
+}
+
+function readConference(entry: XmlElement, address: string) {
+  const jid = bareJid(address);
+  return {
+    jid,
+    name: entry.attrs.name || jidLocal(jid) || jid,
+    autojoin: isAutojoin(entry),
+    nick: entry.getChildText('nick') || undefined,
+    password: entry.getChildText('password') || undefined,
+  };
+}
+
+async function writeBookmark(
+  room: string,
+  name: string,
+  autojoin: boolean,
+  onlyIfMissing: boolean,
+): Promise<void> {
+  const client = getXmpp();
+  if (!client) return;
+  const jid = bareJid(room);
+  const nick = nickFromJid();
+  const entries = await readStorage(client, 'bmg');
+  const known = entries.find((entry) => isOf(entry, jid));
+  const isSame =
+    (known?.attrs.name ?? '') === name &&
+    known?.getChildText('nick') === nick &&
+    isAutojoin(known) === autojoin;
+  if (known && (onlyIfMissing || isSame)) return;
+  // Passwords and whatever else other clients keep there are carried over.
+  const extras = known?.getChildElements().filter((child) => child.getName() !== 'nick');
+  const entry = xml(
+    'conference',
+    { ...known?.attrs, jid, name, autojoin: String(autojoin) },
+    xml('nick', null, nick),
+    extras,
+  );
+  await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
+  appLog.info('xmpp', 'bookmark saved', { room: jid, name });
+}
+
+/** Everything in the stored record, also what is no room. */
+async function readStorage(client: XmppClient, idPrefix: string): Promise<XmlElement[]> {
+  const query = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }));
+  try {
+    const answer = await client.iqCaller.request(
+      xml('iq', { type: 'get', id: newStanzaId(idPrefix) }, query),
+    );
+    return answer.getChild('query')?.getChild('storage')?.getChildElements() ?? [];
+  } catch (error) {
+    if (isRefusal(error) && error.condition === 'item-not-found') return [];
+    throw error;
+  }
+}
+
+async function writeStorage(client: XmppClient, entries: readonly XmlElement[]): Promise<void> {
+  const storage = xml('storage', { xmlns: NS.BOOKMARKS }, entries);
+  const query = xml('query', { xmlns: NS.PRIVATE }, storage);
+  await client.iqCaller.request(xml('iq', { type: 'set', id: newStanzaId('bms') }, query));
+}
+
+async function readPublished(client: XmppClient): Promise<XmlElement[]> {
+  const items = xml('items', { node: NS.BOOKMARKS2 });
+  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, items);
+  const answer = await client.iqCaller.request(
+    xml('iq', { type: 'get', id: newStanzaId('bm2') }, pubsub),
+  );
+  return answer.getChild('pubsub')?.getChild('items')?.getChildren('item') ?? [];
+}
+
+function isConference(entry: XmlElement): boolean {
+  return entry.getName() === 'conference';
+}
+
+function isOf(entry: XmlElement, room: string): boolean {
+  return isConference(entry) && bareJid(entry.attrs.jid ?? '') === room;
+}
+
+/** Said by nobody, it is meant: why else would the room be noted? */
+function isAutojoin(entry: XmlElement | undefined): boolean {
+  const value = entry?.attrs.autojoin;
+  return value !== 'false' && value !== '0';
+}
+
+/** The server has answered, and not merely been out of reach. */
+function isRefusal(error: unknown): error is Error & { condition: unknown } {
+  return error instanceof Error && 'condition' in error;
+}

@@ -1,0 +1,102 @@
+import { appLog } from '../../platform/log';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { findContact } from '../../session/contact-list';
+import { isCabinJid } from '../../session/conversation';
+import { getXmpp } from '../../session/runtime';
+import { newStanzaId, randomBase36, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { mucServiceHost } from './address';
+import { upsertBookmark } from './bookmarks';
+import { completeConfiguration } from './configuration';
+import { onMucCreated } from './events';
+import { joinMuc } from './join';
+import { ABSENCE_TEXTS, absenceFrom } from './standing';
+
+export const QUOTA_GROUPS = 3;
+export const QUOTA_CHANNELS = 1;
+
+const MAX_LOCAL_LENGTH = 40;
+
+type RoomKind = 'group' | 'channel';
+
+/** The rooms on the chat list, whoever made them. */
+export function countMyCreatedRooms(contacts = useSession.getState().contacts) {
+  const rooms = contacts.filter(({ jid }) => !isCabinJid(jid));
+  return {
+    groups: rooms.filter(({ kind }) => kind === 'group').length,
+    channels: rooms.filter(({ kind }) => kind === 'channel').length,
+  };
+}
+
+/**
+ * Makes a room, or enters the one that has this name already, and notes it for all devices. Gives
+ * its JID; fails with a text for the user.
+ */
+export async function createMucRoom(name: string, kind: RoomKind = 'group'): Promise<string> {
+  const title = name.trim();
+  if (!title) throw new Error('Укажите название');
+  const { groups, channels } = countMyCreatedRooms();
+  if (kind === 'channel' && channels >= QUOTA_CHANNELS) {
+    throw new Error(`Лимит: не больше ${QUOTA_CHANNELS} канала`);
+  }
+  if (kind === 'group' && groups >= QUOTA_GROUPS) {
+    throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`);
+  }
+  const { room, isNew } = await enterFirstFree(localPartOf(title), kind);
+  const { contacts, setContacts } = useSession.getState();
+  const contact = findContact(contacts, room);
+  const shownName = isNew ? title : contact?.subject || title;
+  setContacts([{ ...contact, jid: room, name: shownName, kind, mucRole: kind }]);
+  if (kind === 'channel') useChatPrefs.getState().patch(room, { kind });
+  if (isNew) await furnish(room, title);
+  await upsertBookmark(room, shownName, true).catch((error) => {
+    appLog.warn('xmpp', 'bookmark save failed', error);
+  });
+  return room;
+}
+
+/** Other people may have a room of that name, and no place in it for this account. */
+async function enterFirstFree(local: string, kind: RoomKind) {
+  const host = mucServiceHost();
+  const rooms = [`${local}@${host}`, `${local}-${randomBase36(6)}@${host}`];
+  for (const room of rooms) {
+    const isListed = findContact(useSession.getState().contacts, room) !== undefined;
+    let isNew = false;
+    const stopListening = onMucCreated((created) => {
+      isNew ||= created === room;
+    });
+    try {
+      if (await joinMuc(room, { kind })) return { room, isNew };
+    } finally {
+      stopListening();
+    }
+    const why = absenceFrom(room) ?? 'failed';
+    if (!isListed) useSession.getState().removeChatLocal(room);
+    if (why === 'restricted' || why === 'failed') throw new Error(ABSENCE_TEXTS[why]);
+  }
+  throw new Error(ABSENCE_TEXTS.failed);
+}
+
+/** The room works without this too, only not as well. */
+async function furnish(room: string, title: string): Promise<void> {
+  try {
+    await completeConfiguration(room);
+  } catch (error) {
+    appLog.warn('xmpp', 'muc configuration not completed', { room, error });
+  }
+  const message = { type: 'groupchat', to: room, id: newStanzaId('subj') };
+  try {
+    await getXmpp()?.send(xml('message', message, xml('subject', null, title)));
+  } catch (error) {
+    appLog.warn('xmpp', 'muc configure title failed', error);
+  }
+}
+
+function localPartOf(title: string): string {
+  const local = title
+    .toLowerCase()
+    .replace(/[^a-z0-9а-яё_-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, MAX_LOCAL_LENGTH);
+  return local || `room-${Date.now().toString(36)}`;
+}

@@ -1,0 +1,157 @@
+import { bareJid, jidLocal } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { findContact } from '../../session/contact-list';
+import { conversationKey } from '../../session/conversation';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { getXmpp } from '../../session/runtime';
+import { NS, type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import type { ChatKind } from '../../session/types';
+import { normalizeNickColor } from '../../visuals/nick-colors';
+import { loadChatHistory } from '../history';
+import { neighbours } from '../neighbours';
+import { flushActiveTextOutbox } from '../outbox';
+import { nickFromJid } from './address';
+import { fetchMucRoster } from './members';
+import { NICK_COLOR_NS } from './presence';
+import { absenceFrom, noteEntering, noteOutside } from './standing';
+
+const FIRST_MESSAGES = '40';
+/** How many names are tried when others have taken the one before. */
+const NICK_ATTEMPTS = 3;
+
+interface JoinOptions {
+  nick?: string;
+  password?: string;
+  /** For a room that isn't on the list yet. */
+  kind?: ChatKind;
+}
+
+const running = new Map<string, { guard: SessionGuard; join: Promise<boolean> }>();
+
+/**
+ * Enters a room. Whoever asks while that is under way gets the same answer: true once the account is
+ * in and everybody is known who may read, false when the room doesn't let it in.
+ */
+export function joinMuc(room: string, options: JoinOptions = {}): Promise<boolean> {
+  const jid = bareJid(room);
+  const known = running.get(jid);
+  if (known?.guard.current()) return known.join;
+  const guard = sessionGuard();
+  const join = joinMucNow(jid, options, guard).finally(() => {
+    if (running.get(jid)?.join === join) running.delete(jid);
+  });
+  running.set(jid, { guard, join });
+  return join;
+}
+
+/** Says goodbye to a room. Its bookmark stays. */
+export async function leaveMuc(room: string): Promise<void> {
+  const client = getXmpp();
+  if (!client) return;
+  const jid = bareJid(room);
+  const goodbye = xml('presence', { to: `${jid}/${ownNick(jid)}`, type: 'unavailable' });
+  noteOutside(jid, 'away');
+  await client.send(goodbye);
+  appLog.info('xmpp', 'muc leave', { room: jid });
+}
+
+/** Shows the account's colour to all rooms that it is in. */
+export async function announceNickColor(): Promise<void> {
+  const client = getXmpp();
+  const rooms = useSession.getState().contacts.filter(({ mucJoined }) => mucJoined);
+  for (const { jid } of rooms) {
+    const presence = xml('presence', { to: `${jid}/${ownNick(jid)}` }, presenceChildren(jid));
+    await client?.send(presence).catch(() => {});
+  }
+  appLog.info('xmpp', 'nick color announced', { color: ownColor() });
+}
+
+async function joinMucNow(
+  room: string,
+  { nick = nickFromJid(), password, kind }: JoinOptions,
+  guard: SessionGuard,
+): Promise<boolean> {
+  if (!getXmpp()) throw new Error('Not connected');
+  ensureContact(room, nick, kind);
+  noteEntering([room]);
+  // The room is asked only for what the device doesn't have.
+  await loadChatHistory(room);
+  try {
+    let isIn = false;
+    for (let attempt = 1; attempt <= NICK_ATTEMPTS && !isIn; attempt++) {
+      isIn = await enter(room, attempt > 1 ? `${nick} ${attempt}` : nick, password, guard);
+      if (absenceFrom(room) !== 'nick') break;
+    }
+    if (isIn) flushActiveTextOutbox();
+    return isIn;
+  } catch (error) {
+    if (guard.current()) noteOutside(room, 'failed');
+    throw error;
+  }
+}
+
+async function enter(
+  room: string,
+  nick: string,
+  password: string | undefined,
+  guard: SessionGuard,
+): Promise<boolean> {
+  const client = getXmpp();
+  if (!client || !guard.current()) throw new Error('Not connected');
+  if (!isJoined(room)) useSession.getState().resetMucLive(room);
+  const since = mucHistorySinceIso(lastRoomMessageTs(room));
+  const history = xml('history', since ? { since } : { maxstanzas: FIRST_MESSAGES });
+  const details = xml('x', { xmlns: NS.MUC }, history, password && xml('password', null, password));
+  appLog.info('xmpp', 'muc join', { room, nick });
+  const presence = xml('presence', { to: `${room}/${nick}` }, details, presenceChildren(room));
+  await client.send(presence);
+  // A room answers in order: with the lists of members it has also said whether it lets us in.
+  await fetchMucRoster(room);
+  if (!guard.current()) throw new Error('Not connected');
+  return isJoined(room);
+}
+
+function ensureContact(room: string, mucNick: string, kind: ChatKind = 'group'): void {
+  const { contacts, setContacts } = useSession.getState();
+  const contact = findContact(contacts, room);
+  setContacts([
+    contact
+      ? { ...contact, kind: contact.kind ?? kind, mucNick }
+      : { jid: room, name: jidLocal(room) || room, kind, mucNick },
+  ]);
+}
+
+/** What every own presence in a room carries. */
+function presenceChildren(room: string): XmlElement[] {
+  const value = ownColor();
+  const color = value ? [xml('color', { xmlns: NICK_COLOR_NS, value })] : [];
+  return [...color, ...neighbours.callPresenceChildren(room)];
+}
+
+function ownColor(): string | null {
+  return normalizeNickColor(useSettings.getState().nickColor);
+}
+
+function ownNick(room: string): string {
+  return findContact(useSession.getState().contacts, room)?.mucNick || nickFromJid();
+}
+
+function isJoined(room: string): boolean {
+  return findContact(useSession.getState().contacts, room)?.mucJoined === true;
+}
+
+/** When the newest message was sent that the room itself has given; 0 without one. */
+function lastRoomMessageTs(room: string): number {
+  const { jid, messages } = useSession.getState();
+  const list = (jid && messages[conversationKey(jid, room)]) || [];
+  // What still waits here may be younger than messages that the room has and this device hasn't.
+  const isWaiting = (receipt?: string) => receipt === 'sending' || receipt === 'failed';
+  return list.findLast(({ receipt, ts }) => !isWaiting(receipt) && Number.isFinite(ts))?.ts ?? 0;
+}
+
+/** From a little before a message on; null when there is none. */
+function mucHistorySinceIso(ts: number): string | null {
+  return Number.isFinite(ts) && ts > 0 ? new Date(Math.max(0, ts - 1000)).toISOString() : null;
+}

@@ -1,0 +1,98 @@
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import type { XmppClient } from '../../session/client';
+import { findContact } from '../../session/contact-list';
+import { sessionGuard } from '../../session/guard';
+import { getLocalJid, getXmpp } from '../../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import type { MucAffiliation } from '../../session/types';
+import { markMucSendReady } from './standing';
+
+const AFFILIATIONS: readonly MucAffiliation[] = ['owner', 'admin', 'member'];
+
+interface Member {
+  jid: string;
+  nick?: string;
+  affiliation: string;
+}
+
+/** How often the members of a room have changed, by room. */
+const changes = new Map<string, number>();
+
+/**
+ * Reads who belongs to a room, present or not. Lists that the room keeps to itself leave the people
+ * who are known. Fails without an answer: then nobody knows who would miss a message.
+ */
+export async function fetchMucRoster(room: string): Promise<void> {
+  const client = getXmpp();
+  if (!client) return;
+  const jid = bareJid(room);
+  const guard = sessionGuard();
+  const countChanges = () => changes.get(jid) ?? 0;
+  let count: number;
+  let lists: (Member[] | null)[];
+  do {
+    // A change between two of the lists could be in both of them, or in neither.
+    count = countChanges();
+    lists = await Promise.all(AFFILIATIONS.map((one) => requestMembers(client, jid, one)));
+    if (!guard.current()) return;
+  } while (count !== countChanges());
+  const read = lists.flatMap((list) => list ?? []);
+  const refused = AFFILIATIONS.filter((_, at) => lists[at] === null);
+  const kept = knownMembers(jid).filter(
+    (member) => refused.includes(member.affiliation) && !read.some(({ jid }) => jid === member.jid),
+  );
+  if (read.length > 0) useSession.getState().setMucMembers(jid, [...read, ...kept]);
+  markMucSendReady(jid);
+  appLog.info('xmpp', 'muc roster', { room: jid, members: read.length, refused });
+}
+
+/** The own rights in a room; "" while nobody has told them. */
+export function myMucAffiliation(room: string): MucAffiliation | '' {
+  const account = bareJid(getLocalJid() ?? '');
+  return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';
+}
+
+/** Somebody became a member, got other rights or was removed. */
+export function noteAffiliation(room: string, item: XmlElement | undefined): void {
+  const { jid: address, affiliation, nick } = item?.attrs ?? {};
+  if (!address || !affiliation) return;
+  const jid = bareJid(address);
+  const members = knownMembers(room);
+  const known = members.find((member) => member.jid === jid);
+  const isMember = AFFILIATIONS.some((one) => one === affiliation);
+  if (isMember ? known?.affiliation === affiliation : !known) return;
+  changes.set(bareJid(room), (changes.get(bareJid(room)) ?? 0) + 1);
+  const others = members.filter((member) => member !== known);
+  const changed = { jid, nick: known?.nick ?? nick, affiliation };
+  useSession.getState().setMucMembers(room, isMember ? [...others, changed] : others);
+  appLog.info('xmpp', 'muc member changed', { room, jid, affiliation });
+}
+
+/** null when the room doesn't show this list. */
+async function requestMembers(
+  client: XmppClient,
+  to: string,
+  affiliation: MucAffiliation,
+): Promise<Member[] | null> {
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { affiliation }));
+  try {
+    const answer = await client.iqCaller.request(
+      xml('iq', { type: 'get', to, id: newStanzaId('ma') }, query),
+    );
+    const items = answer.getChild('query', NS.MUC_ADMIN)?.getChildren('item') ?? [];
+    return items.flatMap(({ attrs }) => {
+      const jid = bareJid(attrs.jid ?? '');
+      return jid ? [{ jid, nick: attrs.nick, affiliation: attrs.affiliation ?? affiliation }] : [];
+    });
+  } catch (error) {
+    if (!(error instanceof Error && 'condition' in error)) throw error;
+    appLog.debug('xmpp', 'muc admin list', { room: to, affiliation, error });
+    return null;
+  }
+}
+
+function knownMembers(room: string) {
+  return findContact(useSession.getState().contacts, room)?.mucMembers ?? [];
+}

@@ -1,0 +1,161 @@
+import { bareJid, jidResource } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { appLog } from '../../platform/log';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { findContact, isRoom } from '../../session/contact-list';
+import { isCabinJid } from '../../session/conversation';
+import { NS, type XmlElement } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { normalizeNickColor } from '../../visuals/nick-colors';
+import { neighbours } from '../neighbours';
+import { isViewed } from '../unread';
+import { isLikelyMucJid } from './address';
+import { removeBookmark } from './bookmarks';
+import { unlockRoom } from './configuration';
+import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
+import { fetchMucRoster, noteAffiliation } from './members';
+import { ABSENCE_TEXTS, type Absence, noteOutside } from './standing';
+
+export const NICK_COLOR_NS = 'urn:orvanta:nick-color';
+
+/** What a presence tells about one occupant of a room. */
+interface Occupant {
+  room: string;
+  nick: string;
+  /** The account's own presence. */
+  isSelf: boolean;
+  item: XmlElement | undefined;
+  codes: ReadonlySet<string>;
+  presence: XmlElement;
+}
+
+/** Presence route: who comes to a room, leaves it, or isn't let in. */
+export function handleMucPresence(presence: XmlElement): boolean {
+  const { from = '', type = 'available' } = presence.attrs;
+  const { contacts } = useSession.getState();
+  const room = bareJid(from);
+  const contact = findContact(contacts, room);
+  const details = presence.getChild('x', NS.MUC_USER);
+  const isFromRoom = isLikelyMucJid(room) || (isRoom(contact) && details !== undefined);
+  if (!from.includes('/') || !isFromRoom) return false;
+  neighbours.noteCallPresence(presence);
+  // The last presences of a room that the user has just deleted must not bring it back.
+  if (!contact) return true;
+
+  const codes = new Set(details?.getChildren('status').map(({ attrs }) => attrs.code ?? ''));
+  const item = details?.getChild('item');
+  const isSelf = codes.has('110');
+  const occupant = { room, nick: jidResource(from), isSelf, item, codes, presence };
+  if (type === 'available') noteArrival(occupant);
+  else if (type === 'error') noteDenial(occupant);
+  else if (type === 'unavailable' && details?.getChild('destroy')) noteDestruction(room);
+  else if (type === 'unavailable') noteDeparture(occupant);
+  return true;
+}
+
+/** Message route: what a room itself tells about its members and its configuration. */
+export function takeRoomNews(message: XmlElement): boolean {
+  const { from = '' } = message.attrs;
+  const details = message.getChild('x', NS.MUC_USER);
+  const item = details?.getChild('item');
+  const isNews = item ?? details?.getChild('status');
+  if (!isNews || from.includes('/') || message.getChild('body')) return false;
+  if (!findContact(useSession.getState().contacts, from)?.mucJoined) return true;
+  if (item) {
+    noteAffiliation(from, item);
+  } else {
+    fetchMucRoster(from).catch((error) => appLog.warn('xmpp', 'muc roster fetch failed', error));
+  }
+  return true;
+}
+
+function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): void {
+  const { contacts, setMucOccupant, setMucOccupantColor, setMucJoined, setContacts } =
+    useSession.getState();
+  const contact = findContact(contacts, room);
+  setMucOccupant(room, nick, true, item?.attrs.jid);
+  // Those who were there before come first, and the lists of members name them all.
+  if (contact?.mucJoined) noteAffiliation(room, item);
+  if (isSelf) {
+    setMucJoined(room, true);
+    // The room may have given another name than it was asked for.
+    if (contact && contact.mucNick !== nick) setContacts([{ ...contact, mucNick: nick }]);
+    if (codes.has('201')) {
+      // Cabins are configured by those who make them.
+      if (!isCabinJid(room)) void unlockRoom(room);
+      tellMucCreated(room);
+    }
+  }
+  const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
+  if (color) setMucOccupantColor(room, nick, color);
+}
+
+function noteDeparture({ room, nick, isSelf, item, codes }: Occupant): void {
+  const { setMucOccupant, resetMucLive } = useSession.getState();
+  setMucOccupant(room, nick, false);
+  // Under another name they are still there.
+  if (codes.has('303')) return;
+  if (!isSelf) {
+    noteAffiliation(room, item);
+    return;
+  }
+  const why = reasonOf(codes);
+  appLog.info('xmpp', 'muc self unavailable', { room, codes: [...codes] });
+  resetMucLive(room);
+  leaveOutside(room, why);
+  tellMucSelfGone(room, why === 'removed' || why === 'kicked' || why === 'banned');
+}
+
+function reasonOf(codes: ReadonlySet<string>): Absence {
+  if (codes.has('301')) return 'banned';
+  if (codes.has('321')) return 'removed';
+  if (codes.has('322')) return 'members';
+  // 332 and 333: nobody meant it, something broke.
+  if (codes.has('332') || codes.has('333')) return 'failed';
+  return codes.has('307') ? 'kicked' : 'away';
+}
+
+/** Every occupant hears of it, some rooms tell it of every occupant. */
+function noteDestruction(room: string): void {
+  const { setMucMembers, resetMucLive } = useSession.getState();
+  appLog.info('xmpp', 'muc destroyed', { room });
+  resetMucLive(room);
+  setMucMembers(room, []);
+  leaveOutside(room, 'deleted');
+  removeBookmark(room).catch((error) => {
+    appLog.warn('xmpp', 'bookmark remove on destroy failed', error);
+  });
+  tellMucDestroyed(room);
+}
+
+const DENIALS: Readonly<Record<string, Absence>> = {
+  'not-authorized': 'password',
+  'registration-required': 'members',
+  forbidden: 'banned',
+  conflict: 'nick',
+  'service-unavailable': 'full',
+  'not-allowed': 'restricted',
+  'item-not-found': 'unready',
+  gone: 'deleted',
+};
+
+function noteDenial({ room, presence }: Occupant): void {
+  const names = presence.getChild('error')?.getChildElements() ?? [];
+  const condition = names.map((child) => child.getName()).find((name) => name in DENIALS);
+  const why = DENIALS[condition ?? ''] ?? 'failed';
+  appLog.warn('xmpp', 'muc join denied', { room, condition, why });
+  noteOutside(room, why);
+  if (why === 'password') tellMucDenied(room, 'pin');
+  if (why === 'members' || why === 'banned') tellMucDenied(room, 'members');
+}
+
+/** The chat says it when it's opened; whoever is elsewhere hears it now. */
+function leaveOutside(room: string, why: Absence): void {
+  const { contacts, jid } = useSession.getState();
+  const contact = findContact(contacts, room);
+  const isNews = contact?.mucJoined && why !== 'away' && !isCabinJid(room) && !isViewed(room);
+  noteOutside(room, why);
+  if (!contact || !isNews) return;
+  const name = useChatPrefs.getState().displayName(contact, jid);
+  showToast(`«${name}». ${ABSENCE_TEXTS[why]}`);
+}

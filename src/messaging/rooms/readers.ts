@@ -1,0 +1,36 @@
+import { unapprovedRoomMembers } from '../../omemo/room-recipients';
+import { useSession } from '../../session/store';
+import { fetchMucRoster } from './members';
+import { ABSENCE_TEXTS, absenceFrom, isMucSendReady, membersAgeMs } from './standing';
+
+/** Not every room tells when somebody absent is removed, and who was removed must not read on. */
+const MEMBERS_KEPT_MS = 5 * 60_000;
+
+/**
+ * Whether a text has to wait for its room: until the account is in and its members are known, and
+ * until the user has agreed to each of them.
+ */
+export function mustWaitForRoom(room: string): boolean {
+  if (absenceFrom(room)) return false;
+  return !isMucSendReady(room) || unapprovedIn(room).length > 0;
+}
+
+/** Everybody who has to be able to read what is written to the room now, present or not. */
+export async function getMucOmemoRecipients(room: string): Promise<string[]> {
+  const absence = absenceFrom(room);
+  if (absence) throw new Error(ABSENCE_TEXTS[absence]);
+  if (membersAgeMs(room) > MEMBERS_KEPT_MS) await fetchMucRoster(room);
+  return useSession.getState().getMucMemberBareJids(room);
+}
+
+/** Fails when others may read the room than when a text was sealed for it. */
+export function checkRecipients(room: string, recipients: readonly string[]): void {
+  const now = useSession.getState().getMucMemberBareJids(room);
+  if (now.length === recipients.length && now.every((jid) => recipients.includes(jid))) return;
+  throw new Error('Список участников изменился. Проверьте комнату перед отправкой.');
+}
+
+export function unapprovedIn(room: string): string[] {
+  const { jid, getMucMemberBareJids } = useSession.getState();
+  return jid ? unapprovedRoomMembers(jid, room, getMucMemberBareJids(room)) : [];
+}

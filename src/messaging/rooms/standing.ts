@@ -1,0 +1,93 @@
+import { create } from 'zustand';
+import { bareJid } from '../../common/jid';
+import { ownValue } from '../../common/record';
+import { findContact } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+
+/** Why the account is not in a room. */
+export type Absence = keyof typeof ABSENCE_TEXTS;
+
+export const ABSENCE_TEXTS = {
+  away: 'Вы не в этом чате: новые сообщения сюда не приходят.',
+  removed: 'Вас убрали из этого чата.',
+  kicked: 'Вас вывели из этого чата.',
+  banned: 'Вам закрыли доступ в этот чат.',
+  deleted: 'Этот чат удалили для всех. Переписка осталась на вашем устройстве.',
+  members: 'Вас нет среди участников. Попросите кого-нибудь из чата пригласить вас.',
+  password: 'В этот чат пускают по паролю.',
+  nick: 'Ваше имя в этом чате занято.',
+  full: 'В чате нет свободных мест.',
+  restricted: 'Сервер не разрешает создавать чаты.',
+  unready: 'Чат ещё не готов. Попробуйте немного позже.',
+  failed: 'Войти в чат не получилось.',
+} as const;
+
+/** How the account stands to a room. Whether it is in the room is a fact of the session store. */
+type Standing =
+  | { at: 'entering' }
+  | { at: 'outside'; why: Absence }
+  /** The people who may read the room are known since `readAt`. */
+  | { at: 'inside'; readAt: number };
+
+interface RoomStandings {
+  byRoom: Readonly<Record<string, Standing>>;
+  /** Which rooms to enter is known, so the account stays out of all others. */
+  isComplete: boolean;
+}
+
+const UNKNOWN: RoomStandings = { byRoom: {}, isComplete: false };
+
+/** Holds for one connection. */
+export const useRoomStandings = create<RoomStandings>()(() => UNKNOWN);
+
+/** The line is gone, and with it everything that was true of the rooms. */
+export function resetMucSendReady(): void {
+  useRoomStandings.setState(UNKNOWN);
+}
+
+export function noteEntering(rooms: readonly string[]): void {
+  const entering = rooms.map((room) => [bareJid(room), { at: 'entering' }] as const);
+  setStandings(Object.fromEntries(entering));
+}
+
+export function noteOutside(room: string, why: Absence): void {
+  useSession.getState().setMucJoined(room, false);
+  setStandings({ [bareJid(room)]: { at: 'outside', why } });
+}
+
+/** The room's members have just been read, so that messages can be sealed for them. */
+export function markMucSendReady(room: string): void {
+  if (isJoined(room)) setStandings({ [bareJid(room)]: { at: 'inside', readAt: Date.now() } });
+}
+
+export function isMucSendReady(room: string): boolean {
+  return isJoined(room) && standingOf(useRoomStandings.getState(), room)?.at === 'inside';
+}
+
+/** How old the list of the room's members is. */
+export function membersAgeMs(room: string): number {
+  const standing = standingOf(useRoomStandings.getState(), room);
+  return standing?.at === 'inside' ? Date.now() - standing.readAt : Number.POSITIVE_INFINITY;
+}
+
+/** Why the account is not in the room; null while it is, or is about to be. */
+export function absenceFrom(
+  room: string,
+  standings: RoomStandings = useRoomStandings.getState(),
+): Absence | null {
+  const standing = standingOf(standings, room);
+  if (standing?.at === 'outside') return standing.why;
+  return standing || !standings.isComplete ? null : 'away';
+}
+
+function isJoined(room: string): boolean {
+  return findContact(useSession.getState().contacts, room)?.mucJoined === true;
+}
+
+function standingOf({ byRoom }: RoomStandings, room: string): Standing | undefined {
+  return ownValue(byRoom, bareJid(room));
+}
+
+function setStandings(changed: Record<string, Standing>): void {
+  useRoomStandings.setState(({ byRoom }) => ({ byRoom: { ...byRoom, ...changed } }));
+}

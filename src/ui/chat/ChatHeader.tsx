@@ -109,7 +109,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
         <span>{title}</span>
       </h1>
       <p title={jid} className={isTyping ? 'live' : undefined}>
-        {statusOf(contact, isSaved)}
+        {statusOf(contact, title, isSaved)}
       </p>
     </div>
   );
@@ -137,10 +137,13 @@ function HeaderButton({ icon, title, isOn, onClick }: HeaderButtonProps) {
   );
 }
 
-function statusOf(contact: Contact, isSaved: boolean): string {
+function statusOf(contact: Contact, title: string, isSaved: boolean): string {
   const { subject, mucOccupants = [], chatState, resources = [] } = contact;
   if (isSaved) return 'Заметки для себя';
-  if (isRoom(contact)) return subject || `${mucOccupants.length} в группе`;
+  // A room's subject is mostly its name, which stands above already.
+  if (isRoom(contact)) {
+    return subject && subject !== title ? subject : `${mucOccupants.length} в группе`;
+  }
   if (chatState === 'composing') return 'печатает…';
   if (chatState === 'paused') return 'набирал текст';
   return resources.length > 0 ? 'в сети' : 'не в сети';

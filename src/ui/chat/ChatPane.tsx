@@ -16,6 +16,7 @@ import { ChatHeader } from './ChatHeader';
 import { ChatSearchBar } from './ChatSearchBar';
 import { useChatView } from './chat-view';
 import { RoomMembersPanel } from './RoomMembersPanel';
+import { RoomNotice } from './RoomNotice';
 import { useWallpaper } from './useWallpaper';
 import './ChatPane.css';
 
@@ -54,6 +55,7 @@ function OpenChat({ contact }: { contact: Contact }) {
         peerJid={jid}
         onRetry={(messageId) => messageId && void retryChatMessage(messageId, jid)}
       />
+      {isRoom(contact) && <RoomNotice room={contact} />}
       <MessageList
         chat={chat}
         messages={messages}

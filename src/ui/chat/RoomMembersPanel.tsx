@@ -1,12 +1,16 @@
+import { useState } from 'react';
+import { showToast } from '../../kit/toast';
+import { removeFromRoom } from '../../messaging/rooms/invitations';
+import { fetchMucRoster } from '../../messaging/rooms/members';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
-import { shellSlots } from '../shell/slots';
 import { useChatView } from './chat-view';
-import { type RoomPerson, roomPeople } from './room-people';
+import { InvitePeople } from './InvitePeople';
+import { mayChangeMembers, type RoomPerson, roomPeople } from './room-people';
 import './RoomMembersPanel.css';
 
 const PALETTE: readonly string[] = NICK_COLOR_PALETTE;
@@ -16,6 +20,8 @@ const ROLES = { owner: 'владелец', admin: 'админ', member: 'уча�
 export function RoomMembersPanel({ room }: { room: Contact }) {
   const ownJid = useSession((session) => session.jid ?? '');
   const people = roomPeople(room, ownJid);
+  const mayChange = mayChangeMembers(room, ownJid);
+  const [isInviting, setInviting] = useState(false);
   const { mucOccupants = [], mucMembers = [] } = room;
   const present = mucOccupants.length;
   const all = Math.max(present, mucMembers.length);
@@ -23,11 +29,14 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
     <aside className="room-members" aria-label="Участники">
       <header>
         <h2>Участники · {present === all ? all : `${present} online / ${all}`}</h2>
-        {shellSlots.fetchRoomMembers && (
-          <button type="button" title="Обновить список" onClick={() => refreshMembers(room.jid)}>
-            ↻
+        {mayChange && (
+          <button type="button" title="Пригласить" onClick={() => setInviting(true)}>
+            <Icon name="plus" size={18} />
           </button>
         )}
+        <button type="button" title="Обновить список" onClick={() => refreshMembers(room.jid)}>
+          ↻
+        </button>
         <button
           type="button"
           title="Закрыть"
@@ -38,20 +47,27 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
       </header>
       <ul>
         {people.map((person) => (
-          <Member key={person.key} room={room} person={person} />
+          <Member key={person.key} room={room} person={person} mayRemove={mayChange} />
         ))}
       </ul>
       {people.length === 0 && <p>Никого нет в группе</p>}
+      {isInviting && <InvitePeople room={room} onClose={() => setInviting(false)} />}
     </aside>
   );
 }
 
 /** Asks the room for its lists; what fails leaves the people who are known. */
 export function refreshMembers(room: string): void {
-  shellSlots.fetchRoomMembers?.(room).catch(() => undefined);
+  fetchMucRoster(room).catch(() => undefined);
 }
 
-function Member({ room, person }: { room: Contact; person: RoomPerson }) {
+interface MemberProps {
+  room: Contact;
+  person: RoomPerson;
+  mayRemove: boolean;
+}
+
+function Member({ room, person, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const color = nickColorOf(room.jid, nick, picked, room.mucOccupantColors);
@@ -72,6 +88,17 @@ function Member({ room, person }: { room: Contact; person: RoomPerson }) {
         {!isOnline && ' · offline'}
       </b>
       <small>{[jid, role].filter(Boolean).join(' · ')}</small>
+      {mayRemove && !isSelf && jid && (affiliation === 'member' || affiliation === 'admin') && (
+        <button
+          type="button"
+          className="room-members-remove"
+          title="Убрать из чата"
+          aria-label={`Убрать из чата: ${nick}`}
+          onClick={() => void remove(room.jid, jid, nick)}
+        >
+          <Icon name="close" size={14} />
+        </button>
+      )}
       <button
         type="button"
         className="room-members-color"
@@ -81,4 +108,14 @@ function Member({ room, person }: { room: Contact; person: RoomPerson }) {
       />
     </li>
   );
+}
+
+async function remove(room: string, jid: string, nick: string): Promise<void> {
+  if (!window.confirm(`Убрать из чата: ${nick}? Новых сообщений этот человек не прочитает.`))
+    return;
+  try {
+    await removeFromRoom(room, jid);
+  } catch (error) {
+    showToast(error instanceof Error ? error.message : error);
+  }
 }

@@ -13,6 +13,12 @@ export interface RoomPerson {
   isSelf: boolean;
 }
 
+/** Whether the account may invite people to the room, and take them out. */
+export function mayChangeMembers({ mucMembers = [] }: Contact, ownJid: string): boolean {
+  const own = bareJid(ownJid);
+  return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
+}
+
 /** Members and occupants as one list: who is here first, oneself before the others, then by name. */
 export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room;

@@ -11,24 +11,30 @@ import './ChatPicker.css';
 interface ChatPickerProps {
   title: string;
   excludeJid: string;
+  /** Everything but channels unless named. */
+  isOffered?: (contact: Contact) => boolean;
+  emptyText?: string;
   onPick: (jid: string, contact: Contact) => void;
   onClose: () => void;
 }
 
 /** Lets the user choose a chat to send something to. */
-export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerProps) {
+export function ChatPicker(props: ChatPickerProps) {
+  const { title, excludeJid, isOffered = isNoChannel, onPick, onClose } = props;
+  const { emptyText = 'Нет чатов' } = props;
   const contacts = useSession((session) => session.contacts);
   const ownJid = useSession((session) => session.jid);
   const [query, setQuery] = useState('');
   const chats = useMemo(() => {
     const { sortContacts, displayName } = useChatPrefs.getState();
     return sortContacts(contacts, ownJid)
-      .filter(({ kind, jid }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
+      .filter(({ jid }) => !sameBareJid(jid, excludeJid))
       .map((contact) => ({ contact, name: displayName(contact, ownJid) }));
   }, [contacts, ownJid, excludeJid]);
   const wanted = query.trim().toLowerCase();
-  const found = chats.filter(({ contact, name }) =>
-    [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)),
+  const found = chats.filter(
+    ({ contact, name }) =>
+      isOffered(contact) && [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)),
   );
 
   return (
@@ -65,8 +71,12 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
             <span>{name}</span>
           </button>
         ))}
-        {found.length === 0 && <p className="chat-picker-empty">Нет чатов</p>}
+        {found.length === 0 && <p className="chat-picker-empty">{emptyText}</p>}
       </div>
     </ModalCard>
   );
+}
+
+function isNoChannel({ kind }: Contact): boolean {
+  return kind !== 'channel';
 }

@@ -1,15 +1,17 @@
 import { type FormEvent, useRef, useState } from 'react';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { showToast } from '../../kit/toast';
+import {
+  countMyCreatedRooms,
+  createMucRoom,
+  QUOTA_CHANNELS,
+  QUOTA_GROUPS,
+} from '../../messaging/rooms/create';
 import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { openChat } from '../chat/chat-view';
-import { shellSlots } from '../shell/slots';
 import './list-form.css';
 
-const QUOTA_GROUPS = 3;
-const QUOTA_CHANNELS = 1;
 const KINDS = [
   { kind: 'group', label: 'Чат', icon: 'members', placeholder: 'Название группы' },
   { kind: 'channel', label: 'Канал', icon: 'channel', placeholder: 'Название канала' },
@@ -17,8 +19,8 @@ const KINDS = [
 
 /** Makes a group or a channel and opens it. */
 export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
-  const groups = useSession((session) => count(session.contacts, 'group'));
-  const channels = useSession((session) => count(session.contacts, 'channel'));
+  const groups = useSession((session) => countMyCreatedRooms(session.contacts).groups);
+  const channels = useSession((session) => countMyCreatedRooms(session.contacts).channels);
   const [chosen, setChosen] = useState<(typeof KINDS)[number]>(KINDS[0]);
   const [name, setName] = useState('');
   const [isBusy, setBusy] = useState(false);
@@ -30,9 +32,9 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
     event.preventDefault();
     setBusy(true);
     try {
-      const room = await shellSlots.createRoom?.(name.trim(), chosen.kind);
+      const room = await createMucRoom(name.trim(), chosen.kind);
       onDone();
-      if (room) openChat(room);
+      openChat(room);
     } catch (error) {
       showToast(error instanceof Error ? error.message : error);
       setBusy(false);
@@ -76,8 +78,4 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
       </small>
     </form>
   );
-}
-
-function count(contacts: readonly Contact[], kind: Contact['kind']): number {
-  return contacts.filter((contact) => contact.kind === kind).length;
 }

@@ -1,4 +1,3 @@
-import { shellSlots } from '../shell/slots';
 import type { OpenForm } from './ChatList';
 import './EmptyList.css';
 
@@ -34,7 +33,7 @@ export function EmptyList({ query, canInvite, onForm }: EmptyListProps) {
     <div className="empty-list">
       <p>Нет чатов.</p>
       {canInvite && addContact}
-      {canInvite && shellSlots.createRoom && (
+      {canInvite && (
         <>
           {' или '}
           <button type="button" onClick={() => onForm({ name: 'createRoom' })}>

@@ -58,15 +58,16 @@ export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps)
 }
 
 function menuItems({ onArchive, onForm }: Pick<ListToolsProps, 'onArchive' | 'onForm'>) {
-  const { createRoom, openPeopleMap } = shellSlots;
+  const { openPeopleMap } = shellSlots;
   const items: MenuItem[] = [
     { id: 'archive', label: 'Архив', onClick: onArchive },
     { id: 'add-contact', label: 'Поиск контактов', onClick: () => onForm({ name: 'addContact' }) },
+    {
+      id: 'create-room',
+      label: 'Создать канал или чат',
+      onClick: () => onForm({ name: 'createRoom' }),
+    },
   ];
-  if (createRoom) {
-    const onClick = () => onForm({ name: 'createRoom' });
-    items.push({ id: 'create-room', label: 'Создать канал или чат', onClick });
-  }
   if (openPeopleMap) items.push({ id: 'map', label: 'Карта', onClick: openPeopleMap });
   return items;
 }

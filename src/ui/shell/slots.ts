@@ -56,11 +56,9 @@ export interface ShellSlots {
   alerts: { onChatOpened: (jid: string) => void; setAppBadge: (unread: number) => void };
   /** Loads the next older page; false when there is none, or none for now. */
   loadOlderHistory: (jid: string) => Promise<boolean>;
-  fetchRoomMembers: (room: string) => Promise<unknown>;
   openCabinView: () => void;
   openPeopleMap: () => void;
   openGeo: (jid: string) => void;
-  createRoom: (name: string, kind: 'group' | 'channel') => Promise<string>;
 }
 
 const slots: Partial<ShellSlots> = {};

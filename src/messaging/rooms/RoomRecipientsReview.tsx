@@ -1,0 +1,97 @@
+import { useState, useSyncExternalStore } from 'react';
+import { bareJid } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { ROOM_RECIPIENTS_EVENT, saveRoomRecipients } from '../../omemo/room-recipients';
+import { appLog } from '../../platform/log';
+import { findContact } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+import { unapprovedIn } from './readers';
+import './RoomRecipientsReview.css';
+
+/**
+ * Asks the user to look at the people of a room, as long as there is one among them whom they
+ * haven't agreed to. Until then nothing is sealed for the room.
+ */
+export function RoomRecipientsReview({ room }: { room: string }) {
+  const isNeeded = useSyncExternalStore(subscribe, () => unapprovedIn(room).length > 0);
+  /** The people as they were when the list was opened; null while it is closed. */
+  const [shown, setShown] = useState<readonly string[] | null>(null);
+  if (!isNeeded) return null;
+
+  function approve() {
+    const { jid, getMucMemberBareJids } = useSession.getState();
+    const members = getMucMemberBareJids(room);
+    if (!isSame(members, shown ?? [])) {
+      setShown(null);
+      showToast('Участники изменились. Проверьте список ещё раз.');
+      return;
+    }
+    try {
+      saveRoomRecipients(bareJid(jid ?? ''), room, members);
+      setShown(null);
+    } catch (error) {
+      appLog.warn('omemo', 'room recipients not saved', error);
+      showToast('Не удалось сохранить проверенный список – отправка остаётся защищённой');
+    }
+  }
+
+  return (
+    <section className="recipients-review" aria-label="Проверка участников">
+      <p>
+        <b>Проверьте участников защищённой комнаты</b>
+        Шифрование на этом устройстве ждёт вашего подтверждения. Сервер сам не может добавить
+        получателя ключей.
+      </p>
+      {shown ? (
+        <>
+          <ul>
+            {shown.map((jid) => (
+              <Person key={jid} jid={jid} />
+            ))}
+          </ul>
+          <p>
+            Подтвердите, если знаете всех людей в списке. Отдельно проверьте их устройства в
+            настройках шифрования.
+          </p>
+          <button type="button" className="primary" onClick={approve}>
+            Разрешить этим участникам
+          </button>
+          <button type="button" onClick={() => setShown(null)}>
+            Закрыть
+          </button>
+        </>
+      ) : (
+        <button
+          type="button"
+          className="primary"
+          onClick={() => setShown(useSession.getState().getMucMemberBareJids(room))}
+        >
+          Посмотреть список
+        </button>
+      )}
+    </section>
+  );
+}
+
+function Person({ jid }: { jid: string }) {
+  const name = useSession((session) => findContact(session.contacts, jid)?.name ?? jid);
+  return (
+    <li>
+      <b>{name}</b>
+      <small>{jid}</small>
+    </li>
+  );
+}
+
+function subscribe(update: () => void): () => void {
+  const stop = useSession.subscribe(update);
+  window.addEventListener(ROOM_RECIPIENTS_EVENT, update);
+  return () => {
+    stop();
+    window.removeEventListener(ROOM_RECIPIENTS_EVENT, update);
+  };
+}
+
+function isSame(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((jid) => b.includes(jid));
+}

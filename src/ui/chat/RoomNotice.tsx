@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import { showToast } from '../../kit/toast';
+import { reenterRoom } from '../../messaging/rooms/autojoin';
+import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import {
+  ABSENCE_TEXTS,
+  type Absence,
+  absenceFrom,
+  useRoomStandings,
+} from '../../messaging/rooms/standing';
+import { useSession } from '../../session/store';
+import type { Contact } from '../../session/types';
+import { Icon } from '../../visuals/icons';
+import { InvitePeople } from './InvitePeople';
+import { mayChangeMembers } from './room-people';
+import './RoomNotice.css';
+
+/** In all other cases somebody else has to act first. */
+const REASONS_TO_TRY: readonly Absence[] = ['away', 'kicked', 'nick', 'full', 'unready', 'failed'];
+
+/** What the user has to know or do before a message can reach everybody in the open room. */
+export function RoomNotice({ room }: { room: Contact }) {
+  const absence = useRoomStandings((standings) => absenceFrom(room.jid, standings));
+  const isOnline = useSession((session) => session.conn === 'online');
+  const isAlone = useSession((session) => session.getMucMemberBareJids(room.jid).length === 0);
+  const ownJid = useSession((session) => session.jid ?? '');
+  const [isInviting, setInviting] = useState(false);
+  if (!isOnline) return null;
+  if (absence) {
+    return (
+      <div className="room-notices">
+        <div className="room-notice" role="status">
+          <p>{ABSENCE_TEXTS[absence]}</p>
+          {REASONS_TO_TRY.includes(absence) && (
+            <button type="button" onClick={() => reenter(room.jid)}>
+              Войти
+            </button>
+          )}
+        </div>
+      </div>
+    );
+  }
+  return (
+    <div className="room-notices">
+      <RoomRecipientsReview room={room.jid} />
+      {isAlone && room.mucJoined && mayChangeMembers(room, ownJid) && (
+        <div className="room-notice">
+          <p>Здесь пока только вы. Пригласите тех, с кем хотите переписываться.</p>
+          <button type="button" onClick={() => setInviting(true)}>
+            <Icon name="plus" size={16} />
+            Пригласить
+          </button>
+        </div>
+      )}
+      {isInviting && <InvitePeople room={room} onClose={() => setInviting(false)} />}
+    </div>
+  );
+}
+
+async function reenter(room: string): Promise<void> {
+  try {
+    await reenterRoom(room);
+  } catch (error) {
+    showToast(error instanceof Error ? error.message : error);
+  }
+}

@@ -83,3 +83,23 @@ it('deletes the chat that it was asked about, wherever the user has gone since',
   expect(left).toContain(ROOM);
   expect(left).not.toContain(PAPA);
 });
+
+it('redraws only the chat that a message came to', async () => {
+  const drawn: string[] = [];
+  const people = ['Анна', 'Борис', 'Вера'].map((name, index) => ({
+    jid: `person${index}@household.test`,
+    name,
+    // Nothing but a row's drawing reads the preview.
+    get lastPreview() {
+      drawn.push(name);
+      return 'Привет';
+    },
+  }));
+  useSession.setState({ contacts: [{ jid: ME, name: 'Избранное' }, ...people] });
+  await expect.element(chat('Вера')).toBeVisible();
+  drawn.length = 0;
+  useSession.getState().touchContact('person2@household.test', 'Купи хлеб', Date.now());
+  await expect.element(chat('Вера')).toHaveTextContent('Купи хлеб');
+  expect(document.querySelectorAll('.chat-row')[1]).toBe(chat('Вера').element());
+  expect(drawn.filter((name) => name !== 'Вера')).toEqual([]);
+});

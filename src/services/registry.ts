@@ -26,7 +26,7 @@ export const HOME_SCREEN = 'chats' satisfies ScreenId;
 
 const EVERYWHERE = { mobile: true, desktop: true };
 
-export const SERVICES: readonly ServiceEntry[] = [
+const SERVICES: readonly ServiceEntry[] = [
   {
     id: 'partner',
     title: 'Заработать',

@@ -61,11 +61,7 @@ export function buildChatLogDump(peerJid: string): string {
 }
 
 /** Saves the text as a file, or puts it on the clipboard when no file came about. */
-export async function saveChatLogDump(
-  text: string,
-  peer: string,
-  marker: string,
-): Promise<ExportResult> {
+async function saveChatLogDump(text: string, peer: string, marker: string): Promise<ExportResult> {
   appLog.marker(marker, { peer, bytes: text.length });
   const fileName = chatLogFileName(peer, new Date());
   try {

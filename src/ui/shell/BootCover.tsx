@@ -11,13 +11,15 @@ export function BootCover() {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown');
   useEffect(() => {
     const waitsFor = new Set(['time', 'history']);
+    // What has gone already must not come back to leave again.
+    const leave = () => setPhase((now) => (now === 'shown' ? 'leaving' : now));
     const settle = (what: string) => {
       waitsFor.delete(what);
-      if (waitsFor.size === 0) setPhase('leaving');
+      if (waitsFor.size === 0) leave();
     };
     const timers = [
       setTimeout(settle, BOOT_COVER_MIN_MS, 'time'),
-      setTimeout(setPhase, BOOT_COVER_MAX_MS, 'leaving'),
+      setTimeout(leave, BOOT_COVER_MAX_MS),
     ];
     const stop = onLocalHistoryReady(() => settle('history'));
     return () => {

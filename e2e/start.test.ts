@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { endAll, LIMIT, launch, makeHome } from './app';
 
@@ -25,6 +26,15 @@ it('shows the first screen and answers on a bridge that the page cannot change',
   const logPath = await page.evaluate(() => ruredazidar.logPath());
   expect(readFileSync(logPath, 'utf8')).toContain('MARKER|BOOT');
   expect(await app.quit()).toBe(0);
+});
+
+it('opens its window also where it can write neither log nor profile', async () => {
+  const home = makeHome();
+  writeFileSync(join(home, 'Documents'), 'a file in the place of the folder');
+  mkdirSync(join(home, 'RuredazIdar'));
+  writeFileSync(join(home, 'RuredazIdar', 'logs'), 'another');
+  const page = await launch({ home }).page();
+  await page.waitForSelector('#root > *');
 });
 
 it('answers no page but its own', async () => {

@@ -104,12 +104,12 @@ function start(): void {
   });
   Menu.setApplicationMenu(null);
   applyIdentity(identity);
-  const logFile = log.path();
-  mkdirSync(folders.profile, { recursive: true });
-  applySettings();
-  log.main(
-    `app ready hostname=${hostname()} logFile=${logFile} profile=${profile.handlers.profilePath()}`,
-  );
+  attempt(() => mkdirSync(folders.profile, { recursive: true }));
+  attempt(applySettings);
+  attempt(() => {
+    const files = `logFile=${log.path()} profile=${profile.handlers.profilePath()}`;
+    log.main(`app ready hostname=${hostname()} ${files}`);
+  });
   tray = createTray({ window, show: showMainWindow, quit: () => app.quit(), log: log.main });
   serveBridge(
     {
@@ -124,15 +124,20 @@ function start(): void {
   app.on('activate', showMainWindow);
 }
 
-function applySettings(): void {
+/** A step whose failure costs only itself: the window opens also where no file can be written. */
+function attempt(step: () => unknown): void {
   try {
-    const settings = profile.readSettings();
-    if (typeof settings.closeToTray === 'boolean') closeToTray.on = settings.closeToTray;
-    if (typeof settings.openAtLogin === 'boolean') {
-      registerOpenAtLogin(settings.openAtLogin, log.main);
-    }
+    step();
   } catch (error) {
-    log.main(`settings not applied: ${error}`);
+    log.main(`start: ${error}`);
+  }
+}
+
+function applySettings(): void {
+  const settings = profile.readSettings();
+  if (typeof settings.closeToTray === 'boolean') closeToTray.on = settings.closeToTray;
+  if (typeof settings.openAtLogin === 'boolean') {
+    registerOpenAtLogin(settings.openAtLogin, log.main);
   }
 }
 

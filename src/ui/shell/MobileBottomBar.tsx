@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import type { ScreenId } from '../../services/registry';
+import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { STATUS_LABELS, type StatusState } from '../../session/status/view';
 import { Emblem } from '../../visuals/icons';
 import { StatusAnnouncement } from './NavRail';
-import { StatusPlanet } from './StatusPlanet';
 import { hasScreen, shellSlots } from './slots';
 import { badgeText, chatsLabel } from './unread-badge';
 import './MobileBottomBar.css';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { type ScreenId, type ServiceId, servicesFor } from '../../services/registry';
+import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
 import { Emblem, Icon } from '../../visuals/icons';
-import { StatusPlanet } from './StatusPlanet';
 import { hasScreen, shellSlots } from './slots';
 import { badgeText, chatsLabel } from './unread-badge';
 import './NavRail.css';

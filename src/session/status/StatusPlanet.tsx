@@ -1,4 +1,4 @@
-import type { StatusState } from '../../session/status/view';
+import type { StatusState } from './view';
 import './StatusPlanet.css';
 
 const TILT = 'rotate(-24 12 12)';

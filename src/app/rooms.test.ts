@@ -3,6 +3,7 @@ import { getXmpp } from '../session/runtime';
 import { NS, type XmlElement, xml } from '../session/stanza';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
+  contactOf,
   createMucRoom,
   inviteToRoom,
   leave,
@@ -95,6 +96,30 @@ it('keeps a message for a member whose devices are unknown, and says so', async 
     const texts = papas.client.messagesWith({ jid: room }).map(({ body }) => body);
     expect(texts).toEqual(['Купи хлеба']);
   }, LIMIT);
+  papas.remove();
+});
+
+it('stays out of a room that was left, also on a device that finds the invitation', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const isIn = (room: string) =>
+    vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  const room = await createMucRoom(`Дача ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  await isIn(room);
+  papas.client.deleteChat(room);
+  await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(1), LIMIT);
+
+  await papas.client.leave();
+  for (const key of Object.keys(localStorage)) {
+    if (/invite|sync/.test(key) && key.includes(papa.jid)) localStorage.removeItem(key);
+  }
+  await papas.client.logIn(papa);
+  const other = await createMucRoom(`Школа ${mama.user}`);
+  await inviteToRoom(other, papa.jid);
+  await isIn(other);
+  expect(papas.client.contactOf(room)).toBeUndefined();
   papas.remove();
 });
 

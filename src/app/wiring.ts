@@ -6,13 +6,14 @@ import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
 import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
 import { removeBookmark } from '../messaging/rooms/bookmarks';
-import { leaveMuc } from '../messaging/rooms/join';
+import { quitRoom } from '../messaging/rooms/join';
 import { resetMucSendReady } from '../messaging/rooms/standing';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
 import { isAuthenticatedControl, provideMessageEncryption, sealControl } from '../omemo/sealing';
 import { provideLogCopy } from '../platform/log';
+import { PassportScreen } from '../services/passport/PassportScreen';
 import { provideSessionHooks } from '../session/hooks';
 import { provideSessionPlan } from '../session/plan';
 import { useSession } from '../session/store';
@@ -36,7 +37,7 @@ export function joinFeatures(): void {
     dropQueuedChat,
     dropQueuedText,
     deleteChatHistory,
-    leaveMuc,
+    leaveMuc: quitRoom,
     removeBookmark,
     retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt,
   });
@@ -56,6 +57,7 @@ export function joinFeatures(): void {
     logout: LOGOUT_STEPS,
   });
   provideShellSlots({
+    passport: PassportScreen,
     companions: [BackupGateDialog],
     loadOlderHistory: loadOlderMam,
   });

@@ -57,6 +57,11 @@ export function contactOf(jid: string): Contact | undefined {
   return findContact(useSession.getState().contacts, jid);
 }
 
+/** The user deletes the chat, which means leaving it. */
+export function deleteChat(jid: string): void {
+  useSession.getState().removeChatLocal(jid);
+}
+
 /** The user has looked at the people of a room and knows them all. */
 export function approveMembers(room: string): void {
   const { jid, getMucMemberBareJids } = useSession.getState();

@@ -83,8 +83,10 @@ export async function readBookmarks(client: XmppClient): Promise<RoomBookmark[]>
 
   function add(bookmark: Omit<RoomBookmark, 'nick'> & { nick?: string }): void {
     const { jid } = bookmark;
-    const nick = bookmark.nick ?? bookmarks.get(jid)?.nick ?? nickFromJid();
-    if (jid) bookmarks.set(jid, { ...bookmark, nick });
+    const older = bookmarks.get(jid);
+    const nick = bookmark.nick ?? older?.nick ?? nickFromJid();
+    const password = bookmark.password ?? older?.password;
+    if (jid) bookmarks.set(jid, { ...bookmark, nick, password });
   }
 }
 

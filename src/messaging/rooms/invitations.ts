@@ -15,6 +15,7 @@ import { getDelayStamp } from '../stanza-readers';
 import { mucServiceHost } from './address';
 import { addBookmarkIfMissing } from './bookmarks';
 import { joinMuc } from './join';
+import { absenceFrom, whenRoomsAreKnown } from './standing';
 
 const DIRECT_INVITATION_NS = 'jabber:x:conference';
 const GOOD_FOR_MS = 7 * 24 * 3_600_000;
@@ -93,11 +94,19 @@ async function acceptInvitation({ room, from }: Invitation, sentAt?: number): Pr
     appLog.info('room', 'invitation ignored', { room, from, isTrusted });
     return;
   }
-  noteAccepted(account, room);
-  if (findContact(contacts, room)?.mucJoined) return;
   const guard = sessionGuard();
+  await whenRoomsAreKnown();
+  // A new device finds old invitations in the archive, and has the room from the bookmarks.
+  if (!guard.sameAccount() || !absenceFrom(room)) return;
+  noteAccepted(account, room);
   saveRoomRecipients(account, room, [...readRoomRecipients(account, room), account, from]);
-  if (!(await joinMuc(room)) || !guard.current()) return;
+  const isListed = findContact(useSession.getState().contacts, room) !== undefined;
+  if (!(await joinMuc(room))) {
+    // The user has left since, or was removed.
+    if (!isListed) useSession.getState().removeChatLocal(room);
+    return;
+  }
+  if (!guard.sameAccount()) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   const hostName = host && useChatPrefs.getState().displayName(host, jid);
   showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);

@@ -2,10 +2,10 @@ import { bareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { findContact } from '../../session/contact-list';
-import { conversationKey } from '../../session/conversation';
+import { conversationKey, isCabinJid } from '../../session/conversation';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
-import { NS, type XmlElement, xml } from '../../session/stanza';
+import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { ChatKind } from '../../session/types';
 import { normalizeNickColor } from '../../visuals/nick-colors';
@@ -17,6 +17,7 @@ import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
 import { absenceFrom, noteEntering, noteOutside } from './standing';
 
+const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
 /** How many names are tried when others have taken the one before. */
 const NICK_ATTEMPTS = 3;
@@ -55,6 +56,18 @@ export async function leaveMuc(room: string): Promise<void> {
   noteOutside(jid, 'away');
   await client.send(goodbye);
   appLog.info('xmpp', 'muc leave', { room: jid });
+}
+
+/** Leaves a room and its list of members: what is written there later isn't for the account. */
+export async function quitRoom(room: string): Promise<void> {
+  await leaveMuc(room);
+  // Who belongs to a cabin is decided there.
+  if (isCabinJid(room)) return;
+  const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));
+  const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('rleave') }, query);
+  await getXmpp()
+    ?.iqCaller.request(iq)
+    .catch((error) => appLog.info('xmpp', 'still a member of the room', { room, error }));
 }
 
 /** Shows the account's colour to all rooms that it is in. */

@@ -45,6 +45,19 @@ export function resetMucSendReady(): void {
   useRoomStandings.setState(UNKNOWN);
 }
 
+/** Resolves when it is known which rooms are the account's, perhaps only after a reconnect. */
+export function whenRoomsAreKnown(): Promise<void> {
+  return new Promise((resolve) => {
+    const check = ({ isComplete }: RoomStandings) => {
+      if (!isComplete) return;
+      stop();
+      resolve();
+    };
+    const stop = useRoomStandings.subscribe(check);
+    check(useRoomStandings.getState());
+  });
+}
+
 export function noteEntering(rooms: readonly string[]): void {
   const entering = rooms.map((room) => [bareJid(room), { at: 'entering' }] as const);
   setStandings(Object.fromEntries(entering));

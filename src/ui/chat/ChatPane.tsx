@@ -18,6 +18,7 @@ import { useChatView } from './chat-view';
 import { RoomMembersPanel } from './RoomMembersPanel';
 import { RoomNotice } from './RoomNotice';
 import { useWallpaper } from './useWallpaper';
+import { WaitingNotice } from './WaitingNotice';
 import './ChatPane.css';
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
@@ -55,7 +56,10 @@ function OpenChat({ contact }: { contact: Contact }) {
         peerJid={jid}
         onRetry={(messageId) => messageId && void retryChatMessage(messageId, jid)}
       />
-      {isRoom(contact) && <RoomNotice room={contact} />}
+      <div className="chat-notices">
+        {isRoom(contact) && <RoomNotice room={contact} />}
+        <WaitingNotice chat={jid} />
+      </div>
       <MessageList
         chat={chat}
         messages={messages}

@@ -13,7 +13,7 @@ import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { InvitePeople } from './InvitePeople';
 import { mayChangeMembers } from './room-people';
-import './RoomNotice.css';
+import './chat-notice.css';
 
 /** In all other cases somebody else has to act first. */
 const REASONS_TO_TRY: readonly Absence[] = ['away', 'kicked', 'nick', 'full', 'unready', 'failed'];
@@ -28,23 +28,21 @@ export function RoomNotice({ room }: { room: Contact }) {
   if (!isOnline) return null;
   if (absence) {
     return (
-      <div className="room-notices">
-        <div className="room-notice" role="status">
-          <p>{ABSENCE_TEXTS[absence]}</p>
-          {REASONS_TO_TRY.includes(absence) && (
-            <button type="button" onClick={() => reenter(room.jid)}>
-              Войти
-            </button>
-          )}
-        </div>
+      <div className="chat-notice" role="status">
+        <p>{ABSENCE_TEXTS[absence]}</p>
+        {REASONS_TO_TRY.includes(absence) && (
+          <button type="button" onClick={() => reenter(room.jid)}>
+            Войти
+          </button>
+        )}
       </div>
     );
   }
   return (
-    <div className="room-notices">
+    <>
       <RoomRecipientsReview room={room.jid} />
       {isAlone && room.mucJoined && mayChangeMembers(room, ownJid) && (
-        <div className="room-notice">
+        <div className="chat-notice">
           <p>Здесь пока только вы. Пригласите тех, с кем хотите переписываться.</p>
           <button type="button" onClick={() => setInviting(true)}>
             <Icon name="plus" size={16} />
@@ -53,7 +51,7 @@ export function RoomNotice({ room }: { room: Contact }) {
         </div>
       )}
       {isInviting && <InvitePeople room={room} onClose={() => setInviting(false)} />}
-    </div>
+    </>
   );
 }
 

@@ -1,0 +1,88 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
+import { startHousehold } from '../server/household.mjs';
+import { LIMIT } from './app';
+import { APP_FOLDER } from './build';
+
+const FAMILY = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
+
+let server: Awaited<ReturnType<typeof startHousehold>>;
+let browser: Browser;
+beforeAll(async () => {
+  server = await startHousehold();
+  const people = Object.entries(FAMILY);
+  await Promise.all(people.map(([user]) => server.addAccount(user, 'secret')));
+  for (const [user] of people) {
+    const others = people.filter(([other]) => other !== user);
+    const contacts = others.map(([other, name]) => ({ jid: `${other}@household.test`, name }));
+    await server.addContacts(user, contacts);
+  }
+  browser = await chromium.launch({
+    executablePath: findChromium() ?? undefined,
+    args: [...QUIET_BROWSER_FLAGS, ...server.chromiumFlags, '--allow-file-access-from-files'],
+  });
+});
+afterAll(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+it('makes a group, invites the family, chats, leaves, and finds it on another device', async () => {
+  const [mama, papa, anna] = await Promise.all([logIn('mama'), logIn('papa'), logIn('anna')]);
+
+  await mama.getByRole('button', { name: /^Меню/ }).click();
+  await mama.getByRole('menuitem', { name: 'Создать канал или чат' }).click();
+  await mama.getByPlaceholder('Название группы').fill('Семья');
+  await mama.getByRole('button', { name: 'Создать' }).click();
+  await mama.getByRole('button', { name: 'Пригласить' }).click();
+  for (const name of ['Папа', 'Анна']) {
+    const person = mama.getByRole('dialog').getByRole('button', { name });
+    await person.click();
+    await person.waitFor({ state: 'hidden' });
+  }
+  await mama.keyboard.press('Escape');
+  for (const page of [papa, anna]) {
+    await chatInList(page).click();
+    await page.getByRole('button', { name: 'Посмотреть список' }).click();
+    await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
+  }
+
+  await write(mama, 'Кто забирает Мишу?');
+  await hear(papa, 'Кто забирает Мишу?');
+  await write(papa, 'Я заберу');
+  await Promise.all([mama, anna].map((page) => hear(page, 'Я заберу')));
+
+  await anna.getByRole('button', { name: 'Ещё' }).click();
+  await anna.getByRole('menuitem', { name: 'Удалить чат (у меня)' }).click();
+  await anna.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+  await mama.getByText('2 в группе').waitFor();
+  await expect.poll(() => chatInList(anna).count(), LIMIT).toBe(0);
+
+  const papasPhone = await logIn('papa');
+  await chatInList(papasPhone).click();
+  await papasPhone.getByText('2 в группе').waitFor();
+});
+
+/** A new device, with keys of its own. */
+async function logIn(user: string): Promise<Page> {
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  page.setDefaultTimeout(LIMIT.timeout);
+  await page.goto(`file://${APP_FOLDER}/dist/index.html`);
+  await page.locator('input').first().fill(user);
+  await page.locator('input[type=password]').fill('secret');
+  await page.locator('input[type=password]').press('Enter');
+  await page.getByRole('button', { name: 'Это новый аппарат' }).click();
+  return page;
+}
+
+const chatInList = (page: Page) => page.getByRole('button', { name: /Семья/ }).first();
+
+async function write(page: Page, text: string): Promise<void> {
+  const field = page.locator('.composer textarea');
+  await field.fill(text);
+  await field.press('Enter');
+}
+
+const hear = (page: Page, text: string) => page.getByRole('log').getByText(text).waitFor();

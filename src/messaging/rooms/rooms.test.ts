@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSettings } from '../../platform/settings';
+import type { XmppClient } from '../../session/client';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { findContact } from '../../session/contact-list';
+import { provideSessionPlan } from '../../session/plan';
+import { NS, type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { connectPeer, householdAccounts, type TestAccount } from '../../session/testing';
+import { takeChatMessage } from '../incoming';
+import { loadBookmarksAndJoin } from './autojoin';
+import { readBookmarks, upsertBookmark } from './bookmarks';
+import { onMucDenied } from './events';
+import { joinMuc } from './join';
+import { handleMucPresence, takeRoomNews } from './presence';
+import { type Absence, absenceFrom, isMucSendReady, resetMucSendReady } from './standing';
+
+const LIMIT = { timeout: 20_000 };
+
+let mama: TestAccount;
+let papa: TestAccount;
+let olya: TestAccount;
+/** Папа's device: he owns the room. */
+let owner: XmppClient;
+let room: string;
+
+beforeEach(async () => {
+  provideSessionPlan({
+    presence: [handleMucPresence],
+    message: [takeRoomNews, takeChatMessage],
+    online: [loadBookmarksAndJoin],
+    connectionEnd: [resetMucSendReady],
+  });
+  ({ mama, papa, stranger: olya } = await householdAccounts());
+  owner = await connectPeer(papa);
+  room = `${papa.user}@groups.${papa.domain}`;
+  await enter('papa');
+  await configure({
+    'muc#roomconfig_persistentroom': '1',
+    'muc#roomconfig_membersonly': '1',
+    'muc#roomconfig_whois': 'anyone',
+  });
+  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  await connectXmpp(mama);
+});
+afterEach(async () => {
+  await disconnectXmpp();
+  await owner.stop();
+  document.getElementById('toast-root')?.remove();
+});
+
+const contact = () => findContact(useSession.getState().contacts, room);
+const readers = () => useSession.getState().getMucMemberBareJids(room);
+
+it('is ready for messages once it is in the room, and not after a refusal', async () => {
+  const denied = vi.fn();
+  const stop = onMucDenied(denied);
+  expect(await joinMuc(room)).toBe(false);
+  expect(denied).toHaveBeenCalledWith(room, 'members');
+  expect([absenceFrom(room), isMucSendReady(room)]).toEqual(['members', false]);
+  stop();
+
+  await setAffiliation(mama, 'member');
+  await setAffiliation(olya, 'member');
+  const joins = [joinMuc(room), joinMuc(room, { nick: 'Другая' })];
+  expect(await Promise.all(joins)).toEqual([true, true]);
+  expect(contact()).toMatchObject({ mucNick: mama.user, mucJoined: true });
+  expect(isMucSendReady(room)).toBe(true);
+  expect(readers().sort()).toEqual([olya.jid, papa.jid].sort());
+});
+
+it('hears at once who became a member or no longer is one, present or not', async () => {
+  await setAffiliation(mama, 'member');
+  await joinMuc(room);
+  await setAffiliation(olya, 'member');
+  await vi.waitFor(() => expect(readers()).toContain(olya.jid), LIMIT);
+  await setAffiliation(olya, 'none');
+  await vi.waitFor(() => expect(readers()).toEqual([papa.jid]), LIMIT);
+});
+
+it('takes another name when somebody else has its own', async () => {
+  await setAffiliation(mama, 'member');
+  await enter(mama.user);
+  expect(await joinMuc(room)).toBe(true);
+  expect(contact()?.mucNick).toBe(`${mama.user} 2`);
+});
+
+const ends: [Absence, string, () => Promise<unknown>][] = [
+  ['kicked', 'Вас вывели', () => admin({ nick: mama.user, role: 'none' })],
+  ['removed', 'Вас убрали', () => setAffiliation(mama, 'none')],
+  ['banned', 'Вам закрыли доступ', () => setAffiliation(mama, 'outcast')],
+  ['deleted', 'Этот чат удалили', () => ask(NS.MUC_OWNER, xml('destroy'))],
+];
+it.each(ends)('says why it is outside: %s', async (why, text, end) => {
+  await setAffiliation(mama, 'member');
+  await joinMuc(room);
+  await upsertBookmark(room, 'Дача', true);
+  await end();
+  await vi.waitFor(() => expect(absenceFrom(room)).toBe(why), LIMIT);
+  expect(contact()).toMatchObject({ mucJoined: false, mucOccupants: [] });
+  expect(isMucSendReady(room)).toBe(false);
+  expect(document.querySelector('.toast')?.textContent).toContain(text);
+  const device = await connectPeer(mama, 'phone');
+  const isNoted = async () => (await readBookmarks(device)).some(({ jid }) => jid === room);
+  await vi.waitFor(async () => expect(await isNoted()).toBe(why !== 'deleted'), LIMIT);
+  await device.stop();
+});
+
+async function enter(nick: string): Promise<void> {
+  await owner.send(xml('presence', { to: `${room}/${nick}` }, xml('x', { xmlns: NS.MUC })));
+}
+
+function configure(fields: Record<string, string>): Promise<unknown> {
+  const settings = Object.entries({
+    FORM_TYPE: 'http://jabber.org/protocol/muc#roomconfig',
+    ...fields,
+  });
+  return ask(
+    NS.MUC_OWNER,
+    xml(
+      'x',
+      { xmlns: NS.DATA_FORMS, type: 'submit' },
+      settings.map(([name, value]) => xml('field', { var: name }, xml('value', null, value))),
+    ),
+  );
+}
+
+const setAffiliation = ({ jid }: TestAccount, affiliation: string) => admin({ jid, affiliation });
+
+const admin = (item: Record<string, string>) => ask(NS.MUC_ADMIN, xml('item', item));
+
+function ask(xmlns: string, content: XmlElement): Promise<unknown> {
+  const query = xml('query', { xmlns }, content);
+  return owner.iqCaller.request(xml('iq', { type: 'set', to: room }, query));
+}

@@ -56,29 +56,27 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         {...gestures}
       >
         <div ref={view.contentRef} className="message-list-content">
-          {isEmpty ? (
-            <EmptyChat isLoaded={props.isArchiveLoaded} />
-          ) : (
-            <>
-              {chat.isRoom && RecipientsReview && <RecipientsReview room={chat.jid} />}
-              <ArchiveLine jid={chat.jid} isComplete={isComplete} />
-              <div style={{ height: start * ROW_ESTIMATE_PX }} />
-              {messages.slice(start, end).map((message, index) => (
-                <MessageRow
-                  key={messageKey(message)}
-                  message={message}
-                  chat={chat}
-                  {...relationTo(messages[start + index - 1], message)}
-                  isFirstUnread={message.id === view.firstUnreadId}
-                  query={matchesSearch(message, query) ? query : ''}
-                  isActiveHit={message.id === activeHit}
-                  selection={selection && (selection.has(message.id) ? 'selected' : 'selectable')}
-                  openPart={openPart?.id === message.id ? openPart.part : null}
-                />
-              ))}
-              <div style={{ height: (messages.length - end) * ROW_ESTIMATE_PX }} />
-            </>
-          )}
+          {isEmpty && <EmptyChat isLoaded={props.isArchiveLoaded} />}
+          {!isEmpty && chat.isRoom && RecipientsReview && <RecipientsReview room={chat.jid} />}
+          {!isEmpty && <ArchiveLine jid={chat.jid} isComplete={isComplete} />}
+          <div ref={view.gapRef} className="message-list-gap" />
+          {messages.slice(start, end).map((message, index) => (
+            <MessageRow
+              key={messageKey(message)}
+              message={message}
+              chat={chat}
+              {...relationTo(messages[start + index - 1], message)}
+              isFirstUnread={message.id === view.firstUnreadId}
+              query={matchesSearch(message, query) ? query : ''}
+              isActiveHit={message.id === activeHit}
+              selection={selection && (selection.has(message.id) ? 'selected' : 'selectable')}
+              openPart={openPart?.id === message.id ? openPart.part : null}
+            />
+          ))}
+          <div
+            className="message-list-gap"
+            style={{ height: (messages.length - end) * ROW_ESTIMATE_PX }}
+          />
         </div>
       </div>
       {view.isFarFromEnd && (

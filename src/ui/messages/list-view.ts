@@ -4,6 +4,8 @@ import { motionReduced } from '../../visuals/motion';
 const END_ZONE_PX = 80;
 const MARGIN_PX = 8;
 const FLASH_MS = 1600;
+/** After so long without a movement the list counts as still. */
+const STILL_MS = 150;
 
 /** Where the reader is, in pixels. */
 export interface ViewPlace {
@@ -19,8 +21,8 @@ export interface ViewPlace {
 }
 
 export interface ListView {
-  /** Rows have changed. */
-  refresh(): void;
+  /** Rows have changed. `above` is the height that stands for those before the first one drawn. */
+  refresh(above: number): void;
   /** Goes to the newest message and stays with it. */
   follow(): void;
   isFollowing(): boolean;
@@ -31,22 +33,30 @@ export interface ListView {
   stop(): void;
 }
 
+interface ListElements {
+  /** Scrolls. */
+  box: HTMLElement;
+  content: HTMLElement;
+  /** Stands in the place of the rows before the first one drawn. */
+  gap: HTMLElement;
+}
+
 type Goal = 'end' | { rowId: string; at: 'top' | 'middle'; isFlashed: boolean };
 
 interface MeasuredRow {
   element: HTMLElement;
+  /** From the beginning of the list. */
   top: number;
   bottom: number;
 }
 
 /**
  * Keeps the reader's place while rows come, go and grow around it: at the newest message, or at the
- * row that is being read. It measures and corrects right after the layout, so that no frame shows
- * the list moved. Scrolling between two layouts is only arithmetic.
+ * row that is being read. It measures and corrects before anything is painted, so that no frame
+ * shows the list moved. Scrolling itself is only arithmetic.
  */
 export function createListView(
-  box: HTMLElement,
-  content: HTMLElement,
+  { box, content, gap }: ListElements,
   onMove: (place: ViewPlace, isScrolled: boolean) => void,
 ): ListView {
   let isFollowing = true;
@@ -56,16 +66,47 @@ export function createListView(
   let contentHeight = 0;
   let viewHeight = 0;
   let scrollTop = 0;
+  let gapHeight = 0;
+  /** Runs as long as the list is moved, by a hand or by the browser's animation. */
+  let movement: ReturnType<typeof setTimeout> | undefined;
 
+  // Pictures and fonts come late.
   const observer = new ResizeObserver(settle);
   observer.observe(box);
   observer.observe(content);
   box.addEventListener('scroll', handleScroll, { passive: true });
 
   function handleScroll(): void {
+    noteMovement();
+    // Who scrolls has given up waiting for a row.
+    goal = null;
     scrollTop = box.scrollTop;
     isFollowing = contentHeight - viewHeight - scrollTop < END_ZONE_PX;
     onMove(place(), true);
+  }
+
+  function noteMovement(): void {
+    clearTimeout(movement);
+    movement = setTimeout(() => {
+      movement = undefined;
+      refresh(gapHeight);
+    }, STILL_MS);
+  }
+
+  function refresh(above: number): void {
+    gapHeight = above;
+    if (movement) keepMoving();
+    else gap.style.height = `${above}px`;
+    settle();
+  }
+
+  /**
+   * Setting the place of a moving list would end its movement, or be undone by it. So the gap takes
+   * in what has changed above the reader, and gets its proper height when the list is still.
+   */
+  function keepMoving(): void {
+    const height = gap.offsetHeight - shiftOfKeptRow();
+    gap.style.height = `${height >= gapHeight / 2 ? height : gapHeight}px`;
   }
 
   function settle(): void {
@@ -74,14 +115,15 @@ export function createListView(
       moveTo(box.scrollHeight - box.clientHeight);
       goal = null;
     } else if (!reachGoalRow()) {
-      keepPlace();
+      moveTo(box.scrollTop + shiftOfKeptRow());
     }
     measure();
-    onMove(place(), false);
+    // On the way to another place nothing has to be done for this one.
+    if (!goal) onMove(place(), false);
   }
 
-  /** Puts the row at the top of the view back to where it stood. */
-  function keepPlace(): void {
+  /** How far the row at the top of the view has been pushed down since it was measured. */
+  function shiftOfKeptRow(): number {
     const distance = (row: MeasuredRow) => Math.abs(row.top - scrollTop);
     const kept = rows
       .filter(({ element }) => element.isConnected)
@@ -89,39 +131,35 @@ export function createListView(
         (nearest, row) => (nearest && distance(nearest) <= distance(row) ? nearest : row),
         null,
       );
-    if (kept) moveTo(box.scrollTop + offsetOf(kept.element) - (kept.top - scrollTop));
+    return kept ? topOf(kept.element) - kept.top : 0;
   }
 
   function reachGoalRow(): boolean {
     if (!goal || goal === 'end') return false;
-    const row = document.getElementById(goal.rowId);
+    const { rowId, at, isFlashed } = goal;
+    const row = document.getElementById(rowId);
     if (!row) return false;
-    if (goal.at === 'top') moveTo(box.scrollTop + offsetOf(row) - MARGIN_PX);
-    else glideTo(row);
-    if (goal.isFlashed) flash(row);
     goal = null;
+    if (at === 'top') moveTo(topOf(row) - MARGIN_PX);
+    else glideTo(topOf(row) - (box.clientHeight - row.offsetHeight) / 2);
+    if (isFlashed) flash(row);
     return true;
   }
 
-  /** Scrolls a row into the middle of the view. */
-  function glideTo(row: HTMLElement): void {
-    const top = box.scrollTop + offsetOf(row);
-    const middle = top - (box.clientHeight - row.offsetHeight) / 2;
-    const distance = middle - box.scrollTop;
+  function glideTo(top: number): void {
+    const distance = top - box.scrollTop;
     // A long way would be a blur, and its rows aren't drawn: only its end is scrolled.
-    if (Math.abs(distance) > box.clientHeight) {
-      moveTo(middle - Math.sign(distance) * box.clientHeight);
-    }
-    box.scrollTo({ top: middle, behavior: motionReduced() ? 'instant' : 'smooth' });
+    if (Math.abs(distance) > box.clientHeight) moveTo(top - Math.sign(distance) * box.clientHeight);
+    noteMovement();
+    box.scrollTo({ top, behavior: motionReduced() ? 'instant' : 'smooth' });
   }
 
-  // A place that is reached already isn't set: that would stop the wheel in its movement.
   function moveTo(top: number): void {
     if (Math.abs(top - box.scrollTop) >= 1) box.scrollTop = top;
   }
 
-  function offsetOf(row: HTMLElement): number {
-    return row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+  function topOf(row: HTMLElement): number {
+    return row.getBoundingClientRect().top - box.getBoundingClientRect().top + box.scrollTop;
   }
 
   function measure(): void {
@@ -147,18 +185,12 @@ export function createListView(
     };
   }
 
-  /** A newly observed element is always reported, also when only its parts have moved. */
-  function refresh(): void {
-    observer.unobserve(content);
-    observer.observe(content);
-  }
-
   return {
     refresh,
     follow() {
       isFollowing = true;
       goal = 'end';
-      refresh();
+      settle();
     },
     isFollowing: () => isFollowing,
     setHeld(held) {
@@ -167,9 +199,10 @@ export function createListView(
     show(rowId, at, isFlashed) {
       goal = { rowId, at, isFlashed };
       isFollowing = false;
-      refresh();
+      settle();
     },
     stop() {
+      clearTimeout(movement);
       observer.disconnect();
       box.removeEventListener('scroll', handleScroll);
     },

@@ -6,7 +6,7 @@ import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 import { useChatView } from '../chat/chat-view';
 import { shellSlots } from '../shell/slots';
-import { drawnRange, nextCentre } from './drawn-rows';
+import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';
 import { createListView, type ListView, type ViewPlace } from './list-view';
 import { findMessage, firstUnread } from './row-facts';
 
@@ -27,6 +27,7 @@ export function useMessageView(options: MessageViewOptions) {
   const { jid, messages, query, activeHit, isComplete } = options;
   const boxRef = useRef<HTMLDivElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
+  const gapRef = useRef<HTMLDivElement>(null);
   const viewRef = useRef<ListView>(null);
   const hasAskedForOlder = useRef(false);
   const [centre, setCentre] = useState<ChatMessage | null>(null);
@@ -81,8 +82,9 @@ export function useMessageView(options: MessageViewOptions) {
   });
 
   useLayoutEffect(() => {
-    if (!boxRef.current || !contentRef.current) return;
-    const view = createListView(boxRef.current, contentRef.current, (place, isScrolled) =>
+    const [box, content, gap] = [boxRef.current, contentRef.current, gapRef.current];
+    if (!box || !content || !gap) return;
+    const view = createListView({ box, content, gap }, (place, isScrolled) =>
       handleMove(place, isScrolled),
     );
     viewRef.current = view;
@@ -111,7 +113,7 @@ export function useMessageView(options: MessageViewOptions) {
   // Whatever was drawn may have moved what is being read.
   useLayoutEffect(() => {
     viewRef.current?.setHeld(query !== '' || isJumpPending);
-    viewRef.current?.refresh();
+    viewRef.current?.refresh(range.start * ROW_ESTIMATE_PX);
   });
 
   const showHit = useEffectEvent((id: string) => {
@@ -134,7 +136,8 @@ export function useMessageView(options: MessageViewOptions) {
 
   const handleScrollRequest = useEffectEvent(goToEnd);
   useEffect(() => {
-    const goDown = () => handleScrollRequest();
+    // By then the message that was just sent has its row.
+    const goDown = () => requestAnimationFrame(() => requestAnimationFrame(handleScrollRequest));
     window.addEventListener('oc-scroll-bottom', goDown);
     return () => window.removeEventListener('oc-scroll-bottom', goDown);
   }, []);
@@ -142,6 +145,7 @@ export function useMessageView(options: MessageViewOptions) {
   return {
     boxRef,
     contentRef,
+    gapRef,
     range,
     isFarFromEnd,
     firstUnreadId: firstNew?.id,

@@ -1,0 +1,219 @@
+import { afterEach, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useSession } from '../../session/store';
+import { provideShellSlots } from '../shell/slots';
+import {
+  drawChat,
+  fillChat,
+  makeMessage,
+  makeMessages,
+  nextFrame,
+  PEER,
+} from './household.fixture';
+
+let stop = () => {};
+
+const session = () => useSession.getState();
+const box = () => page.getByRole('log').element() as HTMLElement;
+const row = (number: number) => document.getElementById(rowId(number));
+const rowId = (number: number) =>
+  `msg-${number % 3 === 0 ? 'me' : 'boris_household_test'}_m${number}`;
+const distanceToEnd = () => box().scrollHeight - box().clientHeight - box().scrollTop;
+
+afterEach(() => {
+  stop();
+  provideShellSlots({ loadOlderHistory: undefined });
+});
+
+function middleOf(element: HTMLElement | null): number {
+  const { top = 0, bottom = 0 } = element?.getBoundingClientRect() ?? {};
+  return (top + bottom) / 2;
+}
+
+/** Where the rows in view stand, by element id. */
+function placesInView(): Map<string, number> {
+  const { top, bottom } = box().getBoundingClientRect();
+  const places = [...box().querySelectorAll('.msg')].map((element) => {
+    const rect = element.getBoundingClientRect();
+    return { id: element.id, ...rect.toJSON() };
+  });
+  return new Map(
+    places
+      .filter((place) => place.bottom > top && place.top < bottom)
+      .map(({ id, top }) => [id, top]),
+  );
+}
+
+/** How far the rows moved that were in view both times; they have to move as one. */
+function movement(before: Map<string, number>, after: Map<string, number>): number {
+  const moved = [...before].flatMap(([id, top]) => {
+    const now = after.get(id);
+    return now === undefined ? [] : now - top;
+  });
+  expect(moved.length).toBeGreaterThan(0);
+  expect(Math.max(...moved) - Math.min(...moved)).toBeLessThanOrEqual(1);
+  return moved[0] ?? Number.NaN;
+}
+
+function wheel(y: number): Promise<void> {
+  return scrolled(() => userEvent.wheel(page.getByRole('log'), { delta: { y } }));
+}
+
+/** Resolves when the list has moved and has stood still for a while. */
+async function scrolled(start: () => Promise<void>): Promise<void> {
+  let movedAt = Number.POSITIVE_INFINITY;
+  const noteMovement = () => {
+    movedAt = performance.now();
+  };
+  box().addEventListener('scroll', noteMovement);
+  await start();
+  while (performance.now() - movedAt < 200 || movedAt === Number.POSITIVE_INFINITY) {
+    await nextFrame();
+  }
+  box().removeEventListener('scroll', noteMovement);
+}
+
+it('loads an older page without moving what is being read', async () => {
+  fillChat(makeMessages(300, 300));
+  let deliver = () => {};
+  let pages = 0;
+  provideShellSlots({
+    async loadOlderHistory(jid) {
+      pages++;
+      session().setMamLoading(jid, true);
+      await new Promise<void>((resolve) => {
+        deliver = resolve;
+      });
+      session().prependMessages(jid, makeMessages(250, 50));
+      session().setMamLoading(jid, false);
+      return true;
+    },
+  });
+  stop = await drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+
+  // Up to the oldest message, at last against the end of the way.
+  while (pages === 0) await wheel(-3000);
+  const before = placesInView();
+  expect(before.has(rowId(300))).toBe(true);
+  deliver();
+  await expect.poll(() => row(299)).not.toBeNull();
+  for (let frame = 0; frame < 5; frame++) {
+    expect(Math.abs(movement(before, placesInView()))).toBeLessThanOrEqual(1);
+    await nextFrame();
+  }
+  expect(pages).toBe(1);
+});
+
+it('scrolls through a long chat without a gap or a jump, by wheel and by keys', async () => {
+  fillChat(makeMessages(0, 1500), { mamComplete: true });
+  stop = await drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  // The browser animates the way of a key, and whatever is drawn on that way must not change it.
+  const pageUp = () => {
+    box().focus();
+    return userEvent.keyboard('{PageUp}');
+  };
+  const ways = [
+    ...Array(8).fill([() => wheel(-450), 450]),
+    ...Array(8).fill([() => scrolled(pageUp), Math.round(box().clientHeight * 0.875)]),
+    ...Array(6).fill([() => wheel(450), -450]),
+  ] as [() => Promise<void>, number][];
+  for (const [go, expected] of ways) {
+    const before = placesInView();
+    await go();
+    const after = placesInView();
+    expect(Math.abs(movement(before, after) - expected)).toBeLessThanOrEqual(1);
+    expect(Math.min(...after.values())).toBeLessThan(box().getBoundingClientRect().top + 60);
+  }
+  expect(box().querySelectorAll('.msg').length).toBeLessThan(200);
+});
+
+it('stays with the newest message, and with nothing else once the reader has scrolled up', async () => {
+  fillChat(makeMessages(0, 300));
+  stop = await drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  session().addMessage(makeMessage(301));
+  await expect.poll(() => row(301)).not.toBeNull();
+  await nextFrame();
+  expect(distanceToEnd()).toBeLessThan(1);
+  // What grows late, as a picture does, pushes nothing out of view.
+  (row(298) as HTMLElement).style.minHeight = '400px';
+  await nextFrame();
+  expect(distanceToEnd()).toBeLessThan(1);
+
+  await wheel(-900);
+  const before = placesInView();
+  for (const number of [302, 304, 305]) session().addMessage(makeMessage(number));
+  session().setMessageReactions(PEER, 'm298', PEER, ['🔥']);
+  const above = document.querySelector('.msg') as HTMLElement;
+  above.style.minHeight = '300px';
+  await expect.poll(() => row(305)).not.toBeNull();
+  await nextFrame();
+  expect(movement(before, placesInView())).toBe(0);
+
+  session().addMessage(makeMessage(306));
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  expect(placesInView().has(rowId(306))).toBe(true);
+});
+
+it('opens at the first unread message', async () => {
+  fillChat(makeMessages(0, 1000), { unread: 40 });
+  stop = await drawChat();
+  await expect.element(page.getByRole('separator', { name: 'Непрочитанные' })).toBeInTheDocument();
+  // Two of three messages are from the other side: forty of them begin with this one.
+  const first = row(940) as HTMLElement;
+  const edge = box().getBoundingClientRect().top;
+  await expect.poll(() => Math.round(first.getBoundingClientRect().top - edge)).toBe(8);
+  expect(first.previousElementSibling?.textContent).toBe('Непрочитанные');
+  session().addMessage(makeMessage(1001));
+  await nextFrame();
+  expect(Math.round(first.getBoundingClientRect().top - edge)).toBe(8);
+
+  await page.getByRole('button', { name: 'В конец диалога' }).click();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  expect(placesInView().has(rowId(1001))).toBe(true);
+});
+
+it('leads from an answer to the message that it answers, however far that is', async () => {
+  const answer = makeMessage(1001, { replyToId: 'm20', replyToFrom: PEER, body: 'Да!' });
+  fillChat([...makeMessages(0, 1000), answer]);
+  stop = await drawChat();
+  const quote = page.getByRole('button', { name: 'Боря' });
+  await expect.element(quote).toHaveTextContent(makeMessage(20).body.slice(0, 100));
+  await quote.click();
+  await expect.poll(() => row(20)?.matches('.msg-flash')).toBe(true);
+  await expect.poll(() => Math.abs(middleOf(row(20)) - middleOf(box()))).toBeLessThanOrEqual(1);
+});
+
+it('draws only the rows again that have changed', async () => {
+  const drawn: string[] = [];
+  const watched = makeMessages(0, 300).map((message) =>
+    // Every drawing of a row asks what kind of line it is.
+    Object.defineProperty(message, 'callEvent', {
+      enumerable: false,
+      get: () => void drawn.push(message.id),
+    }),
+  );
+  fillChat(watched);
+  stop = await drawChat();
+  await expect.poll(() => row(298)).not.toBeNull();
+  await nextFrame();
+
+  async function drawnBy(change: () => void): Promise<string[]> {
+    drawn.length = 0;
+    change();
+    await nextFrame();
+    await nextFrame();
+    return [...new Set(drawn)];
+  }
+  const { setChatState, touchContact } = session();
+  expect(await drawnBy(() => setChatState(PEER, 'composing'))).toEqual([]);
+  expect(await drawnBy(() => touchContact('olya@household.test', 'Привет', Date.now()))).toEqual(
+    [],
+  );
+  expect(await drawnBy(() => session().addMessage(makeMessage(301)))).toEqual([]);
+  expect(await drawnBy(() => row(298)?.querySelector<HTMLElement>('.msg-text')?.click())).toEqual([
+    'm298',
+  ]);
+});

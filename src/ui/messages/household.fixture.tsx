@@ -1,0 +1,71 @@
+// For tests and figures: an open chat in a page of the usual size.
+import { createRoot } from 'react-dom/client';
+import { page } from 'vitest/browser';
+import { applyShellDataset } from '../../platform/detect';
+import { followLook } from '../../platform/look';
+import { conversationKey } from '../../session/conversation';
+import { useSession } from '../../session/store';
+import type { ChatMessage, Contact } from '../../session/types';
+import { ChatPane } from '../chat/ChatPane';
+import { openChat } from '../chat/chat-view';
+
+export const ME = 'anna@household.test';
+export const PEER = 'boris@household.test';
+
+const WORDS = 'утром вечером дома на даче чай пирог кот ключи молоко завтра приедем бабушка'.split(
+  ' ',
+);
+const MINUTE_MS = 60_000;
+
+/** A message of a length of its own, a few minutes after the one before it. */
+export function makeMessage(number: number, fields: Partial<ChatMessage> = {}): ChatMessage {
+  const mine = fields.mine ?? number % 3 === 0;
+  const length = 1 + ((number * 17) % 23) * ((number * 7) % 5);
+  const words = Array.from({ length }, (_, at) => WORDS[(number + at * at) % WORDS.length]);
+  return {
+    id: `m${number}`,
+    from: mine ? ME : PEER,
+    to: mine ? PEER : ME,
+    body: words.join(' '),
+    ts: Date.parse('2024-05-15T12:00:00') + number * 3 * MINUTE_MS,
+    mine,
+    encrypted: true,
+    receipt: mine ? 'displayed' : undefined,
+    ...fields,
+  };
+}
+
+export function makeMessages(first: number, count: number): ChatMessage[] {
+  return Array.from({ length: count }, (_, at) => makeMessage(first + at));
+}
+
+/** Puts the messages into the store as if they had been loaded from the disk. */
+export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}): void {
+  const { reset, setOnline, setContacts } = useSession.getState();
+  reset();
+  setOnline(`${ME}/desk`);
+  setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, ...contact }]);
+  useSession.setState({ messages: { [conversationKey(ME, PEER)]: messages } });
+}
+
+/** Draws the chat pane; gives its end. */
+export async function drawChat(): Promise<() => void> {
+  await page.viewport(900, 700);
+  applyShellDataset();
+  const stopLook = followLook(document.documentElement);
+  const element = document.body.appendChild(document.createElement('div'));
+  element.style.height = '700px';
+  const root = createRoot(element);
+  openChat(PEER);
+  root.render(<ChatPane />);
+  return () => {
+    root.unmount();
+    element.remove();
+    stopLook();
+  };
+}
+
+/** Resolves after the next frame has been laid out, corrected and painted. */
+export function nextFrame(): Promise<void> {
+  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}

@@ -8,12 +8,15 @@ const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].
   (folder) => `${folder}/**/*.test.ts`,
 );
 
+/** Only a fault waits this long, and a busy machine is none. */
+const PATIENCE = { testTimeout: 45_000, hookTimeout: 45_000 };
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
     projects: [
       {
-        test: { name: 'node', environment: 'node', include: NODE_TESTS },
+        test: { name: 'node', environment: 'node', include: NODE_TESTS, ...PATIENCE },
       },
       {
         test: {
@@ -45,8 +48,7 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.test.{ts,tsx}'],
           exclude: NODE_TESTS,
-          // Only a fault waits this long, and a busy machine is none.
-          testTimeout: 45_000,
+          ...PATIENCE,
           expect: { poll: { timeout: 15_000 } },
           browser: {
             enabled: true,

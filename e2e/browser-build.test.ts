@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
 import { findChromium } from '../scripts/chromium.mjs';
+import { LIMIT } from './app';
 import { APP_FOLDER } from './build';
 
 let browser: Browser | undefined;
@@ -32,7 +33,7 @@ it('starts on a frozen bridge of another desktop system and uses it', async () =
     });
   });
   // The login form shows the name that only the bridge can have told.
-  await expect.poll(() => page.locator('input').first().inputValue()).toBe('mama');
+  await expect.poll(() => page.locator('input').first().inputValue(), LIMIT).toBe('mama');
   expect(lines.join()).toContain('MARKER|BOOT');
   expect(await page.getAttribute('html', 'data-platform')).toBe('web');
 });

@@ -60,7 +60,7 @@ it('brings the first window forward when it is started again, and ends', async (
 
   const second = launch({ home: app.home });
   expect(await second.ended).toBe(0);
-  await expect.poll(() => page.evaluate(() => ruredazidar.windowIsFocused())).toBe(true);
+  await expect.poll(() => page.evaluate(() => ruredazidar.windowIsFocused()), LIMIT).toBe(true);
   expect(app.log().match(/app ready/g)).toHaveLength(1);
 });
 

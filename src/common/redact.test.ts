@@ -48,9 +48,10 @@ it.each(['<body>', '<body ', '<secret a="', 'pass="', "token='", '</body   ', 'p
   'stays quick on 200,000 characters of %j',
   (piece) => {
     const text = piece.repeat(200_000 / piece.length);
-    const started = performance.now();
+    // The work of this process alone: a busy machine makes nothing slower.
+    const before = process.cpuUsage();
     redactLogText(text);
     redactLogText(`${text}>`);
-    expect(performance.now() - started).toBeLessThan(1_000);
+    expect(process.cpuUsage(before).user / 1000).toBeLessThan(1_000);
   },
 );

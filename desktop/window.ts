@@ -1,5 +1,4 @@
 import { EventEmitter } from 'node:events';
-import { pathToFileURL } from 'node:url';
 import type {
   BrowserWindowConstructorOptions,
   BrowserWindow as ElectronWindow,
@@ -23,7 +22,6 @@ type Members =
   | 'isMaximized'
   | 'isMinimized'
   | 'isVisible'
-  | 'loadFile'
   | 'loadURL'
   | 'maximize'
   | 'minimize'
@@ -82,10 +80,6 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
 
   loadURL(url: string): Promise<void> {
     return this.contents.load(url);
-  }
-
-  loadFile(path: string): Promise<void> {
-    return this.loadURL(pathToFileURL(path).href);
   }
 
   isDestroyed = (): boolean => this.#isDestroyed;

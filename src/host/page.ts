@@ -29,7 +29,8 @@ export async function loadPage(
       log.main(`FAIL-LOAD ${code} ${description} ${url}`),
     );
     log.main(`loading ${INSTALLED_PAGE}`);
-    await window.loadFile(INSTALLED_PAGE);
+    // By the very address that the bridge knows as its own: another spelling would get no answer.
+    await window.loadURL(address);
     return;
   }
   // The development server may still be starting.

@@ -8,8 +8,8 @@ export interface InstanceLock {
 }
 
 /**
- * A lock on a folder that the system takes back when its holder ends, however that happens. `onSecond` gets the
- * command line of every later launch.
+ * A lock on a folder that the system takes back when its holder ends, however that happens.
+ * `onSecond` gets the command line of every later launch.
  */
 export function takeLock(
   folder: string,

@@ -5,8 +5,13 @@ export type Denial = 'pin' | 'members';
 
 export const [onMucCreated, tellMucCreated] = roomEvent<[room: string]>();
 export const [onMucDenied, tellMucDenied] = roomEvent<[room: string, why: Denial]>();
+/** @public */
 export const [onMucDestroyed, tellMucDestroyed] = roomEvent<[room: string]>();
-/** `removed`: by somebody else. */
+/**
+ * `removed`: by somebody else.
+ *
+ * @public
+ */
 export const [onMucSelfGone, tellMucSelfGone] = roomEvent<[room: string, removed: boolean]>();
 
 /** A function that registers a listener and gives the end of that, and one that tells all. */

@@ -47,7 +47,11 @@ export function joinMuc(room: string, options: JoinOptions = {}): Promise<boolea
   return join;
 }
 
-/** Says goodbye to a room. Its bookmark stays. */
+/**
+ * Says goodbye to a room. Its bookmark stays.
+ *
+ * @public
+ */
 export async function leaveMuc(room: string): Promise<void> {
   const client = getXmpp();
   if (!client) return;
@@ -70,7 +74,11 @@ export async function quitRoom(room: string): Promise<void> {
     .catch((error) => appLog.info('xmpp', 'still a member of the room', { room, error }));
 }
 
-/** Shows the account's colour to all rooms that it is in. */
+/**
+ * Shows the account's colour to all rooms that it is in, after the user has chosen another.
+ *
+ * @public
+ */
 export async function announceNickColor(): Promise<void> {
   const client = getXmpp();
   const rooms = useSession.getState().contacts.filter(({ mucJoined }) => mucJoined);

@@ -48,7 +48,11 @@ export async function fetchMucRoster(room: string): Promise<void> {
   appLog.info('xmpp', 'muc roster', { room: jid, members: read.length, refused });
 }
 
-/** The own rights in a room; "" while nobody has told them. */
+/**
+ * The own rights in a room; "" while nobody has told them.
+ *
+ * @public
+ */
 export function myMucAffiliation(room: string): MucAffiliation | '' {
   const account = bareJid(getLocalJid() ?? '');
   return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';

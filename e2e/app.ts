@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,6 +52,7 @@ export function launch(options: AppOptions = {}) {
     },
   );
   running.add(child);
+  const startedAtMs = Date.now();
   const ended = once(child, 'exit').then(([code]) => {
     running.delete(child);
     return code as number | null;
@@ -68,7 +69,7 @@ export function launch(options: AppOptions = {}) {
     /** The client's page. After its process was killed, this is the new one. */
     async page(): Promise<Page> {
       await browser?.close();
-      browser = await chromium.connectOverCDP(await debuggingAddress(data));
+      browser = await chromium.connectOverCDP(await debuggingAddress(data, startedAtMs));
       const [context] = browser.contexts();
       if (!context) throw new Error('the application has no page');
       // Playwright would answer the dialogs with which the host holds a closing window.
@@ -113,13 +114,15 @@ export async function endAll(): Promise<void> {
   homes.clear();
 }
 
-/** Chromium writes the port that it has chosen into its folder. */
-async function debuggingAddress(data: string): Promise<string> {
+/** Chromium writes the port that it has chosen into its folder, over that of an earlier run. */
+async function debuggingAddress(data: string, startedAtMs: number): Promise<string> {
+  const file = join(data, 'Chromium', 'DevToolsActivePort');
   const deadline = Date.now() + LIMIT.timeout;
   while (Date.now() < deadline) {
     try {
-      const [port] = readFileSync(join(data, 'Chromium', 'DevToolsActivePort'), 'utf8').split('\n');
-      if (port) return `http://127.0.0.1:${port}`;
+      const isNew = statSync(file).mtimeMs > startedAtMs;
+      const [port] = readFileSync(file, 'utf8').split('\n');
+      if (isNew && port) return `http://127.0.0.1:${port}`;
     } catch {
       // Not written yet.
     }

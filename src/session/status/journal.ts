@@ -106,10 +106,7 @@ const journalTime = new Intl.DateTimeFormat('ru', {
   second: '2-digit',
 });
 
-/**
- * For the status panel's list.
- * @public
- */
+/** For the status panel's list. */
 export function formatStatusTime(ms: number): string {
   return journalTime.format(ms);
 }

@@ -39,10 +39,7 @@ export async function startUpdateDownload(): Promise<void> {
   }
 }
 
-/**
- * The status panel's button for a downloaded version.
- * @public
- */
+/** The status panel's button for a downloaded version. */
 export async function installUpdateNow(): Promise<void> {
   cancelUpdateCountdown();
   try {
@@ -53,10 +50,7 @@ export async function installUpdateNow(): Promise<void> {
   }
 }
 
-/**
- * The status panel's button to wait.
- * @public
- */
+/** The status panel's button to wait. */
 export function cancelUpdateCountdown(): void {
   clearInterval(countdownTimer);
   countdownTimer = undefined;

@@ -37,10 +37,7 @@ export const STATUS_LABELS: Record<StatusState, string> = {
   ok: 'Всё в порядке',
 };
 
-/**
- * How the status panel marks a result of the self-check.
- * @public
- */
+/** How the status panel marks a result of the self-check. */
 export const STATUS_REPORT_ICONS = { ok: '✓', warn: '!', bad: '✕', skip: '·' } as const;
 
 const REFUSED_LOGIN = [
@@ -114,10 +111,7 @@ export function statusExplanation({ state, update, human }: StatusView): string 
   }
 }
 
-/**
- * An update needs the network, so the status panel doesn't offer it while there is none.
- * @public
- */
+/** An update needs the network, so the status panel doesn't offer it while there is none. */
 export function showsUpdate(view: StatusView): boolean {
   return view.update !== null && view.state !== 'offline';
 }

@@ -1,0 +1,199 @@
+import { useState } from 'react';
+import { HelpPopover } from '../../kit/HelpPopover';
+import { ProblemReportButton } from '../../kit/ProblemReportButton';
+import { detectPlatform } from '../../platform/detect';
+import { kickReconnect } from '../../session/connection';
+import { formatStatusTime, type StatusJournal } from '../../session/status/journal';
+import { StatusPlanet } from '../../session/status/StatusPlanet';
+import { currentStatusView, useAppStatus, useStatusView } from '../../session/status/store';
+import {
+  cancelUpdateCountdown,
+  installUpdateNow,
+  startUpdateDownload,
+  useUpdateCountdownHost,
+} from '../../session/status/updates';
+import {
+  STATUS_LABELS,
+  STATUS_REPORT_ICONS,
+  showsUpdate,
+  statusExplanation,
+  statusReportText,
+  type UpdateView,
+  updateFailureText,
+} from '../../session/status/view';
+import { Icon, type IconName } from '../../visuals/icons';
+import { runSelfCheck, type SelfCheckItem, selfCheckText } from '../self-check';
+import './AppStatePanel.css';
+
+/** Whether the application is all right, why it is not, and what can be done about it. */
+export function AppStatePanel() {
+  const view = useStatusView();
+  const failure = useAppStatus(({ update, readyVer }) => updateFailureText(update, readyVer));
+  const [isJournalOpen, setJournalOpen] = useState(false);
+  const { isChecking, results, check } = useConnectionCheck();
+  useUpdateCountdownHost();
+
+  const { state } = view;
+  const update = showsUpdate(view) ? view.update : null;
+  const version = state === 'update' && update?.version ? ` · ${update.version}` : '';
+  return (
+    <section className="app-state" aria-label="Состояние приложения">
+      <header>
+        <StatusPlanet state={state} size={44} />
+        <b className="app-state-title">
+          {STATUS_LABELS[state]}
+          {version}
+        </b>
+        <HelpPopover title="Почему так">{statusExplanation(view)}</HelpPopover>
+      </header>
+      {failure && <p className="app-state-failure">{failure}</p>}
+      {update && <UpdateActions update={update} />}
+      <div className="app-state-tools">
+        {(state === 'offline' || state === 'connecting') && (
+          <ToolButton icon="refresh" title="Повторить подключение" onClick={retryConnection} />
+        )}
+        <ToolButton
+          icon="wrench"
+          title={isChecking ? 'Проверяем связь…' : 'Проверить связь'}
+          disabled={isChecking}
+          onClick={check}
+        />
+        <ToolButton
+          icon="notes"
+          title={isJournalOpen ? 'Скрыть журнал' : 'Журнал событий'}
+          isExpanded={isJournalOpen}
+          onClick={() => setJournalOpen(!isJournalOpen)}
+        />
+        <ProblemReportButton
+          kind="app"
+          title="Паспорт: состояние приложения"
+          withAppLog
+          getText={() =>
+            statusReportText(
+              currentStatusView(),
+              useAppStatus.getState().journal,
+              results && selfCheckText(results),
+            )
+          }
+        />
+      </div>
+      {results && <CheckResults results={results} />}
+      {isJournalOpen && <Journal />}
+    </section>
+  );
+}
+
+function UpdateActions({ update: { phase, percent } }: { update: UpdateView }) {
+  const countdown = useAppStatus((status) => status.countdown);
+  const isAndroid = detectPlatform() === 'android';
+  return (
+    <div className="app-state-update">
+      {phase === 'downloading' && (
+        <progress max={100} value={percent} aria-label="Загрузка обновления" />
+      )}
+      {phase === 'available' && (
+        <button type="button" onClick={startUpdateDownload}>
+          <Icon name="download" size={18} />
+          Обновить
+        </button>
+      )}
+      {countdown !== null && (
+        <button type="button" onClick={cancelUpdateCountdown}>
+          {isAndroid ? 'Установка' : 'Перезапуск'} через {countdown} · Погодите
+        </button>
+      )}
+      {phase === 'ready' && countdown === null && (
+        <button type="button" onClick={installUpdateNow}>
+          <Icon name="download" size={18} />
+          {isAndroid ? 'Установить' : 'Перезапустить'}
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface ToolButtonProps {
+  icon: IconName;
+  title: string;
+  disabled?: boolean;
+  isExpanded?: boolean;
+  onClick: () => void;
+}
+
+function ToolButton({ icon, title, disabled, isExpanded, onClick }: ToolButtonProps) {
+  return (
+    <button
+      type="button"
+      className="app-state-tool"
+      title={title}
+      aria-label={title}
+      aria-expanded={isExpanded}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <Icon name={icon} size={20} />
+    </button>
+  );
+}
+
+function CheckResults({ results }: { results: readonly SelfCheckItem[] }) {
+  return (
+    <ul className="app-state-check" aria-label="Проверка связи">
+      {results.map(({ name, level, detail, advice }) => (
+        <li key={name} className={level}>
+          <span>{STATUS_REPORT_ICONS[level]}</span>
+          <p>
+            <b>{name}</b> {detail} {advice && level !== 'ok' && <em>{advice}</em>}
+          </p>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Journal() {
+  const journal: StatusJournal = useAppStatus((status) => status.journal);
+  if (journal.length === 0) return <p className="app-state-empty">Событий пока нет</p>;
+  return (
+    <ul className="app-state-journal" aria-label="Журнал событий">
+      {journal.toReversed().map(({ at, text, count }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a list without state or identity
+        <li key={index}>
+          <time dateTime={new Date(at).toISOString()}>{formatStatusTime(at)}</time>
+          {text}
+          {count > 1 && ` ×${count}`}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function useConnectionCheck() {
+  const [isChecking, setChecking] = useState(false);
+  const [results, setResults] = useState<readonly SelfCheckItem[]>();
+
+  async function check() {
+    const { note } = useAppStatus.getState();
+    setChecking(true);
+    try {
+      const items = await runSelfCheck();
+      setResults(items);
+      const count = (level: SelfCheckItem['level']) =>
+        items.filter((item) => item.level === level).length;
+      const [bad, warn] = [count('bad'), count('warn')];
+      const isFine = bad + warn === 0;
+      note('check', `Проверка: ${isFine ? 'всё в порядке' : `плохо ${bad}, внимание ${warn}`}`);
+    } catch (error) {
+      note('check', `Проверка не прошла: ${error instanceof Error ? error.message : error}`);
+    } finally {
+      setChecking(false);
+    }
+  }
+
+  return { isChecking, results, check };
+}
+
+function retryConnection() {
+  useAppStatus.getState().note('net', 'Повтор подключения по нажатию');
+  kickReconnect('retry');
+}

@@ -1,0 +1,67 @@
+import { bareJid } from '../../common/jid';
+import { useSession } from '../../session/store';
+import type { ConnState } from '../../session/types';
+import { PlanetAvatar } from '../../visuals/avatar';
+import { Icon } from '../../visuals/icons';
+import { AppStatePanel } from './AppStatePanel';
+import './PassportScreen.css';
+
+interface PassportScreenProps {
+  displayName: string;
+  domain: string;
+  /** The own JID, or "" for a guest. */
+  jid: string;
+  onLogout: () => void;
+  onSettings: () => void;
+}
+
+type ChipState = 'ok' | 'wait' | 'off';
+
+/** Who the user is here, and whether the application is all right. */
+export function PassportScreen({ displayName, domain, jid, ...actions }: PassportScreenProps) {
+  const conn = useSession((session) => session.conn);
+  const [network, networkText] = networkChip(conn);
+  // Others reach the account, not this one connection of it.
+  const address = bareJid(jid) || domain;
+  return (
+    <section className="passport" aria-label="Паспорт">
+      <article className="passport-card">
+        <p className="passport-kicker">ORVANTA · ПАСПОРТ</p>
+        <PlanetAvatar name={displayName} jid={address} size={112} />
+        <div>
+          <h2>{displayName || 'Без имени'}</h2>
+          {address && (
+            <p className="passport-id" title="Адрес в сети Kinvora">
+              <span>ID</span> <b translate="no">{address}</b>
+            </p>
+          )}
+          <ul className="passport-chips" aria-label="Состояние">
+            <li className={`passport-chip ${network}`}>Сеть: {networkText}</li>
+          </ul>
+        </div>
+        <div className="passport-actions">
+          <button type="button" className="primary" onClick={actions.onSettings}>
+            <Icon name="settings" size={18} />
+            Параметры
+          </button>
+          <button type="button" onClick={actions.onLogout}>
+            Выйти
+          </button>
+        </div>
+      </article>
+      <AppStatePanel />
+    </section>
+  );
+}
+
+function networkChip(conn: ConnState): [ChipState, string] {
+  switch (conn) {
+    case 'online':
+      return ['ok', 'на связи'];
+    case 'connecting':
+    case 'reconnecting':
+      return ['wait', 'подключаемся…'];
+    default:
+      return ['off', 'нет связи'];
+  }
+}

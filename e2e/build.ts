@@ -1,10 +1,17 @@
 import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** A folder of its own: a developer's open application must not lose its files to the tests. */
-export const APP_FOLDER = fileURLToPath(new URL('../dist-e2e', import.meta.url));
+// The tests run in processes that inherit it from the one that builds.
+process.env.HOUSEHOLD_TEST_BUILD ??= mkdtempSync(join(tmpdir(), 'household-build-'));
 
-export function setup(): void {
+/** One for each run: another build must not take away the files of an application under test. */
+export const APP_FOLDER = process.env.HOUSEHOLD_TEST_BUILD;
+
+/** Builds the application, and answers with what deletes it. */
+export function setup(): () => void {
   const program = fileURLToPath(new URL('../scripts/build.mjs', import.meta.url));
   // Vitest's own NODE_ENV would give a client for developers.
   const env = { ...process.env, NODE_ENV: 'production' };
@@ -12,4 +19,5 @@ export function setup(): void {
     env,
     stdio: 'inherit',
   });
+  return () => rmSync(APP_FOLDER, { recursive: true, force: true });
 }

@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
-import { bytesToBase64 } from '../common/bytes';
+import { base64ToBytes, bytesToBase64 } from '../common/bytes';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
 import { WorkerKeyStore } from './key-store';
 import { createRequestHandler } from './operations';
 import { MAX_CACHED_KEYS } from './payload-key-cache';
+import { readPreKeyMessage, writePreKeyMessage } from './signal/wire';
 import { makeOwnDevice } from './testing/devices';
 
 const MAMA = 'mama@household.test';
@@ -75,12 +76,36 @@ it('refuses another identity key for a known device, whichever way it comes', as
   expect(await papa.read(await mama.write('Still me'))).toBe('Still me');
 });
 
-it('refuses a bundle whose signed key was exchanged', async () => {
+it('refuses a bundle whose signed key was exchanged, or with a key that is none', async () => {
   const { mama, papa } = await makeCouple();
   const bundle = await papa.bundle();
   const other = await mama.bundle();
-  bundle.signedPreKey.publicKey = other.signedPreKey.publicKey;
-  await expect(mama.meet(bundle)).rejects.toThrow('InvalidBundle');
+  const { signedPreKey, preKey } = bundle;
+  const { publicKey } = other.signedPreKey;
+  const exchanged = { ...bundle, signedPreKey: { ...signedPreKey, publicKey } };
+  const broken = { ...bundle, preKey: { keyId: 1, publicKey: `AAAA${preKey?.publicKey}` } };
+  for (const forged of [exchanged, broken]) {
+    await expect(mama.meet(forged)).rejects.toThrow('InvalidBundle');
+  }
+});
+
+it('lets nobody start a conversation anew with its old first message', async () => {
+  const mama = await makeOwnDevice(MAMA, PAPA);
+  const papa = await makeOwnDevice(PAPA, MAMA);
+  // The server can hold back the one-time keys, and then nothing in the message is used up.
+  await mama.meet(await papa.bundle({ withoutPreKey: true }));
+  const first = await mama.write('0');
+  await papa.read(first);
+  const message = readPreKeyMessage(base64ToBytes(first.bodyB64));
+  // The highest bit of a key counts for nothing, so this is the same key in other words.
+  message.baseKey[32] = Number(message.baseKey[32]) | 0x80;
+  const respelt = { ...first, bodyB64: bytesToBase64(writePreKeyMessage(message)) };
+  for (const turn of range(1, 25)) {
+    await mama.read(await papa.write(`papa ${turn}`));
+    await papa.read(await mama.write(`mama ${turn}`));
+  }
+  for (const again of [first, respelt]) await expect(papa.read(again)).rejects.toThrow();
+  expect(await mama.read(await papa.write('still here'))).toBe('still here');
 });
 
 it('does without up to 2000 messages, and says when there are more', async () => {

@@ -1,6 +1,9 @@
 import { x25519 } from '@noble/curves/ed25519.js';
+import { bytesToNumberLE } from '@noble/curves/utils.js';
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
 import { KEY_TYPE, type StoredKeyPair } from '../../common/omemo-snapshot';
+
+const FIELD_ORDER = 2n ** 255n - 19n;
 
 /** A Curve25519 key pair; public keys travel and are signed with their type byte in front. */
 export interface KeyPair {
@@ -21,8 +24,10 @@ export function agree(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array
   return x25519.getSharedSecret(privateKey, publicKeyCore(publicKey));
 }
 
+/** A key has one spelling only: in another one, an old first message would pass for a new one. */
 export function isPublicKey(key: Uint8Array): boolean {
-  return key.length === 32 || (key.length === 33 && key[0] === KEY_TYPE);
+  const hasForm = key.length === 32 || (key.length === 33 && key[0] === KEY_TYPE);
+  return hasForm && bytesToNumberLE(publicKeyCore(key)) < FIELD_ORDER;
 }
 
 /** The 33-byte form of a public key; anything but a bare 32-byte key stays as it is. */

@@ -1,5 +1,5 @@
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
-import { generateKeyPair, type KeyPair, storedKeyPair, typedPublicKey } from './curve';
+import { generateKeyPair, isPublicKey, type KeyPair, storedKeyPair, typedPublicKey } from './curve';
 import { SignalError } from './errors';
 import { knowsChain, MAX_SKIPPED_KEYS, type Ratchet, stepReceiving, stepSending } from './ratchet';
 import { openMessage, readSealedMessage, type SealedMessage, sealMessage } from './seal';
@@ -48,6 +48,11 @@ export function hasSession(store: SignalStore, address: string): boolean {
 export function startSession(store: SignalStore, address: string, bundle: DeviceBundle): void {
   const identityKey = typedPublicKey(bundle.identityKey);
   const signedPreKey = typedPublicKey(bundle.signedPreKey.publicKey);
+  const preKey = bundle.preKey?.publicKey;
+  const published = [identityKey, signedPreKey, preKey].filter((key) => key !== undefined);
+  if (!published.every(isPublicKey)) {
+    throw new SignalError('InvalidBundle', 'A key is malformed');
+  }
   if (!verify(identityKey, signedPreKey, bundle.signedPreKey.signature)) {
     throw new SignalError('InvalidBundle', 'The signed pre-key has a wrong signature');
   }
@@ -56,7 +61,7 @@ export function startSession(store: SignalStore, address: string, bundle: Device
   const base = generateKeyPair();
   const { rootKey } = agreeAsInitiator(
     { identity: store.getIdentityKeyPair(), base },
-    { identityKey, signedPreKey, preKey: bundle.preKey?.publicKey },
+    { identityKey, signedPreKey, preKey },
   );
   const session: Session = {
     identityKey: bytesToBase64(identityKey),

@@ -1,3 +1,4 @@
+import { isPublicKey } from './curve';
 import { SignalError } from './errors';
 
 /** Message version 3, written by an implementation of version 3. */
@@ -151,7 +152,7 @@ function bytesField(fields: Fields, number: number): Uint8Array {
 
 function publicKeyField(fields: Fields, number: number): Uint8Array {
   const key = bytesField(fields, number);
-  if (key.length !== 33 || key[0] !== 5) throw invalid('Malformed key');
+  if (key.length !== 33 || !isPublicKey(key)) throw invalid('Malformed key');
   return key;
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, beforeAll, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../session/store';
 import { provideShellSlots } from '../shell/slots';
@@ -9,6 +9,7 @@ import {
   makeMessages,
   nextFrame,
   PEER,
+  preparePage,
 } from './household.fixture';
 
 let stop = () => {};
@@ -20,6 +21,7 @@ const rowId = (number: number) =>
   `msg-${number % 3 === 0 ? 'me' : 'boris_household_test'}_m${number}`;
 const distanceToEnd = () => box().scrollHeight - box().clientHeight - box().scrollTop;
 
+beforeAll(preparePage);
 afterEach(() => {
   stop();
   provideShellSlots({ loadOlderHistory: undefined });
@@ -89,7 +91,7 @@ it('loads an older page without moving what is being read', async () => {
       return true;
     },
   });
-  stop = await drawChat();
+  stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);
 
   // Up to the oldest message, at last against the end of the way.
@@ -107,7 +109,7 @@ it('loads an older page without moving what is being read', async () => {
 
 it('scrolls through a long chat without a gap or a jump, by wheel and by keys', async () => {
   fillChat(makeMessages(0, 1500), { mamComplete: true });
-  stop = await drawChat();
+  stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   // The browser animates the way of a key, and whatever is drawn on that way must not change it.
   const pageUp = () => {
@@ -131,7 +133,7 @@ it('scrolls through a long chat without a gap or a jump, by wheel and by keys', 
 
 it('stays with the newest message, and with nothing else once the reader has scrolled up', async () => {
   fillChat(makeMessages(0, 300));
-  stop = await drawChat();
+  stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   session().addMessage(makeMessage(301));
   await expect.poll(() => row(301)).not.toBeNull();
@@ -159,7 +161,7 @@ it('stays with the newest message, and with nothing else once the reader has scr
 
 it('opens at the first unread message', async () => {
   fillChat(makeMessages(0, 1000), { unread: 40 });
-  stop = await drawChat();
+  stop = drawChat();
   await expect.element(page.getByRole('separator', { name: 'Непрочитанные' })).toBeInTheDocument();
   // Two of three messages are from the other side: forty of them begin with this one.
   const first = row(940) as HTMLElement;
@@ -178,7 +180,7 @@ it('opens at the first unread message', async () => {
 it('leads from an answer to the message that it answers, however far that is', async () => {
   const answer = makeMessage(1001, { replyToId: 'm20', replyToFrom: PEER, body: 'Да!' });
   fillChat([...makeMessages(0, 1000), answer]);
-  stop = await drawChat();
+  stop = drawChat();
   const quote = page.getByRole('button', { name: 'Боря' });
   await expect.element(quote).toHaveTextContent(makeMessage(20).body.slice(0, 100));
   await quote.click();
@@ -196,7 +198,7 @@ it('draws only the rows again that have changed', async () => {
     }),
   );
   fillChat(watched);
-  stop = await drawChat();
+  stop = drawChat();
   await expect.poll(() => row(298)).not.toBeNull();
   await nextFrame();
 

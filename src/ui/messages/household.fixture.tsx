@@ -1,4 +1,5 @@
 // For tests and figures: an open chat in a page of the usual size.
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { page } from 'vitest/browser';
 import { applyShellDataset } from '../../platform/detect';
@@ -48,20 +49,22 @@ export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}
   useSession.setState({ messages: { [conversationKey(ME, PEER)]: messages } });
 }
 
-/** Draws the chat pane; gives its end. */
-export async function drawChat(): Promise<() => void> {
+export async function preparePage(): Promise<void> {
   await page.viewport(900, 700);
   applyShellDataset();
-  const stopLook = followLook(document.documentElement);
+  followLook(document.documentElement);
+}
+
+/** Opens the chat; gives its end. */
+export function drawChat(): () => void {
   const element = document.body.appendChild(document.createElement('div'));
   element.style.height = '700px';
   const root = createRoot(element);
   openChat(PEER);
-  root.render(<ChatPane />);
+  flushSync(() => root.render(<ChatPane />));
   return () => {
     root.unmount();
     element.remove();
-    stopLook();
   };
 }
 

@@ -1,0 +1,88 @@
+import { beforeAll } from 'vitest';
+import { figure, timed } from '../../../bench/figure';
+import { drawChat, fillChat, makeMessages, nextFrame, preparePage } from './household.fixture';
+
+const MESSAGES = 5000;
+const LETTERS = 100;
+const PERCENTILE = 0.95;
+
+const messages = makeMessages(0, MESSAGES);
+
+beforeAll(preparePage);
+
+/** From the choice of a chat to its first painted frame. */
+figure('chat.open', {
+  rounds: 9,
+  value() {
+    fillChat(messages);
+    return timeOpening(drawChat);
+  },
+  baseline: () => timeOpening(openPlainPage),
+});
+
+/** What one letter costs until it is painted, when it came at the beginning of a frame. */
+figure('chat.type', {
+  value() {
+    fillChat(messages);
+    return typeInto(drawChat);
+  },
+  baseline: () => typeInto(openPlainPage),
+});
+
+/** As many rows of text and a field, with nothing behind them. */
+function openPlainPage(): () => void {
+  const page = document.body.appendChild(document.createElement('div'));
+  const rows = page.appendChild(document.createElement('div'));
+  rows.style.cssText = 'height: 600px; overflow: auto';
+  rows.append(
+    ...messages.map(({ body }) => {
+      const row = document.createElement('div');
+      row.textContent = body;
+      return row;
+    }),
+  );
+  page.append(document.createElement('textarea'));
+  rows.scrollTop = rows.scrollHeight;
+  return () => page.remove();
+}
+
+async function timeOpening(open: () => () => void): Promise<number> {
+  await nextFrame();
+  let close = () => {};
+  const passedMs = await timed(async () => {
+    close = open();
+    await nextFrame();
+  });
+  close();
+  return passedMs;
+}
+
+async function typeInto(open: () => () => void): Promise<number> {
+  const close = open();
+  await nextFrame();
+  const field = document.querySelector('textarea');
+  const timesMs: number[] = [];
+  for (let letter = 0; letter < LETTERS; letter++) {
+    field?.focus();
+    timesMs.push(await typeLetter());
+  }
+  close();
+  timesMs.sort((a, b) => a - b);
+  return timesMs[Math.floor(LETTERS * PERCENTILE)] ?? Number.NaN;
+}
+
+function typeLetter(): Promise<number> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => {
+      const startedAt = performance.now();
+      document.activeElement?.dispatchEvent(
+        new KeyboardEvent('keydown', { key: 'а', bubbles: true, cancelable: true }),
+      );
+      document.execCommand('insertText', false, 'а');
+      // Its message arrives as soon as the frame has been painted.
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve(performance.now() - startedAt);
+      port2.postMessage(null);
+    });
+  });
+}

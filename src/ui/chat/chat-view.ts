@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { bareJid } from '../../common/jid';
 import { findContact } from '../../session/contact-list';
 import { useSession } from '../../session/store';
+import { requestComposerFocus } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 
 interface JumpTarget {
@@ -76,6 +77,8 @@ export function openChat(jid: string, messageId?: string): void {
       : { jumpTarget: null, unreadAtOpening: unread },
   );
   useNavigation.getState().show('chats');
+  // A chat that was open already has lost the focus to whatever opened it again.
+  requestComposerFocus();
 }
 
 // Notifications and calls open chats too, so the store itself is followed.

@@ -70,13 +70,8 @@ export interface CryptoWorkerOps {
     args: Device & Change & { bodyB64: string; prekey: boolean };
     result: { keyB64: string } & Changed;
   };
-  decryptPreKeyFresh: {
-    args: Device & Change & { bodyB64: string };
-    result: { keyB64: string } & Changed;
-  };
   decryptPayload: {
-    args: Device &
-      Change & { bodyB64: string; prekey: boolean; payload: PayloadRef; fresh?: boolean };
+    args: Device & Change & { bodyB64: string; prekey: boolean; payload: PayloadRef };
     result: { keyB64: string; text: string } & Changed;
   };
   removeSession: { args: Device & Change; result: OmemoSnapshot | undefined };

@@ -18,14 +18,6 @@ export class DecryptFailure extends Error {
   }
 }
 
-/** The session with the sender is out of step, which a message that starts a new one may mend. */
-export function isBrokenSession(error: unknown): boolean {
-  return (
-    error instanceof WorkerRefusal &&
-    (error.code === 'InvalidMessage' || error.code === 'NoSession')
-  );
-}
-
 export function explainFailure(
   error: unknown,
   { isPreKey, historyReplay }: { isPreKey: boolean; historyReplay: boolean },
@@ -34,7 +26,7 @@ export function explainFailure(
   const code = error instanceof WorkerRefusal ? error.code : '';
   if (text.includes('OMEMO_IDENTITY_CHANGED')) return new DecryptFailure(CHANGED_KEY);
   // An old first message finds neither its session nor its one-time key any more.
-  const isOldStart = historyReplay && isPreKey && isBrokenSession(error);
+  const isOldStart = historyReplay && isPreKey && code === 'InvalidMessage';
   if (code === 'MessageCounterError' || isOldStart) {
     const hint = 'старое сообщение из истории: ключ уже израсходован, восстановить нельзя';
     return new DecryptFailure(hint, true);

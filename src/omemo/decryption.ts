@@ -4,13 +4,7 @@ import { bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
 import type { XmlElement } from '../session/stanza';
-import {
-  CHANGED_KEY,
-  DecryptFailure,
-  explainFailure,
-  isBrokenSession,
-  NEW_DEVICE,
-} from './decrypt-failure';
+import { CHANGED_KEY, DecryptFailure, explainFailure, NEW_DEVICE } from './decrypt-failure';
 import type { DeviceLists } from './device-lists';
 import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
@@ -130,14 +124,10 @@ export function createDecryption(
   async function openWithSession(
     { sender, senderDevice, payload }: Received,
     { body, isPreKey }: DeviceKey,
-    isFresh = false,
   ): Promise<string> {
-    const sealed = [login.account, sender, senderDevice, body] as const;
-    if (payload) {
-      return (await keys.workerDecryptPayload(...sealed, isPreKey, payload, isFresh)).text;
-    }
-    if (isFresh) await keys.workerDecryptPreKeyFresh(...sealed);
-    else await keys.workerDecryptKey(...sealed, isPreKey);
+    const sealed = [login.account, sender, senderDevice, body, isPreKey] as const;
+    if (payload) return (await keys.workerDecryptPayload(...sealed, payload)).text;
+    await keys.workerDecryptKey(...sealed);
     return '';
   }
 
@@ -148,13 +138,7 @@ export function createDecryption(
       login.checkReceiving();
       if (!(error instanceof WorkerRefusal)) throw error;
       appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
-      const failure = explainFailure(error, { ...message, ...key });
-      // The sender may have begun anew, and the session of before knows nothing of it.
-      const isNewStart = key.isPreKey && !message.historyReplay && isBrokenSession(error);
-      if (!isNewStart) throw failure;
-      return openWithSession(message, key, true).catch(() => {
-        throw failure;
-      });
+      throw explainFailure(error, { ...message, ...key });
     }
   }
 

@@ -171,16 +171,6 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       return (await queue.perform(account.toLowerCase(), 'decryptKey', args)).keyB64;
     },
 
-    async workerDecryptPreKeyFresh(
-      account: string,
-      jid: string,
-      deviceId: number,
-      bodyB64: string,
-    ): Promise<string> {
-      const args = { jid, deviceId, bodyB64 };
-      return (await queue.perform(account.toLowerCase(), 'decryptPreKeyFresh', args)).keyB64;
-    },
-
     async workerDecryptPayload(
       account: string,
       jid: string,
@@ -188,9 +178,8 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       bodyB64: string,
       prekey: boolean,
       payload: PayloadRef,
-      fresh = false,
     ): Promise<{ keyB64: string; text: string }> {
-      const args = { jid, deviceId, bodyB64, prekey, payload, fresh };
+      const args = { jid, deviceId, bodyB64, prekey, payload };
       const opened = await queue.perform(account.toLowerCase(), 'decryptPayload', args);
       return { keyB64: opened.keyB64, text: opened.text };
     },

@@ -12,7 +12,6 @@ const CHANGES: ReadonlySet<CryptoWorkerOp> = new Set<CryptoWorkerOp>([
   'processPreKey',
   'encryptKey',
   'decryptKey',
-  'decryptPreKeyFresh',
   'decryptPayload',
   'removeSession',
   'putCachedPayloadKey',

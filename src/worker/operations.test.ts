@@ -66,11 +66,7 @@ it('refuses another identity key for a known device, whichever way it comes', as
   await stranger.meet(await papa.bundle());
   const before = structuredClone(papa.ask('dumpSnapshot', {}));
   const { bodyB64 } = await stranger.write('It is me, mama');
-  const attempts = [
-    papa.meet(await stranger.bundle()),
-    papa.read({ bodyB64, prekey: true }),
-    (async () => papa.ask('decryptPreKeyFresh', { ...MAMAS_DEVICE, bodyB64 }))(),
-  ];
+  const attempts = [papa.meet(await stranger.bundle()), papa.read({ bodyB64, prekey: true })];
   for (const attempt of attempts) await expect(attempt).rejects.toThrow('OMEMO_IDENTITY_CHANGED');
   expect(papa.ask('dumpSnapshot', {})).toEqual(before);
   expect(await papa.read(await mama.write('Still me'))).toBe('Still me');

@@ -74,10 +74,6 @@ function createOperations(store: WorkerKeyStore): Operations {
       const keyB64 = bytesToBase64(openKey(store, request));
       return { keyB64, snapshot: record(request) };
     },
-    decryptPreKeyFresh(request) {
-      const keyB64 = bytesToBase64(openKey(store, { ...request, prekey: true, fresh: true }));
-      return { keyB64, snapshot: record(request) };
-    },
     decryptPayload(request) {
       const { ivB64, payloadB64, hash } = request.payload;
       const key = openKey(store, request);
@@ -104,13 +100,10 @@ function createOperations(store: WorkerKeyStore): Operations {
 
 function openKey(
   store: WorkerKeyStore,
-  message: { jid: string; deviceId: number; bodyB64: string; prekey: boolean; fresh?: boolean },
+  message: { jid: string; deviceId: number; bodyB64: string; prekey: boolean },
 ): Uint8Array {
-  const address = addressOf(message);
-  // The message then starts a session of its own; a failure brings the old one back.
-  if (message.fresh) store.removeSession(address);
-  const open = message.prekey || message.fresh ? decryptPreKeyMessage : decrypt;
-  return open(store, address, base64ToBytes(message.bodyB64));
+  const open = message.prekey ? decryptPreKeyMessage : decrypt;
+  return open(store, addressOf(message), base64ToBytes(message.bodyB64));
 }
 
 function readBundle({ identityKey, signedPreKey, preKey }: PeerBundle): DeviceBundle {

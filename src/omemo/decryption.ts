@@ -75,7 +75,6 @@ export function createDecryption(
     // Not for the past: it says nothing about the devices that people have now.
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
     const key = ownKeyIn(message);
-    resolveDeviceTrust(sender, senderDevice);
     const text = await openKey(message, key);
     login.checkReceiving();
     if (key.isPreKey) {

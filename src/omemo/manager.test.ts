@@ -17,6 +17,7 @@ import {
 import { saveRoomRecipients } from './room-recipients';
 import { approve, startDevice, type TestDevice } from './testing/devices';
 import { installHostStore, removeHostStore } from './testing/host-store';
+import { storedDeviceTrust } from './trust';
 import { createWorkerClient } from './worker-client';
 
 const TEXT = 'Ужин в семь';
@@ -84,6 +85,11 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   const message = await desk.receive();
   expect(await desk.manager.decryptMessage(withOtherPayload(message))).toBeNull();
   expect(await desk.manager.decryptMessage(message)).toBe(TEXT);
+  // Whoever proves nothing leaves nothing behind, however many devices he makes up.
+  const unproven = parse(String(message));
+  unproven.attrs.from = 'nobody@household.test/x';
+  expect(await desk.manager.decryptMessage(unproven)).toBeNull();
+  expect(storedDeviceTrust('nobody@household.test', phone.deviceId)).toBeNull();
 
   const pinned = () => phone.keys.workerGetPinnedIdentity(mama, papa, desk.deviceId);
   const before = await pinned();

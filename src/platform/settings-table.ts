@@ -131,12 +131,17 @@ export function writeSettings(
   });
 }
 
-/** Whether a stored value is only the default of its time. */
-export function isOutdatedDefault(stored: SettingsRecord, key: SettingKey): boolean {
-  if (!Object.hasOwn(OUTDATED_DEFAULTS, key) || stored[key] !== OUTDATED_DEFAULTS[key])
-    return false;
-  const isSound = key === 'messageSoundId' || key === 'callSoundId';
-  return isSound ? stored.soundsPicked !== true : !readTexts(stored.volumesPicked)?.includes(key);
+/** The stored record with today's defaults in place of those that nobody has chosen. */
+export function renewDefaults(stored: SettingsRecord): SettingsRecord {
+  const picked = readTexts(stored.volumesPicked) ?? [];
+  if (stored.soundsPicked === true) picked.push('messageSoundId', 'callSoundId');
+  const renewed = { ...stored };
+  for (const [key, outdated] of Object.entries(OUTDATED_DEFAULTS)) {
+    if (stored[key] === outdated && !picked.includes(key)) {
+      renewed[key] = SETTINGS[key as SettingKey][0];
+    }
+  }
+  return renewed;
 }
 
 export function sameSettings(a: Settings, b: Settings): boolean {

@@ -192,6 +192,13 @@ describe('a stored value', () => {
     expect(next.store.getState()).toMatchObject({ msgVolume: 60, ringVolume: 100 });
   });
 
+  it('that was the default of an older version gives way to today’s, wherever it lies', async () => {
+    const old = { msgVolume: 60, ringVolume: 70, messageSoundId: 'msg-sonar' };
+    localStorage.setItem('ruredazidar-settings', JSON.stringify({ state: old }));
+    const today = { msgVolume: 85, ringVolume: 100, messageSoundId: 'msg-orvanta-beep' };
+    expect((await start(old)).store.getState()).toMatchObject(today);
+  });
+
   it('turns the start at login on once, for who never had a say in it', async () => {
     const host = makeHost({ openAtLogin: false, startMinimized: false });
     const on = { openAtLogin: true, startMinimized: true };

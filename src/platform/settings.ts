@@ -7,8 +7,8 @@ import { usableBotToken } from './setting-values';
 import { createSettingsStorage, settingsStorage } from './settings-storage';
 import {
   defaultSettings,
-  isOutdatedDefault,
   readSettings,
+  renewDefaults,
   SETTINGS,
   type SettingKey,
   type Settings,
@@ -87,10 +87,10 @@ export function createSettingsStore(storage = createSettingsStorage()) {
   function takeProfile(stored: SettingsRecord): void {
     isProfileTaken = true;
     if (Object.keys(stored).length === 0) return;
-    const taken = readSettings(stored, (key) => {
-      const isOurs = unmirrored.has(key) || SETTINGS[key][2] === 'client';
-      return !isOurs && !isOutdatedDefault(stored, key);
-    });
+    const taken = readSettings(
+      renewDefaults(stored),
+      (key) => SETTINGS[key][2] === 'profile' && !unmirrored.has(key),
+    );
     // The first start turns the start at login on, unless the user has had a say in it.
     if (!storage.isAutostartDecided() && storage.decideAutostart()) {
       Object.assign(taken, { openAtLogin: true, startMinimized: true });

@@ -27,6 +27,8 @@ it('redacts private members at any depth and keeps what helps to find a fault', 
     list: [{ Body: { deep: 'x' }, previewURL: 'x', passwordHint: 'x', peer: 'pass=1' }],
     error: { name: 'TypeError', message: 'token=5' },
     contact: { name: 'Мама' },
+    cat: { name: 'Terror' },
+    cut: { head: 'x', tail: 'x' },
   };
   expect(redactLogData(data)).toEqual({
     size: 3,
@@ -41,6 +43,8 @@ it('redacts private members at any depth and keeps what helps to find a fault', 
     ],
     error: { name: 'TypeError', message: 'token=[redacted]' },
     contact: { name: '[redacted]' },
+    cat: { name: '[redacted]' },
+    cut: { head: '[redacted]', tail: '[redacted]' },
   });
 });
 

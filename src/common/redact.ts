@@ -9,7 +9,7 @@ const PRIVATE_ELEMENTS = [
 ];
 const PRIVATE_KEYS = new Set(
   (
-    'body bodyB64 keyBody plaintext text content caption replyToBody payload head xml xmlStr sdp ' +
+    'body bodyB64 keyBody plaintext text content caption replyToBody payload head tail xml xmlStr sdp ' +
     'candidate candidates pass pwd ufrag token secret credential authorization privKey privateKey ' +
     'pubKey identityKeyPair key keyB64 keyAndTag keyMaterialB64 snapshot name filename label url ' +
     'aesgcm https'
@@ -54,7 +54,7 @@ export function redactLogData(value: unknown): unknown {
 }
 
 function isPrivateMember(key: string, value: unknown): boolean {
-  if (key === 'name' && typeof value === 'string' && /^[a-z]+Error$/i.test(value)) return false;
+  if (key === 'name' && typeof value === 'string' && /^[A-Za-z]+Error$/.test(value)) return false;
   const lower = key.toLowerCase();
   return PRIVATE_KEYS.has(lower) || lower.startsWith('password') || lower.endsWith('url');
 }

@@ -1,11 +1,10 @@
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../common/bridge';
+import { APPLICATION_VERSION } from '../common/version';
 import { createHistoryMembers, type HistoryMembers } from './history';
 import { isNativeAndroid } from './mobile';
 
 /** Builds without a host offer a part of the members: test each before use. */
 export type AvailableBridge = Partial<PlatformBridge & Pick<HistoryMembers, 'historyGet'>>;
-
-const APPLICATION_VERSION = '0.6.13';
 
 /** Members that the page serves itself where no desktop host does. */
 export type BridgeSubstitutes = Partial<Omit<PlatformBridge, 'platform' | 'version'>>;

@@ -1,3 +1,5 @@
+import { APPLICATION_VERSION } from '../common/version';
+
 /** Fixed when the client is built; a household that builds its own names its server here. */
 export const BuildConfig = {
   /** Used wherever neither the login nor the settings name a domain. */
@@ -25,9 +27,8 @@ export const REPORT_URL = `https://${updateHost}/report`;
 /** The maker's support chat; a build that names none opens Telegram's own page. */
 export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || 'https://t.me/';
 
-/** The application's version, the same on every platform. */
 export function buildVersion(): string {
-  return '0.6.13';
+  return APPLICATION_VERSION;
 }
 
 function resolveWebSocketUrl(address: string): string {

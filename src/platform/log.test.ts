@@ -31,6 +31,8 @@ it('lets no secret through to the ring, the console or the host', () => {
 });
 
 it('keeps the last 5000 entries and drops what lies below the level', () => {
+  // Five thousand printed lines take longer than everything else here.
+  vi.spyOn(console, 'info').mockImplementation(() => undefined);
   appLog.setMinLevel('info');
   for (let index = 0; index < 5000; index++) appLog.info('app', `line ${index}`);
   appLog.debug('app', 'too quiet');

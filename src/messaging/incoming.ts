@@ -26,6 +26,7 @@ import { hasReactions, parseReactions } from './reactions';
 import { tellDisplayed } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
+import { absenceFrom } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
 import { noteLiveMessage, whenCaughtUp } from './sync-point';
 import { isUnreadFor, isViewed } from './unread';
@@ -107,6 +108,9 @@ function readArrival(stanza: XmlElement): Arrival | null {
   const sender = bareJid(from || me);
   const isMine = !isGroup && (isSentElsewhere || sender === me);
   const peer = isMine ? bareJid(to || me) : sender;
+  // The last words from a room that the user has just deleted must not bring it back.
+  const isGone = isGroup && !findContact(useSession.getState().contacts, peer);
+  if (isGone && absenceFrom(peer)) return null;
   return { message, me, isGroup, isSentElsewhere, peer, guard: sessionGuard() };
 }
 

@@ -18,6 +18,7 @@ import { correctMessage, moderateMessage, retractMessage } from './message-actio
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
 import { handleReceiptsMarkers, markChatDisplayed } from './receipts';
+import { markMucSendReady } from './rooms/standing';
 
 const ME = 'anna@household.test';
 const PEER = 'boris@household.test';
@@ -112,7 +113,8 @@ it('sends edits and deletions sealed, or not at all', async () => {
     },
   });
   session().setMucMembers(ROOM, []);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  markMucSendReady(ROOM);
   const own = { mine: true, from: ME, to: ROOM };
   session().addMessage(message('1', { ...own, stanzaIds: [{ by: ROOM, id: 'room-1' }] }));
   await expect(retractMessage(ROOM, '1')).rejects.toThrow('устройства участников');

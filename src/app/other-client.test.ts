@@ -1,39 +1,26 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
-import { resolveBackupGate, useBackupGate } from '../omemo/backup-gate';
-import { omemoManager } from '../omemo/manager';
-import { useSettings } from '../platform/settings';
-import { connectXmpp, disconnectXmpp } from '../session/connection';
-import { getXmpp } from '../session/runtime';
-import { parseXml, type XmlElement, xml } from '../session/stanza';
+import { parseXml, type XmlElement } from '../session/stanza';
 import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
 import { makeReferenceDevice } from '../worker/testing/devices';
-import { joinFeatures } from './wiring';
+import { leave, logIn, messagesWith, sendChatMessage, startClient } from './testing/client';
 
 const NS = 'eu.siacs.conversations.axolotl';
 const DEVICE = 7;
 const LIMIT = { timeout: 30_000 };
 
-afterEach(disconnectXmpp);
+afterEach(leave);
 
 it('understands a client of other makers, and is understood by it', async () => {
   const { mama, papa } = await householdAccounts();
   const other = await makeOtherClient(papa, mama.jid);
-  joinFeatures();
-  useSettings.setState({ xmppWsUrl: mama.wsUrl });
-  await connectXmpp(mama);
-  await vi.waitFor(() => expect(useBackupGate.getState().gate).not.toBeNull(), LIMIT);
-  resolveBackupGate('new');
-  await vi.waitFor(() => expect(omemoManager.canEncrypt()).toBe(true), LIMIT);
-
-  const heard: XmlElement[] = [];
-  getXmpp()?.on('stanza', (stanza) => void (stanza.getChild('encrypted') && heard.push(stanza)));
+  startClient();
+  await logIn(mama);
   for (const text of ['Привет', 'Как дела?']) {
     await other.write(text);
-    await vi.waitFor(() => expect(heard).toHaveLength(1), LIMIT);
-    expect(await omemoManager.decryptMessage(heard.pop() as XmlElement)).toBe(text);
-    const answer = await omemoManager.encryptMessage(papa.jid, `${text} – да`);
-    await getXmpp()?.send(xml('message', { type: 'chat', to: papa.jid }, answer));
+    const last = () => messagesWith(papa).at(-1);
+    await vi.waitFor(() => expect(last()).toMatchObject({ body: text, encrypted: true }), LIMIT);
+    await sendChatMessage(papa.jid, `${text} – да`);
     expect(await other.read()).toBe(`${text} – да`);
   }
   await other.stop();

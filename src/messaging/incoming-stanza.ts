@@ -1,5 +1,6 @@
 import { bareJid, jidResource } from '../common/jid';
-import { archivedSender, encryptedElement, isOmemoMessage } from '../omemo/recognise';
+import { encryptedElement, isOmemoMessage } from '../omemo/recognise';
+import { absentSender } from '../session/absent-sender';
 import { hasRecoveryStanzaId } from '../session/hidden-bodies';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -80,7 +81,7 @@ export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): b
 function authorOf(stanza: XmlElement, me: string): string | null {
   const { type, from = '' } = stanza.attrs;
   if (type !== 'groupchat') return bareJid(from || me);
+  const occupant = useSession.getState().resolveMucOccupantJid(from, jidResource(from));
   // What an archive says of an encrypted message, the sender's keys will have to prove.
-  const archived = encryptedElement(stanza) && archivedSender(stanza);
-  return archived || useSession.getState().resolveMucOccupantJid(from, jidResource(from));
+  return occupant ?? (encryptedElement(stanza) ? absentSender(stanza) : null);
 }

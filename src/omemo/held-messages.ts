@@ -1,9 +1,9 @@
 import { bareJid, jidResource } from '../common/jid';
 import { appLog } from '../platform/log';
+import { absentSender } from '../session/absent-sender';
 import type { XmlElement } from '../session/stanza';
 import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
-import { archivedSender } from './recognise';
 
 const MAX_HELD = 40;
 
@@ -20,8 +20,8 @@ export function createHeldMessages(
   function realSenderJid(stanza: XmlElement): string | null {
     const { from = '' } = stanza.attrs;
     const room = bareJid(from);
-    const occupant = () => resolveMucOccupantJid(room, jidResource(from));
-    const person = bareJid(archivedSender(stanza) ?? occupant() ?? '');
+    const occupant = resolveMucOccupantJid(room, jidResource(from));
+    const person = bareJid(occupant ?? absentSender(stanza) ?? '');
     return person.includes('@') && person !== room ? person : null;
   }
 

@@ -1,4 +1,3 @@
-import { bareJid } from '../common/jid';
 import { NS, type XmlElement } from '../session/stanza';
 
 /** Shown in place of a message that could not be opened yet. */
@@ -28,15 +27,6 @@ export function encryptedElement(stanza: XmlElement): XmlElement | undefined {
       return namespace === '' || namespace.includes('axolotl') || namespace.includes('omemo');
     })
   );
-}
-
-/**
- * Who wrote a room's message, as its archive tells it: the nick may belong to somebody else by now.
- * It proves nothing before the message opens with that person's keys.
- */
-export function archivedSender(stanza: XmlElement): string | null {
-  const item = stanza.getChild('x', NS.MUC_USER)?.getChild('item');
-  return bareJid(item?.attrs.jid ?? '') || null;
 }
 
 /** The text that a client puts beside an encrypted message for those who can't read it. */

@@ -4,7 +4,6 @@ import { messageKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
-import { shellSlots } from '../shell/slots';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';
@@ -39,7 +38,6 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const gestures = useRowGestures({ chat, messageOf: view.messageOf });
   const selection = useListState((list) => list.selection);
   const openPart = useListState((list) => list.openPart);
-  const { roomRecipientsReview: RecipientsReview } = shellSlots;
   const { start, end } = view.range;
   const isEmpty = messages.length === 0 && !isLoading;
 
@@ -57,7 +55,6 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       >
         <div ref={view.contentRef} className="message-list-content">
           {isEmpty && <EmptyChat isLoaded={props.isArchiveLoaded} />}
-          {!isEmpty && chat.isRoom && RecipientsReview && <RecipientsReview room={chat.jid} />}
           {!isEmpty && <ArchiveLine jid={chat.jid} isComplete={isComplete} />}
           <div ref={view.gapRef} className="message-list-gap" />
           {messages.slice(start, end).map((message, index) => (

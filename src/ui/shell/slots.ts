@@ -33,8 +33,6 @@ export interface ShellSlots {
   // Parts of the open chat.
   geoButton: ComponentType<{ peer: string }>;
   callButtons: ComponentType<{ peerJid: string }>;
-  /** Asks about the people of a room whom its encryption doesn't know yet. */
-  roomRecipientsReview: ComponentType<{ room: string }>;
 
   // Dialogs and windows beside the screens.
   settingsDialog: ComponentType;

@@ -3,6 +3,8 @@ import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 
 const PUBSUB_EVENT_NS = `${NS.PUBSUB}#event`;
 const LIST_NODE = `${NS.OMEMO}.devicelist`;
+/** Nobody has more, and each device costs a session and an entry in the settings. */
+const MAX_DEVICES = 100;
 
 /** What the account publishes, and where. */
 export interface KeyPublication {
@@ -94,17 +96,22 @@ export function readBundle(answer: XmlElement): PeerBundle | null | undefined {
   return {
     identityKey,
     signedPreKey: {
-      keyId: Number(signedPreKey?.attrs.signedPreKeyId) || 1,
+      keyId: keyIdOf(signedPreKey?.attrs.signedPreKeyId),
       publicKey: keyText(signedPreKey),
       signature,
     },
-    preKey: preKey && { keyId: Number(preKey.attrs.preKeyId) || 1, publicKey: keyText(preKey) },
+    preKey: preKey && { keyId: keyIdOf(preKey.attrs.preKeyId), publicKey: keyText(preKey) },
   };
 }
 
 /** Base64 as other clients write it, perhaps over several lines. */
 export function keyText(element: XmlElement | undefined): string {
   return element?.getText().replace(/\s/g, '') ?? '';
+}
+
+/** Some clients count from 0. */
+function keyIdOf(text = '1'): number {
+  return Number(text) || 0;
 }
 
 function bundleNode(deviceId: number): string {
@@ -135,5 +142,6 @@ function published(parent: XmlElement | undefined, name: string): XmlElement | u
 
 function deviceIdsIn(list: XmlElement | undefined): number[] {
   const ids = list?.getChildren('device').map((device) => Number(device.attrs.id)) ?? [];
-  return [...new Set(ids.filter((id) => Number.isSafeInteger(id) && id > 0))];
+  const real = ids.filter((id) => Number.isSafeInteger(id) && id > 0);
+  return [...new Set(real)].slice(0, MAX_DEVICES);
 }

@@ -29,8 +29,9 @@ const electron = hasDisplay ? findElectron() : null;
 
 const server = ownDomain ? null : await startServer();
 if (server) {
-  const [first] = server.accounts;
-  console.log(`Log in as ${first.user}, password ${first.password}, domain ${server.domain}.`);
+  const { user, password } =
+    server.accounts.find((account) => account.user === copy) ?? server.accounts[0];
+  console.log(`Log in as ${user}, password ${password}, domain ${server.domain}.`);
 }
 const isOpen = hasDisplay && (electron || hasChromium());
 process.exit(isOpen ? await openApplication() : await serveBrowserBuild());
@@ -42,7 +43,7 @@ function installPackages() {
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
   console.log('Installing packages …');
   const isWindows = process.platform === 'win32';
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
     shell: isWindows,
   });
@@ -52,8 +53,12 @@ function installPackages() {
 /** Its package comes without the program, which is fetched once. */
 function findElectron() {
   const folder = join(ROOT, 'node_modules', 'electron');
+  if (!existsSync(join(folder, 'dist'))) console.log('Fetching Electron …');
   const fetched = spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore' });
-  if (fetched.status !== 0) return null;
+  if (fetched.status !== 0) {
+    console.log('It can’t be had here; an installed Chromium takes its place.');
+    return null;
+  }
   const program = spawnSync(process.execPath, ['-p', 'require("electron")'], { encoding: 'utf8' });
   return existsSync(program.stdout.trim()) ? program.stdout.trim() : null;
 }

@@ -6,7 +6,10 @@ import { mergeChatLists } from './merge-chats';
 
 /** A change must be on the disk 1.2 s later, and writing takes its time too. */
 const HISTORY_WRITE_DELAY_MS = 1000;
-const CHATS_AT_ONCE = 8;
+/** So many chats come first and fast, because people look at them; the others must not disturb. */
+const NEWEST_CHATS = 24;
+const NEWEST_AT_ONCE = 8;
+const OTHERS_AT_ONCE = 2;
 
 type Messages = readonly ChatMessage[];
 
@@ -39,20 +42,32 @@ export function createAccountHistory(
   const waiting = new Map<string, () => void>();
   const writes = new Set<Promise<boolean>>();
   const opening = earlier.then(() => openChats(account));
+  const newest = loadNewest();
   const ready = loadAll();
+
+  async function loadNewest(): Promise<string[]> {
+    const { chatKeys } = await opening;
+    const ordered = shown.order(chatKeys);
+    await loadChats(ordered.slice(0, NEWEST_CHATS), NEWEST_AT_ONCE);
+    return ordered;
+  }
 
   async function loadAll(): Promise<void> {
     try {
-      const { chatKeys } = await opening;
-      const next = shown.order(chatKeys).values();
-      const readers = Array.from({ length: CHATS_AT_ONCE }, async () => {
-        for (const chatKey of next) if (isShown) await load(chatKey);
-      });
-      await Promise.all(readers);
-      appLog.info('history', 'local bulk load', { chats: chatKeys.length });
+      const ordered = await newest;
+      await loadChats(ordered.slice(NEWEST_CHATS), OTHERS_AT_ONCE);
+      appLog.info('history', 'local bulk load', { chats: ordered.length });
     } catch (error) {
       appLog.warn('history', 'bulk load failed', error);
     }
+  }
+
+  async function loadChats(chatKeys: readonly string[], atOnce: number): Promise<void> {
+    const next = chatKeys.values();
+    const readers = Array.from({ length: atOnce }, async () => {
+      for (const chatKey of next) if (isShown) await load(chatKey);
+    });
+    await Promise.all(readers);
   }
 
   function load(chatKey: string): Promise<void> {
@@ -118,6 +133,11 @@ export function createAccountHistory(
 
   return {
     account,
+    /** The chats that stand at the top of the list are loaded, or can't be. */
+    newest: newest.then(
+      () => {},
+      () => {},
+    ),
     /** All chats are loaded, or can't be. */
     ready,
 

@@ -41,6 +41,18 @@ export function onLocalHistoryReady(callback: () => void): () => void {
   return () => readyListeners.delete(callback);
 }
 
+/** Calls back, once, when the chats at the top of the list are loaded; the others follow. */
+export function onNewestChatsLoaded(callback: () => void): () => void {
+  let isOver = false;
+  const loaded = currentHistory()?.newest ?? Promise.resolve();
+  void loaded.then(() => {
+    if (!isOver) callback();
+  });
+  return () => {
+    isOver = true;
+  };
+}
+
 /** Resolves when the stored messages of a chat are there. The chat comes before all others then. */
 export async function loadChatHistory(peer: string): Promise<void> {
   const { jid } = useSession.getState();

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
-import { onLocalHistoryReady } from '../../messaging/history';
+import { onNewestChatsLoaded } from '../../messaging/history';
 import { BootSplash } from '../../visuals/title/BootSplash';
 import './BootCover.css';
 
 const BOOT_COVER_MIN_MS = 3000;
 const BOOT_COVER_MAX_MS = 8000;
 
-/** Lies over the shell until the stored chats are there, so that the list doesn't build up in view. */
+/** Lies over the shell until the newest chats are there, so that the list doesn't build up in view. */
 export function BootCover() {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'gone'>('shown');
   useEffect(() => {
@@ -21,7 +21,7 @@ export function BootCover() {
       setTimeout(settle, BOOT_COVER_MIN_MS, 'time'),
       setTimeout(leave, BOOT_COVER_MAX_MS),
     ];
-    const stop = onLocalHistoryReady(() => settle('history'));
+    const stop = onNewestChatsLoaded(() => settle('history'));
     return () => {
       timers.forEach(clearTimeout);
       stop();

@@ -36,6 +36,11 @@ export function redactLogText(text: string): string {
     .replace(SECRET_PAIR, `$1${REDACTED}`);
 }
 
+/**
+ * The first of these steps alone, for a log of whole stanzas.
+ *
+ * @public
+ */
 export function redactSecretElements(text: string): string {
   return replaceElements(text, ['secret'], () => '<secret>***</secret>');
 }

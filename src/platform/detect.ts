@@ -14,6 +14,7 @@ export function detectPlatform(): PlatformKind {
   return platform === 'android' || isNativeAndroid() ? 'android' : 'web';
 }
 
+/** @public */
 export function looksLikePhone(): boolean {
   try {
     const { clientWidth, clientHeight } = document.documentElement;

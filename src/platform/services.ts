@@ -105,6 +105,7 @@ const moduleContext = {
   },
 };
 
+/** @public */
 export function useModuleContext() {
   return moduleContext;
 }

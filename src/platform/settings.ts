@@ -16,6 +16,7 @@ import {
   writeSettings,
 } from './settings-table';
 
+/** @public */
 export { normalizeCabinPeople, normalizeNoiseSuppression } from './setting-values';
 export type { Settings } from './settings-table';
 
@@ -152,7 +153,11 @@ export function createSettingsStore(storage = createSettingsStorage()) {
 /** The user's settings, process-wide. */
 export const useSettings = createSettingsStore(settingsStorage);
 
-/** The bot that sticker packs are imported with: the override, else the user's own; "" for none. */
+/**
+ * The bot that sticker packs are imported with: the override, else the user's own; "" for none.
+ *
+ * @public
+ */
 export function resolveTelegramBotToken(override = ''): string {
   return usableBotToken(override.trim() || useSettings.getState().telegramBotToken);
 }

@@ -2,7 +2,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium, QUIET_BROWSER_FLAGS } from './scripts/chromium.mjs';
-import { HOUSEHOLD_FLAGS, household } from './server/browser-tests.mjs';
+import { HOUSEHOLD_FLAGS, household, householdPlugin } from './server/browser-tests.mjs';
 
 const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].map(
   (folder) => `${folder}/**/*.test.ts`,
@@ -29,7 +29,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), householdPlugin],
         worker: { format: 'es' },
         // The packages that aren't modules yet. The list is fixed, because runs share what is
         // prepared: a package found on the way would change it under a run beside this one.

@@ -24,6 +24,14 @@ export async function household(_context, handle, method, ...args) {
   return hold(await held.get(handle)[method](...args));
 }
 
+/** Ends every server with its run. Sockets that are still open would keep Node.js from exiting. */
+export const householdPlugin = {
+  name: 'household',
+  configureVitest({ vitest }) {
+    vitest.onClose(() => Promise.all([...held.values()].map((server) => server.stop?.())));
+  },
+};
+
 function hold(result) {
   const entries = Object.entries(result ?? {});
   if (!entries.some(([, value]) => typeof value === 'function')) return result;

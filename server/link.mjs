@@ -55,6 +55,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
     heard: () => recorder?.heard() ?? [],
     async close() {
       thaw?.open();
+      thaw = null;
       for (const socket of sockets) socket.destroy();
       server.close();
       await recorder?.close();

@@ -15,10 +15,12 @@ import { flushActiveTextOutbox } from '../outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
-import { absenceFrom, noteEntering, noteOutside } from './standing';
+import { type Absence, absenceFrom, noteEntering, noteOutside } from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
+/** What keeps a member out only for now. */
+const MAY_PASS: readonly Absence[] = ['nick', 'full', 'unready', 'failed'];
 /** How many names are tried when others have taken the one before. */
 const NICK_ATTEMPTS = 3;
 
@@ -64,9 +66,10 @@ export async function leaveMuc(room: string): Promise<void> {
 
 /** Leaves a room and its list of members: what is written there later isn't for the account. */
 export async function quitRoom(room: string): Promise<void> {
+  const absence = absenceFrom(room);
   await leaveMuc(room);
-  // Who belongs to a cabin is decided there.
-  if (isCabinJid(room)) return;
+  // Who belongs to a cabin is decided there, and a room that was full may have a place tomorrow.
+  if (isCabinJid(room) || (absence && MAY_PASS.includes(absence))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));
   const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('rleave') }, query);
   await getXmpp()

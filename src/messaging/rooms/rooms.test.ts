@@ -4,12 +4,14 @@ import type { XmppClient } from '../../session/client';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { findContact } from '../../session/contact-list';
 import { provideSessionPlan } from '../../session/plan';
+import { getXmpp } from '../../session/runtime';
 import { NS, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts, type TestAccount } from '../../session/testing';
 import { takeChatMessage } from '../incoming';
 import { loadBookmarksAndJoin } from './autojoin';
 import { readBookmarks, upsertBookmark } from './bookmarks';
+import { createMucRoom } from './create';
 import { onMucDenied } from './events';
 import { joinMuc } from './join';
 import { handleMucPresence, takeRoomNews } from './presence';
@@ -104,6 +106,28 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   const isNoted = async () => (await readBookmarks(device)).some(({ jid }) => jid === room);
   await vi.waitFor(async () => expect(await isNoted()).toBe(why !== 'deleted'), LIMIT);
   await device.stop();
+});
+
+it('makes a closed room that lasts, also when the name is taken, and keeps its kind', async () => {
+  const title = ` ${papa.user.toUpperCase()}!! `;
+  const channel = await createMucRoom(title, 'channel');
+  expect(channel).not.toBe(room);
+  expect(contact()).toBeUndefined();
+  const query = xml('query', { xmlns: NS.DISCO_INFO });
+  const info = await getXmpp()?.iqCaller.request(xml('iq', { type: 'get', to: channel }, query));
+  for (const feature of ['muc_persistent', 'muc_nonanonymous', 'muc_membersonly']) {
+    expect(String(info)).toContain(feature);
+  }
+  await expect(createMucRoom('Ещё', 'channel')).rejects.toThrow('Лимит: не больше 1 канала');
+  await expect(createMucRoom('  ')).rejects.toThrow('Укажите название');
+
+  await disconnectXmpp();
+  await connectXmpp(mama);
+  await vi.waitFor(() => expect(isMucSendReady(channel)).toBe(true), LIMIT);
+  expect(findContact(useSession.getState().contacts, channel)).toMatchObject({
+    name: title.trim(),
+    kind: 'channel',
+  });
 });
 
 async function enter(nick: string): Promise<void> {

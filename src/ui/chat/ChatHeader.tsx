@@ -104,13 +104,15 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
         />
       )}
       <ChatAvatar jid={jid} name={title} isSaved={isSaved} size={38} />
-      <h1>
-        {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
-        <span>{title}</span>
-      </h1>
-      <p title={jid} className={isTyping ? 'live' : undefined}>
-        {statusOf(contact, title, isSaved)}
-      </p>
+      <div className="chat-header-names">
+        <h1>
+          {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
+          <span>{title}</span>
+        </h1>
+        <p title={jid} className={isTyping ? 'live' : undefined}>
+          {statusOf(contact, title, isSaved)}
+        </p>
+      </div>
     </div>
   );
 }

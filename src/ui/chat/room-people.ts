@@ -36,7 +36,7 @@ export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
   }
   const jidByNick = new Map(Object.entries(mucOccupantJids));
   for (const nick of mucOccupants) {
-    const address = jidByNick.get(nick);
+    const address = jidByNick.get(nick) ?? (nick === mucNick ? own : undefined);
     const jid = address && bareJid(address);
     const key = jid || `nick:${nick}`;
     const isSelf = jid === own || nick === mucNick;

@@ -33,6 +33,7 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
       {replyToId && !retracted && (
         <ReplyQuote id={replyToId} from={replyToFrom} body={replyToBody} chat={chat} />
       )}
+      {message.callEvent && <Icon name="phone" size={16} />}
       {kind && <FileLine message={message} kind={kind} />}
       {retracted ? (
         <em>Сообщение удалено</em>

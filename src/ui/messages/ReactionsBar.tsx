@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useEscape } from '../../kit/overlay';
 import type { ChatMessage } from '../../session/types';
 import { useListState } from './list-state';
@@ -43,10 +43,16 @@ export function ReactionsBar({ message, peerJid, ownJid, pickerOpen }: Reactions
 
 function QuickRow({ message, peerJid }: Pick<ReactionsBarProps, 'message' | 'peerJid'>) {
   const rowRef = useRef<HTMLDivElement>(null);
+  const [isBelow, setBelow] = useState(false);
   useEscape(close);
   useOutsideClick(rowRef, '.msg-bubble', close);
+  useLayoutEffect(() => {
+    const list = rowRef.current?.closest('[role=log]')?.getBoundingClientRect();
+    const row = rowRef.current?.getBoundingClientRect();
+    if (list && row) setBelow(row.top < list.top);
+  }, []);
   return (
-    <div ref={rowRef} className="msg-quick-row">
+    <div ref={rowRef} className={isBelow ? 'msg-quick-row below' : 'msg-quick-row'}>
       <QuickEmojis
         onPick={(emoji) => react(peerJid, message, emoji)}
         onMore={(x, y) =>

@@ -162,7 +162,9 @@ function createRowGestures(context: () => GestureContext) {
         useReply.getState().setReply(hit.message);
       },
 
-      onTouchEnd() {
+      onTouchEnd(event: TouchEvent) {
+        // The menu has opened under the finger, and lifting it must not choose anything there.
+        if (hasOpenedMenu && event.cancelable) event.preventDefault();
         cancelLongPress();
         swipeStart = null;
       },

@@ -1,8 +1,7 @@
 import { getBridge } from '../bridge/bridge';
-import { isRecord } from '../common/record';
 import { appLog } from '../platform/log';
 import type { ChatMessage, MessageMap } from '../session/types';
-import { mergeChatLists } from './merge-chats';
+import { isMessage, mergeChatLists } from './merge-chats';
 
 /** A change must be on the disk 1.2 s later, and writing takes its time too. */
 const HISTORY_WRITE_DELAY_MS = 1000;
@@ -194,17 +193,6 @@ async function openChats(account: string): Promise<StoredChats> {
   const { ok, chats, error } = (await historyGetAll?.(account)) ?? { ok: true, chats: {} };
   if (!ok) throw new Error(error);
   return { chatKeys: Object.keys(chats), read: async (chatKey) => chats[chatKey] ?? [] };
-}
-
-/** Files can be damaged, and one bad record must not keep a whole chat from being shown. */
-function isMessage(value: unknown): value is ChatMessage {
-  return (
-    isRecord(value) &&
-    typeof value.id === 'string' &&
-    typeof value.from === 'string' &&
-    typeof value.to === 'string' &&
-    typeof value.body === 'string'
-  );
 }
 
 function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {

@@ -12,6 +12,7 @@ import {
   initLocalHistory,
   isLocalHistoryReady,
 } from './history';
+import { exportAllHistory, importHistory } from './history-transfer';
 import { mergeChatLists } from './merge-chats';
 import { installHistoryHost } from './testing/history-host';
 
@@ -151,6 +152,24 @@ it('queues again what was on its way when the program was killed', async () => {
   const receipts = session().messages[CHAT]?.map(({ receipt }) => receipt);
   expect(receipts).toEqual(['failed', 'sending']);
   expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toContain(stored[1]?.id);
+});
+
+it('hands all chats over, and takes those of another device in', async () => {
+  await logIn();
+  session().addMessage(message('1'));
+  const { chats } = await exportAllHistory();
+  expect(Object.keys(chats)).toEqual([CHAT]);
+  const other = conversationKey(ME, OTHER);
+  const incoming = {
+    [CHAT]: [message('1'), message('2'), { broken: true }],
+    [other]: [message('5', { from: OTHER })],
+    [conversationKey(PEER, OTHER)]: [message('6')],
+  };
+  expect(importHistory(incoming)).toEqual({ added: 2, replaced: 2 });
+  expect(importHistory(incoming)).toEqual({ added: 0, replaced: 0 });
+  expect(findContact(session().contacts, OTHER)?.lastPreview).toBe('text 5');
+  await expectStored(other);
+  expect(host.files.size).toBe(2);
 });
 
 it('merges lists without losing what either knows', () => {

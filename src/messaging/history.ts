@@ -1,13 +1,11 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
-import { findContact } from '../session/contact-list';
-import { conversationKey, isCabinJid } from '../session/conversation';
-import { previewOf } from '../session/preview';
+import { conversationKey } from '../session/conversation';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 import { type AccountHistory, createAccountHistory } from './account-history';
-import { sendTarget } from './send-target';
+import { peerIn, showOnList } from './listed-chat';
 import { settleUnsent } from './unsent-texts';
 
 let history: AccountHistory | null = null;
@@ -115,20 +113,6 @@ function order(chatKeys: readonly string[]): string[] {
   return chatKeys.toSorted((a, b) => lastTs(b) - lastTs(a));
 }
 
-/** A chat with a past stands on the list, even before the server has told who is who. */
-function showOnList(peer: string, last: ChatMessage): void {
-  const { contacts, touchContact, setContacts } = useSession.getState();
-  if (isCabinJid(peer)) return;
-  const preview = previewOf(last);
-  if (findContact(contacts, peer)) {
-    touchContact(peer, preview, last.ts);
-    return;
-  }
-  const kind = sendTarget(peer).isGroup ? 'group' : undefined;
-  setContacts([{ jid: peer, name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts }]);
-}
-
 function peerOf(chatKey: string): string {
-  const account = history?.account ?? '';
-  return chatKey.split('|').find((jid) => jid !== account) ?? account;
+  return peerIn(chatKey, history?.account ?? '');
 }

@@ -1,4 +1,5 @@
 import { bareJid } from '../common/jid';
+import { isRecord } from '../common/record';
 import { compareMessages, messageKey } from '../session/conversation';
 import { withoutHiddenMessages } from '../session/hidden-bodies';
 import { mergeDuplicateMessage } from '../session/merge-message';
@@ -10,6 +11,17 @@ type Messages = readonly ChatMessage[];
 interface MergeOptions {
   /** The incoming list is what this device itself has stored, so its texts were decrypted here. */
   isOwnCopy?: boolean;
+}
+
+/** Files can be damaged, and one bad record must not keep a whole chat from being shown. */
+export function isMessage(value: unknown): value is ChatMessage {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.from === 'string' &&
+    typeof value.to === 'string' &&
+    typeof value.body === 'string'
+  );
 }
 
 /** Both lists as one, each message once. It is the current list itself when nothing is added. */

@@ -1,0 +1,25 @@
+import { jidLocal } from '../common/jid';
+import { findContact } from '../session/contact-list';
+import { isCabinJid } from '../session/conversation';
+import { previewOf } from '../session/preview';
+import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
+import { sendTarget } from './send-target';
+
+/** A chat with a past stands on the list, even before the server has told who is who. */
+export function showOnList(peer: string, last: ChatMessage): void {
+  const { contacts, touchContact, setContacts } = useSession.getState();
+  if (isCabinJid(peer)) return;
+  const preview = previewOf(last);
+  if (findContact(contacts, peer)) {
+    touchContact(peer, preview, last.ts);
+    return;
+  }
+  const kind = sendTarget(peer).isGroup ? 'group' : undefined;
+  setContacts([{ jid: peer, name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts }]);
+}
+
+/** The other side of a conversation of this account. */
+export function peerIn(chatKey: string, account: string): string {
+  return chatKey.split('|').find((jid) => jid !== account) ?? account;
+}

@@ -101,6 +101,23 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   expect(phone.manager.getLastEncryptReason()).toBe('no_session');
 });
 
+it('lets no server pass for this very device, for which every message is sealed too', async () => {
+  const { mama, papa } = await householdAccounts();
+  const desk = await start(papa, 'desk');
+  const phone = await start(mama, 'phone', (client) => {
+    const isOwnBundle = (iq: XmlElement) =>
+      iq.attrs.to === mama.jid && String(iq).includes('.bundles:');
+    const otherKeys = () => bundleQuery(papa.jid, desk.deviceId);
+    return makeLine(client, (iq, limitMs) =>
+      client.iqCaller.request(isOwnBundle(iq) ? otherKeys() : iq, limitMs),
+    );
+  });
+  await phone.write(papa.jid, TEXT);
+  const sealedFor = await phone.keys.workerGetPinnedIdentity(mama.jid, mama.jid, phone.deviceId);
+  const { identityKeyB64 } = await phone.keys.workerGetPublicBundle(mama.jid);
+  expect(sealedFor).toBe(identityKeyB64);
+});
+
 it('exchanges nothing with a new device of a contact until its fingerprint is compared', async () => {
   const { phone, desk } = await startCouple();
   await phone.write(desk.account.jid, TEXT);
@@ -277,15 +294,14 @@ it('takes a late answer to the question where the keys come from', async () => {
 
 /** A line on which the server never answers some requests. */
 function withoutAnswer(client: XmppClient, isLost: (iq: XmlElement) => boolean) {
-  const line: XmppClient = {
-    ...client,
-    iqCaller: {
-      request: async (iq, limitMs) => {
-        if (isLost(iq)) throw new Error('Сервер не отвечает');
-        return client.iqCaller.request(iq, limitMs);
-      },
-    },
-  };
+  return makeLine(client, async (iq, limitMs) => {
+    if (isLost(iq)) throw new Error('Сервер не отвечает');
+    return client.iqCaller.request(iq, limitMs);
+  });
+}
+
+function makeLine(client: XmppClient, request: XmppClient['iqCaller']['request']) {
+  const line: XmppClient = { ...client, iqCaller: { request } };
   return { getXmpp: () => line };
 }
 

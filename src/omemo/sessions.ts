@@ -1,3 +1,4 @@
+import type { PeerBundle } from '../common/crypto-requests';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
 import { deviceKey, type Login, type Surroundings } from './login';
@@ -35,8 +36,22 @@ export function createSessions(
     return outcome;
   }
 
+  /** Every message is sealed for this device too, so nobody else may say what its keys are. */
+  async function ownBundle(): Promise<PeerBundle> {
+    const own = await keys.workerGetPublicBundle(login.account);
+    return {
+      identityKey: own.identityKeyB64,
+      signedPreKey: {
+        keyId: own.signedPreKeyId,
+        publicKey: own.signedPreKeyPubB64,
+        signature: own.signedPreKeySigB64,
+      },
+    };
+  }
+
   async function build(jid: string, deviceId: number, refresh: boolean): Promise<void> {
-    const bundle = await bundles.fetchBundle(jid, deviceId);
+    const isThisDevice = jid === login.account && deviceId === login.deviceId;
+    const bundle = isThisDevice ? await ownBundle() : await bundles.fetchBundle(jid, deviceId);
     if (login.isOver) throw new Error('Account changed');
     if (!bundle) {
       const { reason } = resolveDeviceTrust(jid, deviceId, { recordUnknown: false });

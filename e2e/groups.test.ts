@@ -7,6 +7,9 @@ import { APP_FOLDER } from './build';
 
 const FAMILY = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
 
+/** Four clients draw at the same time. */
+const PATIENTLY = { timeout: 300_000 };
+
 let server: Awaited<ReturnType<typeof startHousehold>>;
 let browser: Browser;
 beforeAll(async () => {
@@ -28,45 +31,49 @@ afterAll(async () => {
   await server?.stop();
 });
 
-it('makes a group, invites the family, chats, leaves, and finds it on another device', async () => {
-  const [mama, papa, anna] = await Promise.all([logIn('mama'), logIn('papa'), logIn('anna')]);
+it(
+  'makes a group, invites the family, chats, leaves, and finds it on another device',
+  PATIENTLY,
+  async () => {
+    const [mama, papa, anna] = await Promise.all([logIn('mama'), logIn('papa'), logIn('anna')]);
 
-  await mama.getByRole('button', { name: /^Меню/ }).click();
-  await mama.getByRole('menuitem', { name: 'Создать канал или чат' }).click();
-  await mama.getByPlaceholder('Название группы').fill('Семья');
-  await mama.getByRole('button', { name: 'Создать' }).click();
-  await mama.getByRole('button', { name: 'Пригласить' }).click();
-  for (const name of ['Папа', 'Анна']) {
-    const person = mama.getByRole('dialog').getByRole('button', { name });
-    await person.click();
-    await person.waitFor({ state: 'hidden' });
-  }
-  await mama.keyboard.press('Escape');
-  for (const page of [papa, anna]) {
-    await chatInList(page).click();
-    await page.getByRole('button', { name: 'Посмотреть список' }).click();
-    await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
-  }
+    await mama.getByRole('button', { name: /^Меню/ }).click();
+    await mama.getByRole('menuitem', { name: 'Создать канал или чат' }).click();
+    await mama.getByPlaceholder('Название группы').fill('Семья');
+    await mama.getByRole('button', { name: 'Создать' }).click();
+    await mama.getByRole('button', { name: 'Пригласить' }).click();
+    for (const name of ['Папа', 'Анна']) {
+      const person = mama.getByRole('dialog').getByRole('button', { name });
+      await person.click();
+      await person.waitFor({ state: 'hidden' });
+    }
+    await mama.keyboard.press('Escape');
+    for (const page of [papa, anna]) {
+      await chatInList(page).click();
+      await page.getByRole('button', { name: 'Посмотреть список' }).click();
+      await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
+    }
 
-  await write(mama, 'Кто забирает Мишу?');
-  await hear(papa, 'Кто забирает Мишу?');
-  await write(papa, 'Я заберу');
-  await Promise.all([mama, anna].map((page) => hear(page, 'Я заберу')));
+    await write(mama, 'Кто забирает Мишу?');
+    await hear(papa, 'Кто забирает Мишу?');
+    await write(papa, 'Я заберу');
+    await Promise.all([mama, anna].map((page) => hear(page, 'Я заберу')));
 
-  await anna.getByRole('button', { name: 'Ещё' }).click();
-  await anna.getByRole('menuitem', { name: 'Удалить чат (у меня)' }).click();
-  await anna.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
-  await mama.getByText('2 в группе').waitFor();
-  await expect.poll(() => chatInList(anna).count(), LIMIT).toBe(0);
+    await anna.getByRole('button', { name: 'Ещё' }).click();
+    await anna.getByRole('menuitem', { name: 'Удалить чат (у меня)' }).click();
+    await anna.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+    await mama.getByText('2 в группе').waitFor();
+    await expect.poll(() => chatInList(anna).count(), LIMIT).toBe(0);
 
-  const papasPhone = await logIn('papa');
-  await chatInList(papasPhone).click();
-  await papasPhone.getByText('2 в группе').waitFor();
-});
+    const papasPhone = await logIn('papa');
+    await chatInList(papasPhone).click();
+    await papasPhone.getByText('2 в группе').waitFor();
+  },
+);
 
 /** A new device, with keys of its own. */
 async function logIn(user: string): Promise<Page> {
-  const context = await browser.newContext();
+  const context = await browser.newContext({ reducedMotion: 'reduce' });
   const page = await context.newPage();
   page.setDefaultTimeout(LIMIT.timeout);
   await page.goto(`file://${APP_FOLDER}/dist/index.html`);

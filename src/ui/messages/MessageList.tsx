@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useLayoutEffect } from 'react';
 import { bareJid } from '../../common/jid';
 import { messageKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
@@ -36,6 +36,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const isLoading = useSession((session) => session.mamLoading[bareJid(chat.jid)] ?? false);
   const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
   const gestures = useRowGestures({ chat, messageOf: view.messageOf });
+  useLayoutEffect(() => useListState.getState().reset, []);
   const selection = useListState((list) => list.selection);
   const openPart = useListState((list) => list.openPart);
   const { start, end } = view.range;

@@ -1,0 +1,148 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { sendChatMessage } from '../../messaging/send';
+import { useSession } from '../../session/store';
+import { useReply } from '../composer/reply';
+import {
+  drawChat,
+  fillChat,
+  makeMessage,
+  makeMessages,
+  PEER,
+  preparePage,
+} from './household.fixture';
+
+let stop = () => {};
+
+const photo = {
+  mediaKind: 'image',
+  mediaUrl: 'aesgcm://x/y.jpg#key',
+  body: 'aesgcm://x/y.jpg#key',
+} as const;
+const composer = () => page.getByRole('textbox', { name: 'Сообщение' });
+const message = (text: string) => page.getByText(text, { exact: true });
+const bodyOf = (id: string) =>
+  document.querySelector(`[data-msg-id="${id}"] .msg-body`) as HTMLElement;
+const menuLabels = () =>
+  page
+    .getByRole('menuitem')
+    .elements()
+    .map((item) => item.textContent);
+
+beforeAll(preparePage);
+afterEach(() => {
+  stop();
+  vi.restoreAllMocks();
+  document.querySelector('#toast-root')?.replaceChildren();
+});
+
+function openWith(...fields: Parameters<typeof makeMessage>[1][]): void {
+  const last = fields.map((own, at) => makeMessage(100 + at, own));
+  fillChat([...makeMessages(0, 5), ...last]);
+  stop = drawChat();
+}
+
+it('is used without a mouse, and the composer has the focus again in the end', async () => {
+  openWith({ body: 'Где ключи?', mine: false }, { body: 'У соседки', mine: true });
+  await expect.element(composer()).toHaveFocus();
+  page.getByRole('log').element().focus();
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}');
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toContain('Где ключи?'));
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}');
+  await expect.element(composer()).toHaveFocus();
+  expect(useReply.getState().reply).toMatchObject({ id: 'm100', body: 'Где ключи?', mine: false });
+  page.getByRole('log').element().focus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(composer()).toHaveFocus();
+});
+
+it('leaves the focus in the composer when the mouse opens and closes the menu', async () => {
+  openWith({ body: 'Где ключи?', mine: false });
+  await expect.element(composer()).toHaveFocus();
+  await message('Где ключи?').click({ button: 'right' });
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(composer()).toHaveFocus();
+  await message('Где ключи?').click();
+  await page.getByRole('log').getByTitle('Ещё реакции').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(composer()).toHaveFocus();
+});
+
+it.each([
+  [
+    'an own text',
+    { mine: true },
+    [
+      'Выбрать',
+      'Ответить',
+      'Копировать',
+      'Переслать',
+      'Реакция',
+      'Редактировать',
+      'Удалить у меня',
+      'Удалить у всех',
+    ],
+  ],
+  [
+    'somebody else’s photo',
+    { mine: false, ...photo },
+    ['Выбрать', 'Ответить', 'Копировать', 'Копировать ссылку', 'Реакция', 'Удалить у меня'],
+  ],
+  ['a deleted message', { retracted: true }, ['Копировать']],
+])('offers for %s what can be done with it', async (_, fields, expected) => {
+  openWith(fields);
+  await userEvent.click(bodyOf('m100'), { button: 'right' });
+  await expect.poll(menuLabels).toEqual(expected);
+});
+
+it('takes back a text that has not left yet without asking the network', async () => {
+  openWith();
+  useSession.setState({ conn: 'offline' });
+  await sendChatMessage(PEER, 'Ой, не туда');
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(true);
+  await message('Ой, не туда').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Удалить у всех' }).click();
+  expect(confirm).toHaveBeenCalledWith(expect.stringContaining('Гарантии нет'));
+  await expect.element(message('Ой, не туда')).not.toBeInTheDocument();
+  expect(document.querySelector('.toast')).toBeNull();
+});
+
+it('deletes chosen messages for everyone as far as they are own, and tells failures once', async () => {
+  openWith(
+    { mine: true, body: 'первое' },
+    { mine: false, body: 'чужое' },
+    { mine: true, body: 'второе' },
+  );
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(true);
+  await message('первое').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Выбрать' }).click();
+  for (const text of ['чужое', 'второе']) await message(text).click();
+  await expect.element(page.getByText('Выбрано 3')).toBeVisible();
+  await page.getByRole('button', { name: 'У всех' }).click();
+  const question = confirm.mock.calls[0]?.[0];
+  expect(question).toMatch(/^Удалить 2 своих сообщений у всех\?/);
+  expect(question).toMatch(/Чужих пропущено: 1\.$/);
+  const report = 'Удалено 0 из 2.\n\nНе получилось:\nNot connected';
+  await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe(report);
+  await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
+});
+
+it('offers reactions after one click, and gives one and answers after two', async () => {
+  openWith({ mine: false, body: 'Мы дома' }, { mine: false, body: 'Чай готов' });
+  const offered = page.getByRole('log').getByTitle('🪐');
+  await message('Мы дома').click();
+  await expect.element(offered).toBeVisible();
+  await message('Чай готов').click();
+  expect(offered.elements()).toHaveLength(1);
+  await composer().click();
+  await expect.element(offered).not.toBeInTheDocument();
+
+  await message('Мы дома').dblClick();
+  // Nobody is connected here, and that is how far the reaction comes.
+  await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe('Not connected');
+  await expect.element(offered).not.toBeInTheDocument();
+  expect(useReply.getState().reply?.body).toBe('Мы дома');
+});

@@ -1,0 +1,64 @@
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, it } from 'vitest';
+import { useSession } from '../../session/store';
+import { openContactCard, parseContactCard } from './contact-card';
+import { makeMessage } from './household.fixture';
+import { highlightMatches, linkify, matchesSearch } from './text-parts';
+
+/** Links as [text], marks as *text*. */
+function plain(parts: ReturnType<typeof linkify>): string {
+  return renderToStaticMarkup(parts)
+    .replace(/<a [^>]*href="([^"]*)"[^>]*>(.*?)<\/a>/g, (_, href, text) =>
+      href === text ? `[${text}]` : 'another address',
+    )
+    .replace(/<mark[^>]*>(.*?)<\/mark>/g, '*$1*');
+}
+
+it.each([
+  ['Без ссылок', 'Без ссылок'],
+  ['(смотри https://dom.ru/a).', '(смотри [https://dom.ru/a]).'],
+  ['HTTP://a.ru, https://b.ru/?q=1;', '[HTTP://a.ru], [https://b.ru/?q=1];'],
+  ['javascript:alert(1) aesgcm://a.ru/b#key', 'javascript:alert(1) aesgcm://a.ru/b#key'],
+])('makes links of the web addresses in "%s"', (text, expected) => {
+  expect(plain(linkify(text))).toBe(expected);
+});
+
+it('marks what is searched for as it is written', () => {
+  expect(plain(highlightMatches('Дом, дома и ДОМ', ' ДОМ '))).toBe('*Дом*, *дом*а и *ДОМ*');
+  expect(highlightMatches('Дом', 'кот')).toBe('Дом');
+});
+
+it('searches what people read, and never the key in a link', () => {
+  const photo = makeMessage(1, {
+    mediaKind: 'image',
+    mediaUrl: 'aesgcm://share.test/a.jpg#0123secret',
+    body: 'aesgcm://share.test/a.jpg#0123secret',
+    fileName: 'Дача.jpg',
+    mucNick: 'Боря',
+  });
+  const hits = ['дача', 'фото', 'боря', 'secret', 'aesgcm', ' '].filter((query) =>
+    matchesSearch(photo, query),
+  );
+  expect(hits).toEqual(['дача', 'фото', 'боря']);
+  expect(matchesSearch(makeMessage(2, { body: 'дача', retracted: true }), 'дача')).toBe(false);
+});
+
+it('reads a contact card and never renames a person by it', () => {
+  const card = '📇 Контакт: Мастер Коля\nxmpp:Kolya.Pechi@Household.Test';
+  expect(parseContactCard(card)).toEqual({
+    jid: 'kolya.pechi@household.test',
+    name: 'Мастер Коля',
+  });
+  expect(parseContactCard('Контакт: Коля\nXMPP:kolya@dom.ru')).toEqual({ jid: 'kolya@dom.ru' });
+  expect(parseContactCard('Напиши Коле')).toBeNull();
+
+  const { reset, setOnline, setContacts } = useSession.getState();
+  reset();
+  setOnline('anna@household.test/desk');
+  setContacts([{ jid: 'mama@household.test', name: 'Мама' }]);
+  openContactCard('mama@household.test', 'Злая соседка');
+  openContactCard('kolya@household.test', 'Мастер Коля');
+  const { contacts, activeJid } = useSession.getState();
+  expect(contacts.map(({ name }) => name).sort()).toEqual(['Мама', 'Мастер Коля']);
+  expect(activeJid).toBe('kolya@household.test');
+});

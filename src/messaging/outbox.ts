@@ -54,6 +54,8 @@ export interface TextOutbox {
   isPending(id: string): boolean;
   /** Makes a text due at once, also a failed one. */
   retryNow(id: string): void;
+  /** What the waiting texts lacked may be there now: sends them without regard to their pauses. */
+  hurry(): void;
   /** Changes the words of a text; false when it has left and its readers must be told. */
   reword(id: string, body: string): boolean;
   drop(id: string): DropResult;
@@ -238,6 +240,12 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       save();
     },
 
+    hurry() {
+      syncAccount();
+      items = items.map((item) => (item.failed ? item : { ...item, nextAt: now() }));
+      void outbox.flush();
+    },
+
     reword(id, body) {
       syncAccount();
       // A text that has left may have to leave once more, and must not bring back its old words.
@@ -325,6 +333,10 @@ export function dropQueuedChat(jid: string): number {
 
 export function clearQueuedText(): TextOutboxItem[] {
   return active?.clear() ?? [];
+}
+
+export function hurryQueuedText(): void {
+  active?.hurry();
 }
 
 export function flushActiveTextOutbox(): void {

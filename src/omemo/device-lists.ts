@@ -28,17 +28,20 @@ export type DeviceLists = ReturnType<typeof createDeviceLists>;
 /** Which devices people have, as their accounts publish it. */
 export function createDeviceLists(
   login: Login,
-  { getXmpp }: Pick<Surroundings, 'getXmpp'>,
+  { getXmpp, showDevices }: Pick<Surroundings, 'getXmpp' | 'showDevices'>,
   pins: PeerPins,
 ) {
   const lists = new Map<string, DeviceList & { goodUntil: number }>();
   /** When an unknown sender device made us ask for its account's list. */
   const askedFor = new Map<string, number>();
 
+  const isOther = (id: number) => id !== login.deviceId;
+
   function remember(jid: string, ids: readonly number[]): DeviceList {
     const list = { ids, isRead: true, goodUntil: Date.now() + KEPT_MS };
     lists.set(jid, list);
     recordRosterBaseline(jid, ids);
+    showDevices(jid, jid === login.account ? ids.filter(isOther) : ids);
     return list;
   }
 
@@ -80,6 +83,11 @@ export function createDeviceLists(
   return {
     fetchDeviceList,
     remember,
+
+    /** The login is over, and nobody looks after the screens any more. */
+    forget(): void {
+      for (const jid of lists.keys()) showDevices(jid, []);
+    },
 
     /** A device that its account's list doesn't name yet makes the next sending ask for the list. */
     noteSenderDevice(jid: string, deviceId: number): void {

@@ -10,6 +10,8 @@ export interface Surroundings {
   resolveMucOccupantJid(room: string, nick: string): string | null;
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
+  /** Tells the screens which devices somebody has published, without this one. */
+  showDevices(jid: string, deviceIds: readonly number[]): void;
 }
 
 /** For work that sends or publishes: it must not go on for another login or connection. */

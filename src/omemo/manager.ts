@@ -7,7 +7,9 @@ import { useSession } from '../session/store';
 import { closeBackupGate } from './backup-gate';
 import { createBundles } from './bundles';
 import { createDecryption, type DecryptOptions } from './decryption';
+import { createDeviceListing, type DeviceEntry } from './device-listing';
 import { createDeviceLists } from './device-lists';
+import { showPublishedDevices } from './devices-to-check';
 import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
 import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
@@ -36,11 +38,12 @@ export function createOmemoManager(surroundings: Surroundings) {
   /** Drops everything that belongs to the account; resolves when its keys are safe. */
   async function forgetLogin(): Promise<void> {
     if (!current) return;
-    const { login, startUp, publication } = current;
+    const { login, lists, startUp, publication } = current;
     current = null;
     login.isOver = true;
     startUp.stop();
     publication.stop();
+    lists.forget();
     closeBackupGate(login.account);
     await surroundings.keys.resetWorker();
   }
@@ -85,6 +88,19 @@ export function createOmemoManager(surroundings: Surroundings) {
     async forceAnnounce(): Promise<void> {
       await current?.publication.forceAnnounce();
     },
+
+    /** The account's other devices. Like the next ones, fails with a text for the user. */
+    async listOwnDevices(): Promise<DeviceEntry[]> {
+      return current ? current.devices.list(current.login.account) : [];
+    },
+    listContactDevices: async (jid: string): Promise<DeviceEntry[]> =>
+      current ? current.devices.list(jid) : [],
+    async removeOwnDeviceFromList(deviceId: number): Promise<void> {
+      await current?.devices.remove(deviceId);
+    },
+    /** The ids of the devices that are off the list now. */
+    purgeOtherOwnDevices: async (): Promise<number[]> =>
+      current ? current.devices.removeOthers() : [],
 
     /** Takes the messages in which the server tells of changed device lists. */
     handlePubsubEvent(message: XmlElement): boolean {
@@ -158,6 +174,7 @@ export const omemoManager = createOmemoManager({
   sessionGuard,
   resolveMucOccupantJid: (room, nick) => useSession.getState().resolveMucOccupantJid(room, nick),
   showProblem: (text) => useSession.getState().noteStreamError(text),
+  showDevices: showPublishedDevices,
 });
 
 type OmemoAccount = ReturnType<typeof createAccount>;
@@ -169,13 +186,14 @@ function createAccount(account: string, surroundings: Surroundings) {
   const lists = createDeviceLists(login, surroundings, pins);
   const bundles = createBundles(surroundings);
   const publication = createPublication(login, surroundings, { lists, bundles });
+  const devices = createDeviceListing(login, { lists, bundles, publication });
   const startUp = createStartUp(login, surroundings, publication);
   const sessions = createSessions(login, surroundings, bundles);
   const recipients = createRecipients(login, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
   const decryption = createDecryption(login, surroundings, { lists, pins, held, publication });
-  return { login, lists, publication, startUp, held, encryptFor, decryption };
+  return { login, lists, publication, devices, startUp, held, encryptFor, decryption };
 }
 
 function asRefusal(error: unknown): EncryptRefusal {

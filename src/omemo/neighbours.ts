@@ -16,11 +16,14 @@ interface OmemoNeighbours {
   journal: ProcessJournal;
   /** Takes in a room message again, now that its sender is known. */
   receiveHeldMessage(stanza: XmlElement): Promise<void>;
+  /** Tries the queued texts at once: a device that they waited for may be trusted now. */
+  sendWaiting(): void;
 }
 
 const provided: OmemoNeighbours = {
   journal: { beginProcess() {}, noteProcessStep() {}, finishProcess() {} },
   receiveHeldMessage: async () => {},
+  sendWaiting: () => {},
 };
 
 /** The features above encryption; `src/app` hands them over at start. */

@@ -36,6 +36,7 @@ export async function startDevice(
     sessionGuard,
     resolveMucOccupantJid: () => null,
     showProblem: () => {},
+    showDevices: () => {},
     ...plant(client),
   });
   const received: XmlElement[] = [];

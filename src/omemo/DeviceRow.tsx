@@ -1,0 +1,88 @@
+import { type ReactNode, useState } from 'react';
+import { Icon } from '../visuals/icons';
+import type { DeviceEntry } from './device-listing';
+import { useDeviceTrust } from './devices-to-check';
+import { omemoNeighbours } from './neighbours';
+import { cycleTrustLevel, setDeviceTrust, TRUST_UI } from './trust';
+import './DeviceRow.css';
+
+const REASONS = { new_device: ' · ждёт проверки', identity_changed: ' · ключ изменился' };
+
+interface DeviceRowProps {
+  owner: string;
+  device: DeviceEntry;
+  /** More buttons. */
+  children?: ReactNode;
+}
+
+/** A published device, with what the user thinks of it and may think of it instead. */
+export function DeviceRow({ owner, device, children }: DeviceRowProps) {
+  const { deviceId, fingerprint } = device;
+  const { level, allowEncrypt, reason } = useDeviceTrust(owner, deviceId);
+  const [error, setError] = useState('');
+  const next = reason === 'new_device' ? 'verified' : cycleTrustLevel(level);
+  const facts = `${fingerprint ? '' : ' · неактивно'}${allowEncrypt ? '' : ' · не для отправки'}`;
+  // Nobody can compare a fingerprint that isn't shown.
+  const isFixed = reason === 'identity_changed' || (next === 'verified' && !fingerprint);
+
+  function changeTrust() {
+    try {
+      setDeviceTrust(owner, deviceId, next);
+      setError('');
+      omemoNeighbours.sendWaiting();
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    }
+  }
+
+  return (
+    <li
+      ref={reason === 'new_device' ? bringIntoView : undefined}
+      className={reason ? 'omemo-device kept-out' : 'omemo-device'}
+    >
+      {fingerprint ? <Fingerprint text={fingerprint} /> : <p>Ключ недоступен</p>}
+      <p className="omemo-device-facts">
+        <span className={TRUST_UI[level].className}>
+          <Icon name="shield" size={14} />
+          {TRUST_UI[level].label}
+        </span>
+        ID {deviceId}
+        {facts}
+        {reason && REASONS[reason]}
+      </p>
+      <div className="omemo-device-actions">
+        <button
+          type="button"
+          className={reason === 'new_device' ? 'settings-button primary' : 'settings-button'}
+          disabled={isFixed}
+          onClick={changeTrust}
+        >
+          {next === 'verified' ? 'Отпечаток совпадает' : 'Сменить'}
+        </button>
+        {children}
+      </div>
+      {error && (
+        <p className="omemo-device-error" role="alert">
+          {error}
+        </p>
+      )}
+    </li>
+  );
+}
+
+/** Whoever opens a list of devices mostly comes for the one that waits. */
+function bringIntoView(row: HTMLElement | null) {
+  row?.scrollIntoView({ block: 'nearest' });
+}
+
+/** In two lines of four groups, so that two people don't lose their place. */
+export function Fingerprint({ text }: { text: string }) {
+  return (
+    <code className="omemo-fingerprint" translate="no">
+      {text.split(' ').map((group, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the groups have no other identity
+        <span key={index}>{group} </span>
+      ))}
+    </code>
+  );
+}

@@ -1,0 +1,142 @@
+import { useState } from 'react';
+import { copyText } from '../kit/clipboard';
+import { showToast } from '../kit/toast';
+import { Icon } from '../visuals/icons';
+import { DeviceRow } from './DeviceRow';
+import { omemoManager } from './manager';
+import { useDeviceList } from './useDeviceList';
+import './OtherDevices.css';
+
+const PURGE_QUESTION = [
+  'Удалить публичные ключи других ваших устройств с сервера?',
+  '',
+  'В списке OMEMO останется только это устройство (Orvanta).',
+  'Телефон снова появится после следующего входа там.',
+  'Полезно, если накопились «мёртвые» device id.',
+].join('\n');
+
+/** The account's other devices, and what the user can do about them. */
+export function OtherDevices({ account }: { account: string }) {
+  const { devices, isLoading, error, reload } = useDeviceList(account, omemoManager.listOwnDevices);
+  const [showsInactive, setShowsInactive] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const active = devices.filter(({ fingerprint }) => fingerprint);
+  const hasInactive = active.length < devices.length;
+  const shown = showsInactive ? devices : active;
+
+  /** One after the other: each changes the list on the server. */
+  async function run(action: () => Promise<void>): Promise<void> {
+    setBusy(true);
+    try {
+      await action();
+      await reload();
+    } catch (failure) {
+      showToast(failure instanceof Error ? failure.message : failure);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  async function remove(deviceId: number): Promise<void> {
+    if (!window.confirm(`Убрать устройство ${deviceId} из списка OMEMO на сервере?`)) return;
+    await run(() => omemoManager.removeOwnDeviceFromList(deviceId));
+  }
+
+  async function removeOthers(): Promise<void> {
+    if (!window.confirm(PURGE_QUESTION)) return;
+    await run(async () => {
+      const { length } = await omemoManager.purgeOtherOwnDevices();
+      const kept = omemoManager.getDeviceId();
+      showToast(
+        length > 0
+          ? `Удалено устройств: ${length}. Остался device ${kept}.`
+          : 'Лишних устройств не было.',
+      );
+    });
+  }
+
+  return (
+    <>
+      <h3 className="settings-heading">Другие устройства, подключённые к вашей учётной записи</h3>
+      {error && (
+        <p className="omemo-list-error" role="alert">
+          {error}
+        </p>
+      )}
+      {shown.length > 0 && (
+        <ul className="omemo-devices">
+          {shown.map((device) => (
+            <DeviceRow key={device.deviceId} owner={account} device={device}>
+              <button
+                type="button"
+                className="settings-button icon"
+                title="Копировать отпечаток"
+                aria-label="Копировать отпечаток"
+                disabled={!device.fingerprint}
+                onClick={() => copyText(device.fingerprint)}
+              >
+                <Icon name="copy" size={18} />
+              </button>
+              <button
+                type="button"
+                className="settings-button icon danger"
+                title="Убрать из списка на сервере"
+                aria-label="Убрать из списка на сервере"
+                disabled={isBusy}
+                onClick={() => remove(device.deviceId)}
+              >
+                <Icon name="close" size={18} />
+              </button>
+            </DeviceRow>
+          ))}
+        </ul>
+      )}
+      {shown.length === 0 && !error && (
+        <p className="settings-note">
+          {isLoading
+            ? 'Загрузка устройств…'
+            : `Других устройств в списке OMEMO нет${hasInactive ? ' (включите «неактивные»)' : ''}.`}
+        </p>
+      )}
+      {hasInactive && (
+        <label className="omemo-inactive">
+          <input
+            type="checkbox"
+            checked={showsInactive}
+            onChange={(event) => setShowsInactive(event.target.checked)}
+          />
+          Показать неактивные устройства
+        </label>
+      )}
+      <div className="settings-actions">
+        <button
+          type="button"
+          className="settings-button"
+          disabled={isLoading || isBusy}
+          onClick={reload}
+        >
+          Обновить список
+        </button>
+        <button
+          type="button"
+          className="settings-button"
+          title="Заново опубликовать bundle и device list"
+          disabled={isBusy}
+          onClick={() => run(omemoManager.forceAnnounce)}
+        >
+          Опубликовать ключи снова
+        </button>
+        {devices.length > 0 && (
+          <button
+            type="button"
+            className="settings-button danger"
+            disabled={isBusy}
+            onClick={removeOthers}
+          >
+            Удалить публичные ключи…
+          </button>
+        )}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,64 @@
+import { bareJid } from '../common/jid';
+import { appLog } from '../platform/log';
+import type { Bundles } from './bundles';
+import type { DeviceLists } from './device-lists';
+import { fingerprintFromPubB64 } from './fingerprint';
+import type { Login } from './login';
+import type { Publication } from './publication';
+
+/** A published device, as people look at it. */
+export interface DeviceEntry {
+  deviceId: number;
+  /** "" when the device shows no keys, or other ones than before. */
+  fingerprint: string;
+}
+
+const NOT_READ = 'Список устройств не прочитан. Проверьте связь и попробуйте ещё раз.';
+
+/** The devices of people for the user's eyes, and the account's own list for the user's hand. */
+export function createDeviceListing(
+  login: Login,
+  parts: { lists: DeviceLists; bundles: Bundles; publication: Publication },
+) {
+  const { lists, bundles, publication } = parts;
+
+  /** The published devices but this one, as the server has them now. */
+  async function readList(jid: string): Promise<number[]> {
+    const { client } = login.captureOperation();
+    const { ids, isRead } = await lists.fetchDeviceList(jid, { fresh: true });
+    if (!client || !isRead) throw new Error(NOT_READ);
+    return ids.filter((id) => jid !== login.account || id !== login.deviceId);
+  }
+
+  async function takeOff(deviceIds: readonly number[], reason: string): Promise<void> {
+    const options = { provenDead: deviceIds };
+    if (!(await publication.publishOwnDeviceList([], reason, options))) throw new Error(NOT_READ);
+    appLog.info('omemo', 'own devices taken off the list', { deviceIds });
+  }
+
+  return {
+    async list(owner: string): Promise<DeviceEntry[]> {
+      const jid = bareJid(owner);
+      const ids = await readList(jid);
+      return Promise.all(
+        ids.map(async (deviceId) => {
+          const bundle = await bundles.fetchBundle(jid, deviceId);
+          return { deviceId, fingerprint: fingerprintFromPubB64(bundle?.identityKey ?? '') };
+        }),
+      );
+    },
+
+    /** Nobody writes to the device any more. One that is still in use puts itself back. */
+    async remove(deviceId: number): Promise<void> {
+      if (deviceId === login.deviceId) throw new Error('Нельзя удалить это устройство из списка');
+      await takeOff([deviceId], 'удалить устройство вручную');
+    },
+
+    /** Leaves only this device, and answers which ones went. */
+    async removeOthers(): Promise<number[]> {
+      const removed = await readList(login.account);
+      if (removed.length > 0) await takeOff(removed, 'purge (кнопка)');
+      return removed;
+    },
+  };
+}

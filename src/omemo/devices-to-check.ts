@@ -1,0 +1,44 @@
+import { create } from 'zustand';
+import { bareJid } from '../common/jid';
+import { useSettings } from '../platform/settings';
+import { resolveDeviceTrust } from './trust';
+
+interface PersonToCheck {
+  jid: string;
+  why: 'new' | 'refused';
+}
+
+/** By bare JID: the devices that people have published, as far as this one has heard of them. */
+const usePublished = create<Readonly<Record<string, readonly number[]>>>()(() => ({}));
+
+export function showPublishedDevices(jid: string, deviceIds: readonly number[]): void {
+  usePublished.setState({ [jid]: deviceIds });
+}
+
+/** Follows what the user decides about devices. */
+export function useDeviceTrust(jid: string, deviceId: number) {
+  useTrustSettings();
+  return resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
+}
+
+/**
+ * The first of these people who can't use every device in a conversation with the user: "new" until
+ * a fingerprint has been compared, "refused" when none of the devices is trusted.
+ */
+export function usePersonToCheck(people: readonly string[]): PersonToCheck | null {
+  useTrustSettings();
+  const published = usePublished();
+  for (const jid of people) {
+    const devices = published[bareJid(jid)] ?? [];
+    const decisions = devices.map((id) => resolveDeviceTrust(jid, id, { recordUnknown: false }));
+    if (decisions.some(({ reason }) => reason === 'new_device')) return { jid, why: 'new' };
+    const isRefused = decisions.length > 0 && !decisions.some(({ allowEncrypt }) => allowEncrypt);
+    if (isRefused) return { jid, why: 'refused' };
+  }
+  return null;
+}
+
+function useTrustSettings(): void {
+  useSettings(({ omemoDeviceTrust }) => omemoDeviceTrust);
+  useSettings(({ omemoBlindTrust }) => omemoBlindTrust);
+}

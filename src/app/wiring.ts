@@ -1,6 +1,7 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
 import { loadOlderMam } from '../messaging/chat-pages';
+import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
@@ -37,6 +38,8 @@ export function joinFeatures(): void {
     dropQueuedChat,
     dropQueuedText,
     deleteChatHistory,
+    forgetChat,
+    forgetMessages,
     leaveMuc: quitRoom,
     removeBookmark,
     retryPendingMucDecrypt: omemoManager.retryPendingMucDecrypt,

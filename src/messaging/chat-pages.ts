@@ -2,6 +2,7 @@ import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
 import { findContact, isRoom } from '../session/contact-list';
+import { conversationKey } from '../session/conversation';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { perAccount } from '../session/per-account';
 import { useSession } from '../session/store';
@@ -10,20 +11,33 @@ import { type ArchiveItem, checkCurrent, MamQueryCancelled, queryArchive } from 
 import { createArchiveReader } from './archived-message';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { applyPendingDisplayedSync } from './displayed-sync';
+import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { findKnown, parsedCopy } from './known-message';
 import { timeBefore } from './message-times';
 
 const PAGE_SIZE = 40;
+/** So many pages at most lie between what was stored and what is new. */
+const GAP_PAGES = 25;
 
 /** The page that each chat waits for; the guard tells whether anybody still does. */
 const running = perAccount(() => new Map<string, SessionGuard>());
 
-/** Loads the newest page of a chat that has had none yet. Never fails. */
+/**
+ * Loads the newest page of a chat that has had none yet, and then the next ones until they reach
+ * what this device had stored: nobody would look for a hole in the middle. Never fails.
+ */
 export async function ensureMamForChat(jid: string): Promise<void> {
   const contact = findContact(useSession.getState().contacts, jid);
   if (contact?.mamLoaded || isLoading(jid)) return;
-  await loadPage(jid, undefined).catch(() => {});
+  try {
+    let page = await loadPage(jid, undefined);
+    for (let count = 1; page.hasGap && count < GAP_PAGES; count++) {
+      page = await loadPage(jid, page.firstId);
+    }
+  } catch {
+    // It has been logged, and the user can ask for more.
+  }
 }
 
 /** Loads what came before; true when there is more. Never fails. */
@@ -91,9 +105,12 @@ async function takePage(peer: string, before: string | undefined, guard: Session
   checkCurrent(guard);
   const parsed = read.filter((message) => message !== null);
   const actions = parsed.filter(({ correction, retraction }) => correction ?? retraction);
-  const messages = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
-  const end = before ? findMessage(peer, before)?.ts : undefined;
-  const added = prependMessages(peer, inArchiveOrder(peer, messages, end));
+  const found = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
+  const forgotten = readForgotten();
+  const shown = found.filter((message) => !forgotten.has(peer, message));
+  const messages = inArchiveOrder(peer, shown, before ? findMessage(peer, before)?.ts : undefined);
+  const hasGap = isBehindStored(peer, messages[0]);
+  const added = prependMessages(peer, messages);
   for (const rerun of reader.deferred) {
     const again = await rerun();
     checkCurrent(guard);
@@ -105,11 +122,29 @@ async function takePage(peer: string, before: string | undefined, guard: Session
   }
   applyPendingDisplayedSync();
 
-  const isComplete = page.isComplete || page.items.length < PAGE_SIZE;
+  const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= forgotten.upTo(peer);
+  const isComplete = page.isComplete || page.items.length < PAGE_SIZE || isForgotten;
   const mamFirstId = page.first ?? page.items[0]?.archiveId;
   setMamMeta(peer, { mamLoaded: true, mamComplete: isComplete, mamFirstId });
   appLog.info('mam', 'query done', { peer, items: page.items.length, added, isComplete });
-  return { isComplete, hasMessages: messages.length > 0 };
+  return {
+    isComplete,
+    hasMessages: messages.length > 0,
+    hasGap: hasGap && !isComplete,
+    firstId: mamFirstId,
+  };
+}
+
+/** Whether something may be missing between the stored messages and this new one. */
+function isBehindStored(peer: string, oldest: ChatMessage | undefined): boolean {
+  const { jid, messages, findMessage } = useSession.getState();
+  const [first] = messages[conversationKey(jid ?? '', peer)] ?? [];
+  return (
+    oldest !== undefined &&
+    first !== undefined &&
+    first.ts < oldest.ts &&
+    !findMessage(peer, oldest.id)
+  );
 }
 
 function isOf(peer: string, { message }: ArchiveItem, me: string): boolean {

@@ -1,3 +1,5 @@
+import type { ChatMessage } from './types';
+
 /**
  * What the session store asks of the layers above it. `src/app` hands the real things over at
  * start; until then nothing is queued, joined or held, and the answers say so.
@@ -7,6 +9,9 @@ export interface SessionHooks {
   dropQueuedChat(jid: string): void;
   /** Deletes the stored messages of a chat. */
   deleteChatHistory(jid: string): void;
+  /** The user has deleted what was said in a chat until now; the archive must not bring it back. */
+  forgetChat(jid: string): void;
+  forgetMessages(messages: readonly ChatMessage[]): void;
   /** Drops one queued text. */
   dropQueuedText(messageId: string): void;
   leaveMuc(room: string): Promise<unknown>;
@@ -20,6 +25,8 @@ export interface SessionHooks {
 const provided: SessionHooks = {
   dropQueuedChat: () => {},
   deleteChatHistory: () => {},
+  forgetChat: () => {},
+  forgetMessages: () => {},
   dropQueuedText: () => {},
   leaveMuc: async () => {},
   removeBookmark: async () => {},

@@ -273,6 +273,7 @@ export function messageActions(
         .find(messages, chat, messageId)
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
+      sessionHooks.forgetMessages(gone);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? Date.now();
@@ -290,6 +291,7 @@ export function messageActions(
       const { contacts, messages } = get();
       sessionHooks.dropQueuedChat(bareJid(peer));
       sessionHooks.deleteChatHistory(peer);
+      sessionHooks.forgetChat(peer);
       readers.forgetRoom(peer);
       change({
         messages: withoutKey(messages, chat),

@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ensureMamForChat } from '../messaging/chat-pages';
+import { flushLocalHistoryNow } from '../messaging/history';
+import { deleteMessageForMe } from '../messaging/message-actions';
+import { installHistoryHost } from '../messaging/testing/history-host';
+import { conversationKey } from '../session/conversation';
+import { useSession } from '../session/store';
+import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
+import { leave, logIn, messagesWith, startClient } from './testing/client';
+
+const LIMIT = { timeout: 40_000 };
+
+let host: ReturnType<typeof installHistoryHost>;
+let mama: TestAccount;
+let papa: TestAccount;
+
+beforeEach(async () => {
+  host = installHistoryHost();
+  startClient();
+  ({ mama, papa } = await householdAccounts());
+});
+afterEach(leave);
+
+const bodies = () => messagesWith(papa).map(({ body }) => body);
+
+async function say(...texts: string[]): Promise<void> {
+  const server = await sharedServer();
+  for (const text of texts) {
+    const message = `<message type="chat" from="${papa.jid}/phone" to="${mama.jid}" id="${text}">`;
+    await server.deliver(`${message}<body>${text}</body></message>`);
+  }
+}
+
+async function restart(): Promise<void> {
+  await leave();
+  await logIn(mama);
+  await ensureMamForChat(papa.jid);
+}
+
+it('does not bring back what the user has deleted here', async () => {
+  await logIn(mama);
+  await say('1', '2', '3');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2', '3']), LIMIT);
+  deleteMessageForMe(papa.jid, '2');
+  await restart();
+  expect(bodies()).toEqual(['1', '3']);
+  useSession.getState().clearChat(papa.jid);
+  await restart();
+  expect(bodies()).toEqual([]);
+  await say('4');
+  await vi.waitFor(() => expect(bodies()).toEqual(['4']), LIMIT);
+});
+
+it('leaves no hole between what was stored and what is new', async () => {
+  const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
+  await say(...texts);
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
+  await flushLocalHistoryNow();
+  await leave();
+  const chat = conversationKey(mama.jid, papa.jid);
+  const stored = host.chat(mama.jid, chat).slice(0, 5);
+  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
+  await restart();
+  expect(bodies()).toEqual(texts);
+});

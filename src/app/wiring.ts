@@ -5,11 +5,12 @@ import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
-import { dropQueuedChat, dropQueuedText } from '../messaging/outbox';
+import { dropQueuedChat, dropQueuedText, hurryQueuedText } from '../messaging/outbox';
 import { removeBookmark } from '../messaging/rooms/bookmarks';
 import { quitRoom } from '../messaging/rooms/join';
 import { resetMucSendReady } from '../messaging/rooms/standing';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
+import { ContactDevicesDialog } from '../omemo/ContactDevicesDialog';
 import { omemoManager } from '../omemo/manager';
 import { provideOmemoNeighbours } from '../omemo/neighbours';
 import { isAuthenticatedControl, provideMessageEncryption, sealControl } from '../omemo/sealing';
@@ -18,6 +19,7 @@ import { PassportScreen } from '../services/passport/PassportScreen';
 import { provideSessionHooks } from '../session/hooks';
 import { provideSessionPlan } from '../session/plan';
 import { useSession } from '../session/store';
+import { SettingsDialog } from '../ui/settings/SettingsDialog';
 import { provideShellSlots } from '../ui/shell/slots';
 import { provideContactLevels } from '../visuals/avatar';
 import { ACCOUNT_RESET_STEPS, LOGOUT_STEPS } from './account-reset';
@@ -33,7 +35,7 @@ export function joinFeatures(): void {
     subscribe: useSession.subscribe,
   });
   provideMessageEncryption(omemoManager);
-  provideOmemoNeighbours({ receiveHeldMessage });
+  provideOmemoNeighbours({ receiveHeldMessage, sendWaiting: hurryQueuedText });
   provideSessionHooks({
     dropQueuedChat,
     dropQueuedText,
@@ -61,6 +63,8 @@ export function joinFeatures(): void {
   });
   provideShellSlots({
     passport: PassportScreen,
+    settingsDialog: SettingsDialog,
+    contactDevices: ContactDevicesDialog,
     companions: [BackupGateDialog],
     loadOlderHistory: loadOlderMam,
   });

@@ -1,4 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
+import { useSettings } from '../../platform/settings';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
 import { useSession } from '../../session/store';
@@ -16,6 +17,7 @@ export function followAccount(): () => void {
     useSession.getState().setActive(null);
     useNavigation.getState().show(HOME_SCREEN);
     closeAllOverlays();
+    useSettings.getState().setOpen(false);
   }
 
   greet(Boolean(useSession.getState().jid));

@@ -1,0 +1,80 @@
+import { useEffect, useState } from 'react';
+import { getBridge } from '../../bridge/bridge';
+import { SettingsRow } from '../../kit/SettingsRow';
+import { showToast } from '../../kit/toast';
+import { appLog } from '../../platform/log';
+import { openProfileFolder, saveAccount } from '../../platform/profile';
+import { logoutXmpp } from '../../session/logout';
+import { useSession } from '../../session/store';
+
+export function AccountSection() {
+  const jid = useSession((session) => session.jid);
+  const isOnline = useSession((session) => session.conn === 'online');
+  return (
+    <>
+      <SettingsRow title="Текущий JID" description={isOnline ? 'В сети' : 'Не в сети'}>
+        <code className="settings-value">{jid ?? '-'}</code>
+      </SettingsRow>
+      {getBridge().profileOpenFolder && <ProfileFolder />}
+      <SettingsRow
+        title="Выйти из аккаунта"
+        description="Сворачивает сессию. Пароль останется, если сохранён. Автовход выключится"
+      >
+        <button type="button" className="settings-button danger" onClick={logOut}>
+          Выйти
+        </button>
+      </SettingsRow>
+      <SettingsRow
+        title="Забыть сохранённый пароль"
+        description="Удалит сохранённый аккаунт с этого устройства"
+      >
+        <button type="button" className="settings-button danger" onClick={forgetAccount}>
+          Забыть
+        </button>
+      </SettingsRow>
+    </>
+  );
+}
+
+function ProfileFolder() {
+  const [path, setPath] = useState('');
+  useEffect(() => {
+    getBridge()
+      .profilePath?.()
+      .then(setPath, (error) => appLog.warn('settings', 'profilePath failed', error));
+  }, []);
+  return (
+    <SettingsRow
+      title="Папка профиля"
+      description={
+        <>
+          Здесь хранятся логин и настройки.
+          {path && (
+            <>
+              {' '}
+              Файл: <code>{path}</code>
+            </>
+          )}
+        </>
+      }
+    >
+      <button type="button" className="settings-button" onClick={openProfileFolder}>
+        Открыть
+      </button>
+    </SettingsRow>
+  );
+}
+
+function logOut() {
+  if (window.confirm('Выйти из аккаунта?')) void logoutXmpp();
+}
+
+async function forgetAccount() {
+  try {
+    await saveAccount(null);
+    showToast('Сохранённый аккаунт удалён');
+  } catch (error) {
+    appLog.warn('settings', 'account not forgotten', error);
+    showToast('Не удалось удалить сохранённый аккаунт');
+  }
+}

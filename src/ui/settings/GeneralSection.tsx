@@ -1,0 +1,58 @@
+import { getBridge } from '../../bridge/bridge';
+import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
+import { buildVersion } from '../../platform/build';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+
+export function GeneralSection() {
+  const isDesktop = detectPlatform() === 'desktop';
+  return (
+    <>
+      <h3 className="settings-heading">Версия</h3>
+      <SettingsRow
+        title="Установлено"
+        description={`${isDesktop ? 'Windows' : 'Веб'} ${buildVersion()}`}
+      />
+      {isDesktop && <WindowSettings />}
+    </>
+  );
+}
+
+function WindowSettings() {
+  const openAtLogin = useSettings((settings) => settings.openAtLogin);
+  const closeToTray = useSettings((settings) => settings.closeToTray);
+  const isSlow = useSettings((settings) => settings.disableHardwareAcceleration);
+  const { patch } = useSettings.getState();
+
+  function changeCloseToTray(on: boolean) {
+    patch({ closeToTray: on });
+    getBridge()
+      .setCloseToTray?.(on)
+      .catch((error) => appLog.warn('settings', 'setCloseToTray failed', error));
+  }
+
+  return (
+    <>
+      <h3 className="settings-heading">Поведение окна приложения</h3>
+      <ToggleRow
+        title="Запускать с Windows"
+        description="Автозагрузка Orvanta при входе в систему"
+        checked={openAtLogin}
+        onChange={(on) => patch({ openAtLogin: on })}
+      />
+      <ToggleRow
+        title="Закрытие окна сворачивает в трей"
+        description="Крестик прячет окно, приложение продолжает работать и принимать сообщения. Полный выход – правый клик по значку в трее"
+        checked={closeToTray}
+        onChange={changeCloseToTray}
+      />
+      <ToggleRow
+        title="Отключить аппаратное ускорение"
+        description="Если видео с камеры показывается сплошным зелёным – включите. Так бывает с виртуальными камерами вроде DroidCam или OBS. Применится после перезапуска приложения"
+        checked={isSlow}
+        onChange={(on) => patch({ disableHardwareAcceleration: on })}
+      />
+    </>
+  );
+}

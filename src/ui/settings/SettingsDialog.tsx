@@ -1,0 +1,86 @@
+import type { ComponentType } from 'react';
+import { ModalCard } from '../../kit/ModalCard';
+import { EncryptionSettingsPane } from '../../omemo/EncryptionSettingsPane';
+import { isMobileShell } from '../../platform/detect';
+import { useSettings } from '../../platform/settings';
+import { Icon, type IconName } from '../../visuals/icons';
+import { AccountSection } from './AccountSection';
+import { AdvancedSection } from './AdvancedSection';
+import { ChatsSection } from './ChatsSection';
+import { GeneralSection } from './GeneralSection';
+import { LogsSection } from './LogsSection';
+import { LookSection } from './LookSection';
+import './SettingsDialog.css';
+
+interface Section {
+  id: string;
+  label: string;
+  icon: IconName;
+  Content: ComponentType;
+}
+
+const GENERAL: Section = {
+  id: 'general',
+  label: 'Общие',
+  icon: 'settings',
+  Content: GeneralSection,
+};
+
+type Sections = readonly [Section, ...Section[]];
+
+const SECTIONS: Sections = [
+  { id: 'look', label: 'Облик', icon: 'star', Content: LookSection },
+  { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
+  { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSettingsPane },
+  { id: 'advanced', label: 'Расширенные', icon: 'edit', Content: AdvancedSection },
+  { id: 'account', label: 'Учётные записи', icon: 'contact', Content: AccountSection },
+  { id: 'logs', label: 'Логи', icon: 'more', Content: LogsSection },
+];
+
+/** The settings' one window. Anything opens it, on any section, through the settings' store. */
+export function SettingsDialog() {
+  const isOpen = useSettings((settings) => settings.open);
+  return isOpen && <OpenSettings />;
+}
+
+function OpenSettings() {
+  const wanted = useSettings((settings) => settings.section);
+  const { setOpen, setSection } = useSettings.getState();
+  // A phone has no window to speak of.
+  const sections: Sections = isMobileShell() ? SECTIONS : [GENERAL, ...SECTIONS];
+  const { id: current, label, Content } = sections.find(({ id }) => id === wanted) ?? sections[0];
+  const close = () => setOpen(false);
+  return (
+    <ModalCard label="Параметры" className="settings" onClose={close}>
+      <nav aria-label="Разделы параметров">
+        <h2>Параметры</h2>
+        {sections.map(({ id, label: name, icon }) => (
+          <button
+            key={id}
+            type="button"
+            aria-current={id === current ? 'page' : undefined}
+            data-first-focus={id === current || undefined}
+            onClick={() => setSection(id)}
+          >
+            <Icon name={icon} size={18} /> {name}
+          </button>
+        ))}
+      </nav>
+      <header>
+        <h2>{label}</h2>
+        <button
+          type="button"
+          className="settings-button icon"
+          title="Закрыть"
+          aria-label="Закрыть"
+          onClick={close}
+        >
+          <Icon name="close" size={18} />
+        </button>
+      </header>
+      <section key={current} className="settings-page" aria-label={label}>
+        <Content />
+      </section>
+    </ModalCard>
+  );
+}

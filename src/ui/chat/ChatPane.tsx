@@ -15,6 +15,7 @@ import { matchesSearch } from '../messages/text-parts';
 import { ChatHeader } from './ChatHeader';
 import { ChatSearchBar } from './ChatSearchBar';
 import { useChatView } from './chat-view';
+import { DeviceNotice } from './DeviceNotice';
 import { RoomMembersPanel } from './RoomMembersPanel';
 import { RoomNotice } from './RoomNotice';
 import { useWallpaper } from './useWallpaper';
@@ -58,6 +59,7 @@ function OpenChat({ contact }: { contact: Contact }) {
       />
       <div className="chat-notices">
         {isRoom(contact) && <RoomNotice room={contact} />}
+        <DeviceNotice contact={contact} />
         <WaitingNotice chat={jid} />
       </div>
       <MessageList

@@ -1,0 +1,56 @@
+import { useShallow } from 'zustand/react/shallow';
+import { bareJid } from '../../common/jid';
+import { usePersonToCheck } from '../../omemo/devices-to-check';
+import { useSettings } from '../../platform/settings';
+import { isRoom } from '../../session/contact-list';
+import { useSession } from '../../session/store';
+import type { Contact } from '../../session/types';
+import { chatName } from '../list/chat-name';
+import { openOverlay } from '../shell/overlays';
+import './chat-notice.css';
+
+/** Leads to the device that takes no part in this chat until the user has looked at it. */
+export function DeviceNotice({ contact }: { contact: Contact }) {
+  const own = useSession((session) => bareJid(session.jid ?? ''));
+  const others = useSession(
+    useShallow((session) => {
+      const people = isRoom(contact) ? session.getMucMemberBareJids(contact.jid) : [contact.jid];
+      return people.filter((jid) => bareJid(jid) !== own);
+    }),
+  );
+  const person = usePersonToCheck(others);
+  const self = usePersonToCheck([own]);
+  if (person) {
+    const { jid, why } = person;
+    const name = chatName(jid);
+    return (
+      <div className="chat-notice" role="status">
+        <p>
+          {why === 'new'
+            ? `У контакта «${name}» новое устройство. Пока вы не сверите его отпечаток, оно не участвует в переписке.`
+            : `Вы не доверяете ни одному устройству контакта «${name}», поэтому сообщения ему не уходят.`}
+        </p>
+        <button type="button" onClick={() => openOverlay('contactDevices', { jid })}>
+          {why === 'new' ? 'Сверить' : 'Устройства'}
+        </button>
+      </div>
+    );
+  }
+  return self?.why === 'new' ? (
+    <div className="chat-notice" role="status">
+      <p>
+        В ваш аккаунт вошли с нового устройства. Если это вы, сверьте его отпечаток – тогда
+        переписка откроется и там.
+      </p>
+      <button type="button" onClick={openEncryptionSettings}>
+        Сверить
+      </button>
+    </div>
+  ) : null;
+}
+
+function openEncryptionSettings() {
+  const { setSection, setOpen } = useSettings.getState();
+  setSection('encryption');
+  setOpen(true);
+}

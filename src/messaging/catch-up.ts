@@ -17,6 +17,7 @@ import {
   parseRetract,
 } from './authentic-actions';
 import { applyPendingDisplayedSync } from './displayed-sync';
+import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { messagesTakenIn } from './incoming';
 import { findKnown } from './known-message';
@@ -54,6 +55,8 @@ interface CatchUp {
   cursor: string | undefined;
   /** A message did not open and may do so later, so the next connection begins before it. */
   isFrozen: boolean;
+  /** What the user has deleted on this device. */
+  forgotten: ReturnType<typeof readForgotten>;
   /** The time of the last message in each chat, in the archive's order. */
   lastTs: Map<string, number>;
   pages: number;
@@ -69,8 +72,19 @@ export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
   appLog.marker('MAM_CATCHUP_START', start);
-  const place = { me, guard: sessionGuard(), start, point: start, cursor: start.lastId };
-  await goOn({ ...place, isFrozen: false, lastTs: new Map(), pages: 0, added: 0, unread: 0 });
+  await goOn({
+    me,
+    guard: sessionGuard(),
+    start,
+    point: start,
+    cursor: start.lastId,
+    isFrozen: false,
+    forgotten: readForgotten(),
+    lastTs: new Map(),
+    pages: 0,
+    added: 0,
+    unread: 0,
+  });
 }
 
 async function goOn(catchUp: CatchUp): Promise<void> {
@@ -190,11 +204,11 @@ function takeItem(
 }
 
 function takeMessage(catchUp: CatchUp, peer: string, message: ChatMessage): void {
-  const { me, start, lastTs } = catchUp;
+  const { me, start, lastTs, forgotten } = catchUp;
   const ts = timeAfter(lastTs.get(peer) ?? start.lastTs ?? 0, message.ts);
   const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
-  if (!useSession.getState().addMessage(placed)) return;
+  if (forgotten.has(peer, placed) || !useSession.getState().addMessage(placed)) return;
   catchUp.added += 1;
   const isFirstRun = !start.lastId && !start.lastTs;
   const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && peer !== me;

@@ -133,10 +133,7 @@ export function createAccountHistory(
   return {
     account,
     /** The chats that stand at the top of the list are loaded, or can't be. */
-    newest: newest.then(
-      () => {},
-      () => {},
-    ),
+    newest: newest.catch(() => []),
     /** All chats are loaded, or can't be. */
     ready,
 
@@ -158,7 +155,8 @@ export function createAccountHistory(
       deleted.add(chatKey);
       loads.set(chatKey, Promise.resolve());
       stored.delete(chatKey);
-      void getBridge().historyDelete?.(account, chatKey);
+      const deleting = getBridge().historyDelete?.(account, chatKey);
+      deleting?.catch((error) => appLog.warn('history', 'delete failed', { chatKey, error }));
     },
 
     /** Whether everything that has changed until now has reached the disk. */

@@ -54,11 +54,9 @@ export function onNewestChatsLoaded(callback: () => void): () => void {
 /** Resolves when the stored messages of a chat are there. The chat comes before all others then. */
 export async function loadChatHistory(peer: string): Promise<void> {
   const { jid } = useSession.getState();
+  const loading = jid ? currentHistory()?.load(conversationKey(jid, peer)) : undefined;
   // Who waits only needs the chat as far as it can be read.
-  if (jid)
-    await currentHistory()
-      ?.load(conversationKey(jid, peer))
-      .catch(() => {});
+  await loading?.catch(() => {});
 }
 
 /** Whether everything that has changed until now has reached the disk, where there is one. */

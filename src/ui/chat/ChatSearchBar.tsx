@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useEscape } from '../../kit/overlay';
 import { Icon } from '../../visuals/icons';
+import { focusComposerWhenFree } from '../composer/focus';
 import { useChatView } from './chat-view';
 import './ChatSearchBar.css';
 
@@ -12,6 +13,7 @@ export function ChatSearchBar({ hits }: { hits: number }) {
   const { setQuery, closeSearch, setHitIndex } = useChatView.getState();
   const current = Math.min(hitIndex, hits - 1);
   useEscape(closeSearch);
+  useEffect(() => focusComposerWhenFree, []);
   useEffect(() => {
     const frame = requestAnimationFrame(() => fieldRef.current?.focus());
     return () => cancelAnimationFrame(frame);

@@ -10,3 +10,11 @@ export function confirmAndRefocus(text: string): boolean {
   requestComposerFocus();
   return answer;
 }
+
+/** For whatever closes and leaves the focus nowhere. */
+export function focusComposerWhenFree(): void {
+  // What closes may still give the focus back itself.
+  setTimeout(() => {
+    if (document.activeElement === document.body) requestComposerFocus();
+  });
+}

@@ -19,6 +19,7 @@ const box = () => page.getByRole('log').element() as HTMLElement;
 const row = (number: number) => document.getElementById(rowId(number));
 const rowId = (number: number) =>
   `msg-${number % 3 === 0 ? 'me' : 'boris_household_test'}_m${number}`;
+const numberOf = (id: string) => Number(id.split('_m')[1]);
 const distanceToEnd = () => box().scrollHeight - box().clientHeight - box().scrollTop;
 
 beforeAll(preparePage);
@@ -129,6 +130,13 @@ it('scrolls through a long chat without a gap or a jump, by wheel and by keys', 
     expect(Math.min(...after.values())).toBeLessThan(box().getBoundingClientRect().top + 60);
   }
   expect(box().querySelectorAll('.msg').length).toBeLessThan(200);
+
+  // As by the scrollbar, to where nothing has been drawn yet.
+  await scrolled(async () => {
+    box().scrollTop = box().scrollHeight / 3;
+  });
+  expect([...placesInView().keys()].map(numberOf)[0]).toBeGreaterThan(400);
+  expect([...placesInView().keys()].map(numberOf)[0]).toBeLessThan(600);
 });
 
 it('stays with the newest message, and with nothing else once the reader has scrolled up', async () => {

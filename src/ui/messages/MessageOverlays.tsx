@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { ContextMenu } from '../../kit/ContextMenu';
-import { requestComposerFocus } from '../composer/focus';
+import { focusComposerWhenFree } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
 import { forwardMenuItems } from './forward';
 import { useListState } from './list-state';
@@ -58,11 +58,4 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
       )}
     </>
   );
-}
-
-/** Where the menu was asked for may be gone with it. */
-function focusComposerWhenFree(): void {
-  setTimeout(() => {
-    if (document.activeElement === document.body) requestComposerFocus();
-  });
 }

@@ -105,7 +105,8 @@ export function createListView(
    * in what has changed above the reader, and gets its proper height when the list is still.
    */
   function keepMoving(): void {
-    const height = gap.offsetHeight - shiftOfKeptRow();
+    const kept = keptRow();
+    const height = kept ? gap.offsetHeight - shiftOf(kept) : gapHeight;
     gap.style.height = `${height >= gapHeight / 2 ? height : gapHeight}px`;
   }
 
@@ -115,23 +116,28 @@ export function createListView(
       moveTo(box.scrollHeight - box.clientHeight);
       goal = null;
     } else if (!reachGoalRow()) {
-      moveTo(box.scrollTop + shiftOfKeptRow());
+      const kept = keptRow();
+      if (kept) moveTo(box.scrollTop + shiftOf(kept));
     }
     measure();
     // On the way to another place nothing has to be done for this one.
     if (!goal) onMove(place(), false);
   }
 
-  /** How far the row at the top of the view has been pushed down since it was measured. */
-  function shiftOfKeptRow(): number {
+  /** Of the rows that are still there the one nearest to the top of the view. */
+  function keptRow(): MeasuredRow | null {
     const distance = (row: MeasuredRow) => Math.abs(row.top - scrollTop);
-    const kept = rows
+    return rows
       .filter(({ element }) => element.isConnected)
       .reduce<MeasuredRow | null>(
         (nearest, row) => (nearest && distance(nearest) <= distance(row) ? nearest : row),
         null,
       );
-    return kept ? topOf(kept.element) - kept.top : 0;
+  }
+
+  /** How far a row has been pushed down since it was measured. */
+  function shiftOf({ element, top }: MeasuredRow): number {
+    return topOf(element) - top;
   }
 
   function reachGoalRow(): boolean {

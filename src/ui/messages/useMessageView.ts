@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { messageDomId, messageKey } from '../../session/conversation';
+import { compareMessages, messageDomId } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 import { useChatView } from '../chat/chat-view';
@@ -98,17 +98,18 @@ export function useMessageView(options: MessageViewOptions) {
   }, [firstNew]);
 
   const newest = messages.at(-1);
-  const newestKey = newest && messageKey(newest);
+  const lastNewest = useRef(newest);
   const followNewest = useEffectEvent(() => {
     if (query || isJumpPending) return;
     if (newest?.mine) goToEnd();
     else if (viewRef.current?.isFollowing()) setCentre(null);
   });
-  const isOpened = useRef(false);
   useLayoutEffect(() => {
-    if (isOpened.current && newestKey) followNewest();
-    isOpened.current = true;
-  }, [newestKey]);
+    const before = lastNewest.current;
+    lastNewest.current = newest;
+    // Where the last message was deleted, the one before it is nothing new.
+    if (newest && (!before || compareMessages(before, newest) < 0)) followNewest();
+  }, [newest]);
 
   // Whatever was drawn may have moved what is being read.
   useLayoutEffect(() => {

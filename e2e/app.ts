@@ -20,6 +20,8 @@ interface AppOptions {
   flags?: readonly string[];
   env?: Record<string, string>;
   isPreview?: boolean;
+  /** Where its error output goes; 'ignore' where the test itself makes things fail. */
+  errors?: 'inherit' | 'ignore';
 }
 
 const running = new Set<ChildProcess>();
@@ -34,7 +36,13 @@ export function makeHome(): string {
 
 /** Starts the built application as a user would, with a folder of its own. */
 export function launch(options: AppOptions = {}) {
-  const { home = makeHome(), flags = [], env = {}, isPreview = false } = options;
+  const {
+    home = makeHome(),
+    flags = [],
+    env = {},
+    isPreview = false,
+    errors = 'inherit',
+  } = options;
   const data = join(home, isPreview ? 'Orvanta Preview' : 'RuredazIdar');
   const program = join(APP_FOLDER, 'dist-host', 'main.cjs');
   const child = spawn(
@@ -48,7 +56,7 @@ export function launch(options: AppOptions = {}) {
     ],
     {
       env: { ...process.env, ELECTRON_FORCE_IS_PACKAGED: '1', ORVANTA_HOME: home, ...env },
-      stdio: ['pipe', 'pipe', 'inherit'],
+      stdio: ['pipe', 'pipe', errors],
     },
   );
   running.add(child);

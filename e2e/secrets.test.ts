@@ -10,7 +10,7 @@ const SECRETS = {
   token: '12345678:AAbbCCddEEffGGhhIIjjKKllMMnnOOpp',
 };
 
-it('writes no password, key or message into its log', async () => {
+it('writes no password, key or message into its log, and no secret into the profile', async () => {
   const app = launch();
   const page = await app.page();
   await page.evaluate(async ({ password, body, key, token }) => {
@@ -18,7 +18,7 @@ it('writes no password, key or message into its log', async () => {
       ...{ user: 'mama', domain: 'household.test', password },
       ...{ rememberPassword: true, autoLogin: false },
     });
-    await ruredazidar.profileSaveSettings({ telegramToken: token });
+    await ruredazidar.profileSaveSettings({ telegramBotToken: token });
     console.warn(`<message><body>${body}</body></message>`, `password=${password}`);
     console.error(new Error(`key ${key} of https://household.test/file?token=${token}`));
     setTimeout(() => {
@@ -30,7 +30,7 @@ it('writes no password, key or message into its log', async () => {
   await app.waitForLog('WINDOW_ERROR');
   await app.quit();
 
-  const log = app.log();
-  expect(log).toContain('account saved user=mama');
-  for (const [name, secret] of Object.entries(SECRETS)) expect(log, name).not.toContain(secret);
+  expect(app.log()).toContain('account saved user=mama');
+  const written = app.log() + app.profile();
+  for (const [name, secret] of Object.entries(SECRETS)) expect(written, name).not.toContain(secret);
 });

@@ -75,7 +75,7 @@ export function createSettings() {
   return {
     get(key: string): unknown {
       try {
-        return JSON.parse(localStorage.getItem(SETTING_PREFIX + key) ?? '') ?? undefined;
+        return JSON.parse(localStorage.getItem(SETTING_PREFIX + key) ?? '');
       } catch {
         return undefined;
       }

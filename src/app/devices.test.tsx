@@ -1,0 +1,95 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { startDevice, type TestDevice } from '../omemo/testing/devices';
+import { applyShellDataset } from '../platform/detect';
+import { followLook } from '../platform/look';
+import { useSettings } from '../platform/settings';
+import { useSession } from '../session/store';
+import { householdAccounts } from '../session/testing';
+import { openChat } from '../ui/chat/chat-view';
+import { useNavigation } from '../ui/shell/navigation';
+import { App } from './App';
+import { leave, logIn, sendChatMessage, startClient } from './testing/client';
+
+const LIMIT = { timeout: 20_000 };
+
+let root: Root;
+const devices: TestDevice[] = [];
+
+beforeEach(async () => {
+  startClient();
+  await page.viewport(1180, 760);
+  applyShellDataset();
+  useNavigation.getState().measure();
+  useSettings.setState({ motion: 'off', omemoDeviceTrust: {} });
+  followLook(document.documentElement);
+  const element = document.body.appendChild(document.createElement('div'));
+  element.id = 'root';
+  root = createRoot(element);
+  root.render(<App />);
+});
+
+afterEach(async () => {
+  root.unmount();
+  useSettings.setState({ open: false });
+  await Promise.all(devices.splice(0).map((device) => device.stop()));
+  await leave();
+  useSession.getState().reset();
+  document.body.replaceChildren();
+});
+
+const start = async (...args: Parameters<typeof startDevice>) => {
+  const device = await startDevice(...args);
+  devices.push(device);
+  return device;
+};
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** What the device's owner reads out, as the other one looks for it. */
+async function fingerprintOf({ manager }: TestDevice) {
+  const key = await manager.getFingerprint();
+  return page.getByRole('listitem').filter({ hasText: key?.fingerprint });
+}
+
+it('sends what waited as soon as the only device of a contact is confirmed', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  await logIn(papa);
+  openChat(mama.jid);
+  await sendChatMessage(mama.jid, 'Ужин в семь');
+  expect(await phone.read()).toBe('Ужин в семь');
+
+  const tablet = await start(mama, 'tablet');
+  await phone.stop();
+  expect(await tablet.manager.purgeOtherOwnDevices()).toEqual([phone.deviceId]);
+  await button('Сверить').click(LIMIT);
+  const shown = await fingerprintOf(tablet);
+  await expect.element(shown, LIMIT).toHaveTextContent('ждёт проверки');
+  expect(await sendChatMessage(mama.jid, 'Ты где?')).toBe('queued');
+
+  await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click();
+  expect(await tablet.read()).toBe('Ты где?');
+  await expect.element(shown).toHaveTextContent('Проверено');
+  await button('Готово').click();
+  await expect.element(button('Сверить')).not.toBeInTheDocument();
+});
+
+it('lets the own second device in after a look at its fingerprint', async () => {
+  const { mama, papa } = await householdAccounts();
+  await logIn(papa);
+  const laptop = await start(papa, 'laptop');
+  openChat(mama.jid);
+  await button('Сверить').click(LIMIT);
+  const shown = await fingerprintOf(laptop);
+  await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click(LIMIT);
+  await expect.element(shown).toHaveTextContent('Проверено');
+
+  await start(mama, 'phone');
+  await sendChatMessage(mama.jid, 'Иду');
+  expect(await laptop.read()).toBe('Иду');
+
+  vi.spyOn(window, 'confirm').mockReturnValue(true);
+  await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click();
+  await expect.element(page.getByText('Других устройств в списке OMEMO нет.'), LIMIT).toBeVisible();
+});

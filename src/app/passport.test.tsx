@@ -1,0 +1,49 @@
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { applyShellDataset } from '../platform/detect';
+import { followLook } from '../platform/look';
+import { useSettings } from '../platform/settings';
+import { useSession } from '../session/store';
+import { householdAccounts } from '../session/testing';
+import { useNavigation } from '../ui/shell/navigation';
+import { App } from './App';
+import { logIn, startClient } from './testing/client';
+
+it('leads to the settings and, after a question, out of the account', async () => {
+  startClient();
+  await page.viewport(1180, 760);
+  applyShellDataset();
+  useNavigation.getState().measure();
+  useSettings.setState({ motion: 'off' });
+  followLook(document.documentElement);
+  const element = document.body.appendChild(document.createElement('div'));
+  element.id = 'root';
+  const root = createRoot(element);
+  root.render(<App />);
+  const { mama } = await householdAccounts();
+  await logIn(mama);
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  const passport = page.getByRole('region', { name: 'Паспорт' });
+  await button(/паспорт$/).click({ timeout: 20_000 });
+  await expect.element(passport.getByText('Сеть: на связи')).toBeVisible();
+  await button('Параметры').click();
+  await expect.element(page.getByRole('dialog', { name: 'Параметры' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await expect.element(passport).toBeVisible();
+
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  await button('Выйти').click();
+  expect(confirm).toHaveBeenCalledExactlyOnceWith('Выйти из аккаунта?');
+  expect(useSession.getState().conn).toBe('online');
+
+  useSettings.getState().setSection('account');
+  await button('Параметры').click();
+  confirm.mockReturnValue(true);
+  await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click();
+  await expect.element(page.getByLabelText('Пароль')).toBeVisible();
+  expect(useSettings.getState().open).toBe(false);
+  root.unmount();
+});

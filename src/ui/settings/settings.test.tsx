@@ -1,0 +1,76 @@
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { installSubstitutes } from '../../bridge/bridge';
+import { BRIDGE_GLOBAL, type PlatformBridge } from '../../common/bridge';
+import { defaultLook, followLook, presetPalette } from '../../platform/look';
+import { useSettings } from '../../platform/settings';
+import { SettingsDialog } from './SettingsDialog';
+
+let root: Root;
+let unfollowLook: () => void;
+
+beforeEach(async () => {
+  await page.viewport(1180, 760);
+  useSettings.getState().patch({ look: defaultLook(), motion: 'off', closeToTray: true });
+  unfollowLook = followLook(document.documentElement);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<SettingsDialog />);
+});
+
+afterEach(() => {
+  unfollowLook();
+  root.unmount();
+  useSettings.getState().setOpen(false);
+  document.body.replaceChildren();
+  setHost(undefined);
+});
+
+function setHost(host: Partial<PlatformBridge> | undefined): void {
+  Object.assign(globalThis, { [BRIDGE_GLOBAL]: host });
+  installSubstitutes({});
+}
+
+function open(section: string): void {
+  useSettings.getState().setSection(section);
+  useSettings.getState().setOpen(true);
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+
+it('keeps the edits of every theme, and resets only the chosen one', async () => {
+  open('look');
+  await page.getByLabelText('Фон').fill('#20304A');
+  await button('Шрифт: Код').click();
+  await button('Магия').click();
+  await page.getByLabelText(/^Свечение/).fill('12');
+  await page.getByText('Лёгкие').click();
+  expect(document.documentElement.dataset).toMatchObject({ look: 'magic', motion: 'light' });
+  await button('Сбросить эту тему').click();
+
+  const { look } = useSettings.getState();
+  const gold = { ...presetPalette('gold'), background: '#20304a', font: 'kod' };
+  expect(look.palettes).toEqual({ ...defaultLook().palettes, gold });
+  await button('Золотой космос').click();
+  await expect.element(page.getByText('#20304A')).toBeVisible();
+});
+
+it('tells the running host that the window may close for good', async () => {
+  const setCloseToTray = vi.fn(async (on: boolean) => ({ ok: true as const, closeToTray: on }));
+  setHost({ platform: 'win32', setCloseToTray });
+  open('general');
+  const toTray = page.getByRole('switch', { name: 'Закрытие окна сворачивает в трей' });
+  await page.getByText('Закрытие окна сворачивает в трей').click();
+  await expect.element(toTray).not.toBeChecked();
+  expect(setCloseToTray).toHaveBeenCalledExactlyOnceWith(false);
+  expect(useSettings.getState().closeToTray).toBe(false);
+});
+
+it('can be used without a mouse', async () => {
+  open('chats');
+  await expect.element(button('Чаты')).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.element(page.getByRole('region', { name: 'Шифрование' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});

@@ -52,9 +52,17 @@ export function isHiddenMessage(message: ChatMessage): boolean {
 
 /** The list without hidden messages: the list itself when there are none. */
 export function withoutHiddenMessages<T extends readonly ChatMessage[]>(messages: T): T {
-  return messages.some(isHiddenMessage)
-    ? (messages.filter((message) => !isHiddenMessage(message)) as unknown as T)
-    : messages;
+  return messages.every(isShown) ? messages : (messages.filter(isShown) as unknown as T);
+}
+
+/** Every new message has the whole chat looked through, so that each is read only once. */
+const shown = new WeakSet<ChatMessage>();
+
+function isShown(message: ChatMessage): boolean {
+  if (shown.has(message)) return true;
+  if (isHiddenMessage(message)) return false;
+  shown.add(message);
+  return true;
 }
 
 /** The message asks for, or is, a message sent again after it could not be decrypted. */

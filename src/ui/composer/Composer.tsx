@@ -25,6 +25,7 @@ export function Composer({ to }: { to: string }) {
   const [proverb, setProverb] = useState(nextProverb);
   const typing = useTypingSigns(to);
 
+  // Another chat has nothing to do with what was to be answered here.
   useEffect(() => useReply.getState().clearReply, []);
   useEffect(() => {
     const takeFocus = () => focusSoon(fieldRef.current);

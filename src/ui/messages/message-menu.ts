@@ -1,7 +1,8 @@
 import type { MenuItem } from '../../kit/ContextMenu';
-import { copyText } from '../../kit/clipboard';
 import { showPrompt } from '../../kit/prompt';
+import { showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/message-actions';
+import { createPlatform } from '../../platform/services';
 import { fileKindOf } from '../../session/readable-text';
 import type { ChatMessage } from '../../session/types';
 import { requestComposerFocus } from '../composer/focus';
@@ -25,13 +26,13 @@ export function messageMenuItems(
   position: Position,
 ): MenuItem[] {
   const { id, mine, mediaKind = 'text', mediaUrl } = message;
-  const copy: MenuItem = {
+  const copyItem: MenuItem = {
     id: 'copy',
     icon: 'copy',
     label: 'Копировать',
-    onClick: () => void copyText((mediaKind !== 'text' && mediaUrl) || message.body),
+    onClick: () => void copy((mediaKind !== 'text' && mediaUrl) || message.body),
   };
-  if (message.retracted) return [copy];
+  if (message.retracted) return [copyItem];
 
   const isText = fileKindOf(message) === null;
   const items: (MenuItem | false | undefined)[] = [
@@ -47,12 +48,12 @@ export function messageMenuItems(
       label: 'Ответить',
       onClick: () => useReply.getState().setReply(message),
     },
-    copy,
+    copyItem,
     mediaUrl !== undefined && {
       id: 'copy-link',
       icon: 'globe',
       label: 'Копировать ссылку',
-      onClick: () => void copyText(mediaUrl),
+      onClick: () => void copy(mediaUrl),
     },
     isText && {
       id: 'forward',
@@ -101,6 +102,11 @@ export function messageMenuItems(
       },
   ];
   return items.filter((item) => Boolean(item)) as MenuItem[];
+}
+
+async function copy(text: string): Promise<void> {
+  const { ok } = await createPlatform().clipboard.writeText(text);
+  if (!ok) showToast('Не удалось скопировать');
 }
 
 function editMessage({ id, body }: ChatMessage, chat: ChatFacts): void {

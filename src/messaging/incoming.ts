@@ -68,7 +68,7 @@ export function takeReactions(stanza: XmlElement): boolean {
 }
 
 /** Resolves when everything in the stanza has found its place. */
-export async function handleChatMessage(stanza: XmlElement): Promise<void> {
+async function handleChatMessage(stanza: XmlElement): Promise<void> {
   const arrival = readArrival(stanza);
   if (!arrival) return;
   const { message, me, isGroup, peer } = arrival;

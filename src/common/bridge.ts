@@ -12,7 +12,7 @@ export const BRIDGE_MEMBERS = {
 
   profileLoad: request<[], HostProfile>(),
   profileSaveSettings: request<[settings: SettingsRecord], { path: string; updatedAt: string }>(),
-  profileSaveAccount: request<[account: AccountRequest | null], SavedAccountAnswer>(),
+  profileSaveAccount: request<[account: SavedAccount | null], SavedAccountAnswer>(),
   profileClearAccount: request<[], { ok: true }>(),
   profileOpenFolder: request<[], string>(),
   profilePath: request<[], string>(),
@@ -130,15 +130,7 @@ export type Done = { ok: true } | Failure;
 export interface SavedAccount {
   user: string;
   domain: string;
-  /** Present only when it was remembered and the system could reveal it. */
-  password?: string;
-  rememberPassword: boolean;
-  autoLogin: boolean;
-}
-
-export interface AccountRequest {
-  user: string;
-  domain: string;
+  /** From the host only when it is remembered; "" when the system can't reveal it. */
   password?: string;
   rememberPassword: boolean;
   autoLogin: boolean;

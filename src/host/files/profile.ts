@@ -1,10 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import type {
-  AccountRequest,
-  HostHandlers,
-  SavedAccount,
-  SettingsRecord,
-} from '../../common/bridge';
+import type { HostHandlers, SavedAccount, SettingsRecord } from '../../common/bridge';
 import { createQueues } from '../../common/queues';
 import { isRecord } from '../../common/record';
 import { SEALED_SETTINGS } from '../../common/sealed-settings';
@@ -118,7 +113,7 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
   };
 }
 
-function readAccountRequest(request: unknown): AccountRequest | null {
+function readAccountRequest(request: unknown): SavedAccount | null {
   if (!isRecord(request) || typeof request.user !== 'string' || !request.user.trim()) return null;
   const { user, domain, password, rememberPassword, autoLogin } = request;
   return {
@@ -130,7 +125,7 @@ function readAccountRequest(request: unknown): AccountRequest | null {
   };
 }
 
-function toDiskAccount(storage: SecureStorage, request: AccountRequest): DiskAccount {
+function toDiskAccount(storage: SecureStorage, request: SavedAccount): DiskAccount {
   const { password, ...account } = request;
   const passwordEnc = account.rememberPassword && password ? seal(storage, password) : null;
   return passwordEnc ? { ...account, passwordEnc } : account;

@@ -2,7 +2,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
-import type { AccountRequest, SavedAccount } from '../../common/bridge';
+import type { SavedAccount } from '../../common/bridge';
 import { clearSkipAutoLogin } from '../../platform/profile';
 import { useSettings } from '../../platform/settings';
 import { disconnectXmpp } from '../connection';
@@ -33,7 +33,7 @@ function makeHost(account: SavedAccount | null = null) {
       updatedAt: '',
     }),
     profileSaveSettings: async () => ({ path: '', updatedAt: '' }),
-    async profileSaveAccount(saved: AccountRequest | null) {
+    async profileSaveAccount(saved: SavedAccount | null) {
       host.saved();
       host.account = saved;
       return { ok: true as const, path: '' };

@@ -30,7 +30,7 @@ export async function sendReceipt(to: string, messageId: string): Promise<void> 
 }
 
 /** Tells a person or a room up to which message the user has read. Never fails; false if not sent. */
-export async function sendDisplayedMarker(
+async function sendDisplayedMarker(
   to: string,
   messageId: string,
   { group = false }: MarkerOptions = {},

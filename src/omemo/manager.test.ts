@@ -112,6 +112,12 @@ it('lets no server pass for this very device, for which every message is sealed 
       client.iqCaller.request(isOwnBundle(iq) ? otherKeys() : iq, limitMs),
     );
   });
+  const sealed = await desk.manager.encryptMessage(mama.jid, 'Это я, твой телефон');
+  const message = xml('message', { type: 'chat', from: mama.jid, to: mama.jid }, sealed);
+  const header = message.getChild('encrypted')?.getChild('header');
+  if (header) header.attrs.sid = String(phone.deviceId);
+  expect(await phone.manager.decryptMessage(message)).toBeNull();
+
   await phone.write(papa.jid, TEXT);
   const sealedFor = await phone.keys.workerGetPinnedIdentity(mama.jid, mama.jid, phone.deviceId);
   const { identityKeyB64 } = await phone.keys.workerGetPublicBundle(mama.jid);

@@ -187,8 +187,8 @@ function createAccount(account: string, surroundings: Surroundings) {
   const bundles = createBundles(surroundings);
   const publication = createPublication(login, surroundings, { lists, bundles });
   const devices = createDeviceListing(login, { lists, bundles, publication });
-  const startUp = createStartUp(login, surroundings, publication);
   const sessions = createSessions(login, surroundings, bundles);
+  const startUp = createStartUp(login, surroundings, { publication, sessions });
   const recipients = createRecipients(login, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });

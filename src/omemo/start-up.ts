@@ -7,6 +7,7 @@ import {
 } from './backup-gate';
 import type { Login, OperationGuard, Surroundings } from './login';
 import type { Publication } from './publication';
+import type { Sessions } from './sessions';
 
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 2 * 60_000;
@@ -26,7 +27,7 @@ const OTHER_PROBLEM =
 export function createStartUp(
   login: Login,
   { keys, showProblem }: Pick<Surroundings, 'keys' | 'showProblem'>,
-  publication: Publication,
+  { publication, sessions }: { publication: Publication; sessions: Sessions },
 ) {
   const { account } = login;
   let isReady = false;
@@ -62,6 +63,9 @@ export function createStartUp(
     const { deviceId } = await keys.workerEnsureIdentity(account);
     guard.check();
     login.deviceId = deviceId;
+    // Before anything is opened: whoever wrote first in this device's name would pass for it.
+    await sessions.ensureSession(account, deviceId);
+    guard.check();
     endWait();
     await publication.publishBundleAndDevices();
     isReady = true;

@@ -1,0 +1,131 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../session/chat-prefs';
+import { findContact } from '../session/contact-list';
+import { conversationKey } from '../session/conversation';
+import { nextAccount } from '../session/guard';
+import { setLocalJid } from '../session/runtime';
+import { parseXml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { messagesTakenIn, takeChatMessage } from './incoming';
+import { neighbours, provideMessagingNeighbours } from './neighbours';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+const SEALED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload>x</payload></encrypted>';
+
+const session = () => useSession.getState();
+const messages = (peer = PEER) => session().messages[conversationKey(ME, peer)] ?? [];
+const contact = (jid: string) => findContact(session().contacts, jid);
+
+/** Opens each sealed message when the test says so, by its id. */
+const opening = new Map<string, (text: string | null) => void>();
+
+function arrive(attributes: string, content: string): void {
+  const stanza = parseXml(`<message to="${ME}" ${attributes}>${content}</message>`);
+  if (!stanza) throw new Error('test stanza is not XML');
+  takeChatMessage(stanza);
+}
+
+function action(targetId: string, body: string): string {
+  const record = { v: 1, kind: 'edit', targetId, body };
+  return `urn:orvanta:message-action:1\n${JSON.stringify(record)}`;
+}
+
+beforeEach(() => {
+  nextAccount();
+  session().reset();
+  useChatPrefs.setState({ byJid: {}, account: null, parkedReadStates: {} });
+  setLocalJid(`${ME}/desk`);
+  session().setOnline(`${ME}/desk`);
+  opening.clear();
+  provideMessagingNeighbours({
+    encryption: {
+      ...neighbours.encryption,
+      decryptMessage: (stanza) =>
+        new Promise((resolve) => opening.set(stanza.attrs.id ?? '', resolve)),
+    },
+  });
+});
+
+it('takes messages in as they came, however long each needs to open', async () => {
+  for (const id of ['m1', 'm2', 'm3'])
+    arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
+  opening.get('m3')?.('третий');
+  opening.get('m2')?.(action('m1', 'исправлен'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(messages()).toEqual([]);
+  opening.get('m1')?.('первый');
+  await messagesTakenIn();
+  expect(messages().map(({ body }) => body)).toEqual(['исправлен', 'третий']);
+  expect(contact(PEER)?.unread).toBe(2);
+});
+
+it('gives nothing of one account to the next', async () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `m${index}`);
+  for (const id of ids) arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
+  nextAccount();
+  session().reset();
+  session().setOnline('clara@household.test/desk');
+  for (const id of ids) opening.get(id)?.('тайна');
+  await messagesTakenIn();
+  expect(session().messages).toEqual({});
+  expect(session().contacts).toEqual([]);
+});
+
+it('shows that a message was refused, and believes only the one who could', async () => {
+  const own = { from: ME, to: PEER, body: 'Привет', ts: 1, mine: true, receipt: 'sent' } as const;
+  session().addMessage({ ...own, id: 'm1' });
+  session().addMessage({ ...own, id: 'm2', receipt: 'displayed' });
+  const error =
+    '<error type="cancel"><item-not-found xmlns="urn:ietf:params:xml:ns:xmpp-stanzas"/></error>';
+  arrive('type="error" from="mallory@household.test" id="m1"', error);
+  expect(session().findOwnMessage('m1')?.receipt).toBe('sent');
+  arrive(`type="error" from="${PEER}" id="m1"`, `${error}<body>Привет</body>`);
+  arrive(`type="error" from="${PEER}" id="m2"`, error);
+  expect(messages()).toMatchObject([
+    { receipt: 'failed', sendError: 'Сообщение не принято: item-not-found' },
+    { receipt: 'displayed' },
+  ]);
+});
+
+it('counts what a room repeats only when it is new here', async () => {
+  const say = (id: string, agoMs: number) => {
+    const stamp = new Date(Date.now() - agoMs).toISOString();
+    const delay = `<delay xmlns="urn:xmpp:delay" stamp="${stamp}"/>`;
+    arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, `<body>${id}</body>${delay}`);
+  };
+  const alerts = vi.fn();
+  provideMessagingNeighbours({ onIncomingMessage: alerts });
+  useChatPrefs.getState().setReadState(ROOM, { readUpToTs: Date.now() - 60_000 });
+  say('old', 90_000);
+  say('missed', 30_000);
+  say('live', 9_000);
+  await messagesTakenIn();
+  expect(contact(ROOM)).toMatchObject({ kind: 'group', name: 'family', unread: 1 });
+  expect(alerts.mock.calls.map(([{ fromArchive }]) => fromArchive)).toEqual([true, true, false]);
+});
+
+it('forgets that somebody writes, and takes no deletion that anyone could send', async () => {
+  session().setContacts([{ jid: PEER, name: 'Боря' }]);
+  vi.useFakeTimers();
+  const state = (name: string) =>
+    arrive(
+      `type="chat" from="${PEER}/phone"`,
+      `<${name} xmlns="http://jabber.org/protocol/chatstates"/>`,
+    );
+  state('composing');
+  vi.advanceTimersByTime(6000);
+  state('composing');
+  vi.advanceTimersByTime(6000);
+  expect(contact(PEER)?.chatState).toBe('composing');
+  vi.advanceTimersByTime(4000);
+  expect(contact(PEER)?.chatState).toBe('paused');
+  vi.useRealTimers();
+
+  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'Привет', ts: 1, mine: false });
+  const retract = '<retract xmlns="urn:xmpp:message-retract:1" id="m1"/><body>удалено</body>';
+  arrive(`type="chat" from="${PEER}/phone" id="r1"`, retract);
+  await messagesTakenIn();
+  expect(messages()).toMatchObject([{ body: 'Привет' }]);
+});

@@ -38,6 +38,12 @@ export function usePersonToCheck(people: readonly string[]): PersonToCheck | nul
   return null;
 }
 
+/** Those of the people who have never published a device, so that nothing can be sealed for them. */
+export function usePeopleWithoutDevices(people: readonly string[]): string[] {
+  const published = usePublished();
+  return people.filter((jid) => published[bareJid(jid)]?.length === 0);
+}
+
 function useTrustSettings(): void {
   useSettings(({ omemoDeviceTrust }) => omemoDeviceTrust);
   useSettings(({ omemoBlindTrust }) => omemoBlindTrust);

@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/react/shallow';
 import { bareJid } from '../../common/jid';
-import { usePersonToCheck } from '../../omemo/devices-to-check';
+import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { useSettings } from '../../platform/settings';
 import { isRoom } from '../../session/contact-list';
 import { useSession } from '../../session/store';
@@ -20,6 +20,17 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
   );
   const person = usePersonToCheck(others);
   const self = usePersonToCheck([own]);
+  const unreachable = usePeopleWithoutDevices(others).map(chatName);
+  if (isRoom(contact) && unreachable.length > 0) {
+    return (
+      <div className="chat-notice" role="status">
+        <p>
+          Сообщения ждут, пока все участники хоть раз войдут в приложение. Ещё не входили:{' '}
+          {unreachable.join(', ')}.
+        </p>
+      </div>
+    );
+  }
   if (person) {
     const { jid, why } = person;
     const name = chatName(jid);

@@ -5,7 +5,9 @@ import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/nei
 import { toggleReaction } from '../messaging/reactions';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { countUnread } from '../messaging/unread';
+import { ACCOUNT_KEY_PREFIX } from '../omemo/browser-copies';
 import { omemoManager } from '../omemo/manager';
+import { OMEMO_UI_HINT } from '../omemo/recognise';
 import { startDevice } from '../omemo/testing/devices';
 import { connectXmpp } from '../session/connection';
 import { NS, xml } from '../session/stanza';
@@ -98,6 +100,28 @@ it('has everything in the end when the line breaks while it catches up', async (
   await phone.stop();
 });
 
+it('opens in the end what came while another tab held the keys', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый']), LIMIT);
+  await leave();
+
+  const letGo = await holdLock(ACCOUNT_KEY_PREFIX + mama.jid);
+  await phone.write(mama.jid, 'Второй');
+  await connectXmpp(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', OMEMO_UI_HINT]), LIMIT);
+  await phone.write(mama.jid, 'Третий');
+  await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
+  await leave();
+  letGo();
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй', 'Третий']), LIMIT);
+  await phone.stop();
+});
+
 it('lets nothing leave in the clear, with keys or without', async () => {
   const server = await startServer();
   const { mama, papa, stranger } = await householdAccounts(server);
@@ -131,3 +155,9 @@ it('lets nothing leave in the clear, with keys or without', async () => {
   }
   await phone.stop();
 });
+
+function holdLock(name: string): Promise<() => void> {
+  return new Promise((resolve) => {
+    void navigator.locks.request(name, () => new Promise<void>((letGo) => resolve(letGo)));
+  });
+}

@@ -32,6 +32,7 @@ import {
   noteCatchUpEnd,
   readMamSyncPoint,
 } from './sync-point';
+import { isWithoutKeys } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -198,6 +199,7 @@ function takeItem(
     const { targetId } = parsed.retraction;
     later.push(() => applyAuthenticatedRetraction(peer, targetId, parsed.msg));
   } else {
+    catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
     takeMessage(catchUp, peer, parsed.msg);
   }
   advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));

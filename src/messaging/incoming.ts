@@ -28,7 +28,8 @@ import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { absenceFrom } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
-import { noteLiveMessage, whenCaughtUp } from './sync-point';
+import { freezeSyncPoint, noteLiveMessage, whenCaughtUp } from './sync-point';
+import { isWithoutKeys } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
 
 /** A room repeats its past to whoever joins; what is older than this counts as that. */
@@ -165,7 +166,10 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (isGroup) ensureRoomEntry(peer);
   const inserted = addMessage(msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
-  if (!isGroup) noteLiveMessage(me, message, msg.ts);
+  if (!isGroup) {
+    if (isWithoutKeys(msg)) freezeSyncPoint();
+    else noteLiveMessage(me, message, msg.ts);
+  }
 
   const fromArchive = isGroup && stamp !== undefined && Date.now() - stamp > ROOM_ARCHIVE_DELAY_MS;
   if (inserted && fromArchive) countArchived(peer, msg);

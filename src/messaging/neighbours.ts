@@ -19,6 +19,8 @@ export interface RecoveryReplacement {
 /** What messages ask of encryption. */
 export interface Encryption {
   canEncrypt(): boolean;
+  /** null while this device has no keys to open anything with. */
+  getDeviceId(): number | null;
   /** The children that carry the sealed text, or null when encryption refuses or fails. */
   encryptMessage(
     peer: string,
@@ -104,6 +106,7 @@ const provided: MessagingNeighbours = {
   // Without encryption nothing opens and nothing leaves.
   encryption: {
     canEncrypt: () => false,
+    getDeviceId: () => null,
     encryptMessage: async () => null,
     getLastEncryptError: () => null,
     decryptMessage: async () => null,

@@ -20,6 +20,8 @@ interface Connection {
   guard: SessionGuard;
   /** Nothing is missing between the stored point and its live messages. */
   isComplete: boolean;
+  /** A message that came live has to be fetched again, and whatever follows it. */
+  isFrozen: boolean;
   /** The live messages that came before that. */
   held: MamSyncPoint;
   caughtUp: Promise<void>;
@@ -52,8 +54,14 @@ export async function advanceMamSyncPoint(account: string, update: MamSyncPoint)
 export function noteLiveMessage(account: string, message: XmlElement, lastTs: number): void {
   const point: MamSyncPoint = { lastId: archiveStanzaId(message, account), lastTs };
   const current = currentConnection();
+  if (current.isFrozen) return;
   if (current.isComplete) void advanceMamSyncPoint(account, point);
   else current.held = mergeMamSyncPoint(current.held, point);
+}
+
+/** A live message found no keys, so the next connection asks for it again. */
+export function freezeSyncPoint(): void {
+  currentConnection().isFrozen = true;
 }
 
 /** The catch-up of this connection has ended; `isComplete` when nothing is missing any more. */
@@ -77,7 +85,8 @@ function currentConnection(): Connection {
     end = resolve;
   });
   setTimeout(end, CATCH_UP_LIMIT_MS);
-  connection = { guard: sessionGuard(), isComplete: false, held: {}, caughtUp, end };
+  const guard = sessionGuard();
+  connection = { guard, isComplete: false, isFrozen: false, held: {}, caughtUp, end };
   return connection;
 }
 

@@ -43,6 +43,11 @@ export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions)
   return OMEMO_UI_HINT;
 }
 
+/** The message didn't open because nothing could, so it may well open later. */
+export function isWithoutKeys({ omemoError }: ChatMessage): boolean {
+  return omemoError === true && neighbours.encryption.getDeviceId() === null;
+}
+
 /** The sender was asked to send this very message again, which repairs the session as well. */
 function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage): boolean {
   const isFailed =

@@ -51,7 +51,7 @@ export function captionOf({ body }: Content): string {
 }
 
 /** A web page that its sender declared as a file: it is read, and opened, as a link. */
-export function isPlainLinkFile({ mediaKind, mediaUrl, body, fileSize = 0, mime }: Content) {
+function isPlainLinkFile({ mediaKind, mediaUrl, body, fileSize = 0, mime }: Content) {
   return (
     mediaKind === 'file' &&
     /^https?:\/\//i.test((mediaUrl || body).trim()) &&

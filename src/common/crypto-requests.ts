@@ -38,9 +38,11 @@ export interface SealedKey {
   prekey: boolean;
 }
 
-interface Device {
+export interface Device {
   jid: string;
   deviceId: number;
+  /** The key that people know the device by: nothing is done with any other. */
+  identityKeyB64?: string;
 }
 
 /** Operations that change the key store answer with the whole record, to be made durable. */

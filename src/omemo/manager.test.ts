@@ -17,7 +17,7 @@ import {
 import { saveRoomRecipients } from './room-recipients';
 import { approve, startDevice, type TestDevice } from './testing/devices';
 import { installHostStore, removeHostStore } from './testing/host-store';
-import { storedDeviceTrust } from './trust';
+import { setDeviceTrust, storedDeviceTrust } from './trust';
 import { createWorkerClient } from './worker-client';
 
 const TEXT = 'Ужин в семь';
@@ -112,16 +112,27 @@ it('lets no server pass for this very device, for which every message is sealed 
       client.iqCaller.request(isOwnBundle(iq) ? otherKeys() : iq, limitMs),
     );
   });
-  const sealed = await desk.manager.encryptMessage(mama.jid, 'Это я, твой телефон');
-  const message = xml('message', { type: 'chat', from: mama.jid, to: mama.jid }, sealed);
-  const header = message.getChild('encrypted')?.getChild('header');
-  if (header) header.attrs.sid = String(phone.deviceId);
-  expect(await phone.manager.decryptMessage(message)).toBeNull();
+  const forged = await writeAs(phone, desk, phone);
+  expect(await phone.manager.decryptMessage(forged)).toBeNull();
 
   await phone.write(papa.jid, TEXT);
   const sealedFor = await phone.keys.workerGetPinnedIdentity(mama.jid, mama.jid, phone.deviceId);
   const { identityKeyB64 } = await phone.keys.workerGetPublicBundle(mama.jid);
   expect(sealedFor).toBe(identityKeyB64);
+});
+
+it('talks to a device only with the key that people have compared', async () => {
+  const { phone, desk } = await startCouple();
+  const { stranger } = await householdAccounts();
+  const forger = await start(stranger, 'forger');
+  const mama = phone.account.jid;
+  await desk.manager.listContactDevices(mama);
+  expect(await desk.manager.decryptMessage(await writeAs(phone, forger, desk))).toBeNull();
+
+  await desk.manager.listContactDevices(mama);
+  setDeviceTrust(mama, phone.deviceId, 'verified');
+  await desk.write(mama, TEXT);
+  expect(await phone.read()).toBe(TEXT);
 });
 
 it('exchanges nothing with a new device of a contact until its fingerprint is compared', async () => {
@@ -309,6 +320,16 @@ function withoutAnswer(client: XmppClient, isLost: (iq: XmlElement) => boolean) 
 function makeLine(client: XmppClient, request: XmppClient['iqCaller']['request']) {
   const line: XmppClient = { ...client, iqCaller: { request } };
   return { getXmpp: () => line };
+}
+
+/** What the forger writes to the reader, in the name of the victim's device. */
+async function writeAs(victim: TestDevice, forger: TestDevice, { account: reader }: TestDevice) {
+  const sealed = await forger.manager.encryptMessage(reader.jid, 'Это я');
+  const { jid: from } = victim.account;
+  const message = parse(String(xml('message', { type: 'chat', from, to: reader.jid }, sealed)));
+  const header = message.getChild('encrypted')?.getChild('header');
+  if (header) header.attrs.sid = String(victim.deviceId);
+  return message;
 }
 
 async function showToContactsOnly({ client, deviceId }: TestDevice): Promise<void> {

@@ -1,4 +1,4 @@
-import { base64ToBytes, bytesToHex } from '../common/bytes';
+import { base64ToBytes, bytesToBase64, bytesToHex, hexToBytes } from '../common/bytes';
 import { bareJid } from '../common/jid';
 import { KEY_TYPE } from '../common/omemo-snapshot';
 import { ownValue } from '../common/record';
@@ -94,6 +94,12 @@ export function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel
     ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
   });
   appLog.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level });
+}
+
+/** The key that a device is known by, in base64; undefined while it has shown none. */
+export function pinnedIdentity(jid: string, deviceId: number): string | undefined {
+  const pin = pinnedFingerprint(readTrust(), trustKey(jid, deviceId));
+  return pin && bytesToBase64(hexToBytes(pin));
 }
 
 /** Notes the key that a device shows. False when it isn't the one it had before. */

@@ -1,5 +1,5 @@
 import { getBridge } from '../bridge/bridge';
-import type { PayloadRef, PeerBundle, SealedKey } from '../common/crypto-requests';
+import type { Device, PayloadRef, PeerBundle, SealedKey } from '../common/crypto-requests';
 import {
   hasIdentityAndDevice,
   type OmemoSnapshot,
@@ -9,6 +9,7 @@ import { appLog } from '../platform/log';
 import { BrowserAccountLock } from './account-lock';
 import { fingerprintFromPubB64 } from './fingerprint';
 import { createSnapshotStore } from './snapshot-store';
+import { pinnedIdentity } from './trust';
 import type { WorkerLife } from './worker-life';
 import { createWorkerQueue } from './worker-queue';
 
@@ -142,7 +143,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       bundle: PeerBundle,
       refresh = false,
     ): Promise<void> {
-      const args = { jid, deviceId, bundle, refresh };
+      const args = { ...knownDevice(jid, deviceId), bundle, refresh };
       await queue.perform(account.toLowerCase(), 'processPreKey', args);
     },
 
@@ -155,7 +156,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       deviceId: number,
       keyB64: string,
     ): Promise<SealedKey> {
-      const args = { jid, deviceId, keyB64 };
+      const args = { ...knownDevice(jid, deviceId), keyB64 };
       const sealed = await queue.perform(account.toLowerCase(), 'encryptKey', args);
       return { type: sealed.type, body: sealed.body, prekey: sealed.prekey };
     },
@@ -167,7 +168,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       bodyB64: string,
       prekey: boolean,
     ): Promise<string> {
-      const args = { jid, deviceId, bodyB64, prekey };
+      const args = { ...knownDevice(jid, deviceId), bodyB64, prekey };
       return (await queue.perform(account.toLowerCase(), 'decryptKey', args)).keyB64;
     },
 
@@ -179,7 +180,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
       prekey: boolean,
       payload: PayloadRef,
     ): Promise<{ keyB64: string; text: string }> {
-      const args = { jid, deviceId, bodyB64, prekey, payload };
+      const args = { ...knownDevice(jid, deviceId), bodyB64, prekey, payload };
       const opened = await queue.perform(account.toLowerCase(), 'decryptPayload', args);
       return { keyB64: opened.keyB64, text: opened.text };
     },
@@ -207,6 +208,11 @@ export type WorkerClient = ReturnType<typeof createWorkerClient>;
 
 /** The worker of this page. */
 export const cryptoWorker = createWorkerClient();
+
+/** The worker has never heard of trust, so it is told whose keys it may use. */
+function knownDevice(jid: string, deviceId: number): Device {
+  return { jid, deviceId, identityKeyB64: pinnedIdentity(jid, deviceId) };
+}
 
 /** Android and the desktop keep the keys themselves; a browser has to share them between tabs. */
 function hasHostStore(): boolean {

@@ -4,6 +4,7 @@ import type {
   CryptoWorkerOps,
   CryptoWorkerReply,
   CryptoWorkerRequest,
+  Device,
   PeerBundle,
 } from '../common/crypto-requests';
 import { openOmemoPayload } from '../common/omemo-payload';
@@ -11,6 +12,7 @@ import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { ensureIdentity, getPublicBundle } from './identity';
 import { WorkerKeyStore } from './key-store';
 import { getCachedPayloadKey, putCachedPayloadKey } from './payload-key-cache';
+import { typedPublicKey } from './signal/curve';
 import {
   type DeviceBundle,
   decrypt,
@@ -54,7 +56,7 @@ function createOperations(store: WorkerKeyStore): Operations {
     getPublicBundle: () => getPublicBundle(store),
 
     processPreKey(request) {
-      const address = addressOf(request);
+      const address = boundAddress(store, request);
       if (request.refresh || !hasSession(store, address)) {
         startSession(store, address, readBundle(request.bundle));
       }
@@ -67,7 +69,11 @@ function createOperations(store: WorkerKeyStore): Operations {
     },
 
     encryptKey(request) {
-      const { type, body } = encrypt(store, addressOf(request), base64ToBytes(request.keyB64));
+      const { type, body } = encrypt(
+        store,
+        boundAddress(store, request),
+        base64ToBytes(request.keyB64),
+      );
       return { type, body: bytesToBase64(body), prekey: type === 3, snapshot: record(request) };
     },
     decryptKey(request) {
@@ -100,10 +106,10 @@ function createOperations(store: WorkerKeyStore): Operations {
 
 function openKey(
   store: WorkerKeyStore,
-  message: { jid: string; deviceId: number; bodyB64: string; prekey: boolean },
+  message: Device & { bodyB64: string; prekey: boolean },
 ): Uint8Array {
   const open = message.prekey ? decryptPreKeyMessage : decrypt;
-  return open(store, addressOf(message), base64ToBytes(message.bodyB64));
+  return open(store, boundAddress(store, message), base64ToBytes(message.bodyB64));
 }
 
 function readBundle({ identityKey, signedPreKey, preKey }: PeerBundle): DeviceBundle {
@@ -123,8 +129,16 @@ function pinnedIdentity(store: WorkerKeyStore, address: string): string | null {
   return typeof key === 'string' ? key : null;
 }
 
-function addressOf({ jid, deviceId }: { jid: string; deviceId: number }): string {
+function addressOf({ jid, deviceId }: Device): string {
   return `${jid}.${deviceId}`;
+}
+
+/** Fails when the store knows the device by another key than people do. */
+function boundAddress(store: WorkerKeyStore, device: Device): string {
+  const address = addressOf(device);
+  const { identityKeyB64 } = device;
+  if (identityKeyB64) store.saveIdentity(address, typedPublicKey(base64ToBytes(identityKeyB64)));
+  return address;
 }
 
 function errorText(error: unknown): string {

@@ -25,16 +25,18 @@ export function explainFailure(
   const text = error instanceof Error ? error.message : String(error);
   const code = error instanceof WorkerRefusal ? error.code : '';
   if (text.includes('OMEMO_IDENTITY_CHANGED')) return new DecryptFailure(CHANGED_KEY);
+  const isCountedAgain = code === 'MessageCounterError';
   // An old first message finds neither its session nor its one-time key any more.
-  const isOldStart = historyReplay && isPreKey && code === 'InvalidMessage';
-  if (code === 'MessageCounterError' || isOldStart) {
+  const isOldStart = isPreKey && code === 'InvalidMessage';
+  // Of a new message the same tells that its sender has gone back to old keys, as from a backup.
+  if (historyReplay && (isCountedAgain || isOldStart)) {
     const hint = 'старое сообщение из истории: ключ уже израсходован, восстановить нельзя';
     return new DecryptFailure(hint, true);
   }
   if (code === 'NoSession') {
     return new DecryptFailure('нет сессии с этим устройством, нажми «Наладить шифрование»');
   }
-  if (text.includes('messages into the future')) {
+  if (isCountedAgain || text.includes('messages into the future')) {
     return new DecryptFailure('рассинхрон счетчика сообщений (рабочая сессия сохранена)');
   }
   if (code === 'InvalidMessage') return new DecryptFailure('bad-mac (рассинхрон сессии)');

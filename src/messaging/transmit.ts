@@ -35,11 +35,12 @@ export function checkCharacters(body: string): void {
  */
 export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }> {
   const { id, to, body, attempts } = item;
+  const guard = sessionGuard();
   // Otherwise the stored message would come later, and still be on its way.
   await loadChatHistory(to);
   const client = getXmpp();
   const { jid } = useSession.getState();
-  if (!client) throw new Error('Not connected');
+  if (!client || !guard.current()) throw new Error('Not connected');
   if (!jid) throw new Error('No JID');
   const { isGroup } = sendTarget(to);
   const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();

@@ -3,7 +3,7 @@ import { setXmpp, type XmppClient } from '../session/runtime';
 import { useSession } from '../session/store';
 import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
 import { loadOutbox, retryDelayMs, type TextOutboxItem } from './outbox-items';
-import { useSendProgress } from './send-progress';
+import { forgetSendProgress, useSendProgress } from './send-progress';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 
@@ -234,6 +234,8 @@ it('follows the last text of a chat until it is sent or has failed', () => {
   progress().finishSuccess(PEER);
   vi.advanceTimersByTime(1800);
   expect(entry()).toMatchObject({ active: false, stage: 'success', progress: 100 });
+  forgetSendProgress();
+  expect(progress().byChat).toEqual({});
 });
 
 it('shows in the own messages how far their texts are', async () => {

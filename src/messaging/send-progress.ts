@@ -130,6 +130,12 @@ export const useSendProgress = create<SendProgressStore>()((set, get) => {
   };
 });
 
+/** Account step: the next account has no use for what this one failed to send. */
+export function forgetSendProgress(): void {
+  const { byChat, clear } = useSendProgress.getState();
+  for (const chat of Object.keys(byChat)) clear(chat);
+}
+
 function logLine({ text, kind }: Pick<SendLogEntry, 'text' | 'kind'>): SendLogEntry {
   return { id: `${Date.now()}-${randomBase36(4)}`, time: clockStamp(), text, kind };
 }

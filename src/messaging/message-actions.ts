@@ -10,9 +10,11 @@ import { rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
 import { checkRecipients, getMucOmemoRecipients } from './rooms/readers';
 import { originIdChild } from './stanza-readers';
+import { checkCharacters } from './transmit';
 
 const NO_RECIPIENTS = '🔒 Не найдены устройства участников группы.';
 const ACCOUNT_CHANGED = 'Аккаунт сменился. Локальная история не изменена.';
+const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
 const NO_ROOM_ID =
   'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.';
 
@@ -34,6 +36,7 @@ const RETRACT_TEXTS: ActionTexts = {
 export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
   const body = text.trim();
   if (!body) throw new Error('Пустой текст');
+  checkCharacters(body);
   if (rewordQueuedText(messageId, body)) {
     useSession.getState().applyMessageCorrection(peer, messageId, body);
     return;
@@ -117,8 +120,13 @@ async function sendAction(
   const sealed = await encryption.encryptMessage(bareJid(peer), payload, members && { members });
   if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
   if (members) checkRecipients(peer, members);
-  await client.send(build(isGroup ? 'groupchat' : 'chat', sealed));
-  if (!guard.current()) throw new Error(ACCOUNT_CHANGED);
+  const stanza = build(isGroup ? 'groupchat' : 'chat', sealed);
+  // Nobody could tell later that the others still have the old text.
+  const isTaken = client.isTaken(stanza);
+  await client.send(stanza);
+  const wasTaken = await isTaken;
+  if (!guard.sameAccount()) throw new Error(ACCOUNT_CHANGED);
+  if (!wasTaken) throw new Error(LINE_LOST);
 }
 
 function requireClient() {

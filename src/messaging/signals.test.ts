@@ -27,11 +27,15 @@ const ROOM = 'family@groups.household.test';
 const session = () => useSession.getState();
 const sealed = xml('encrypted', { xmlns: 'eu.siacs.conversations.axolotl' });
 
+/** Whether what is sent reaches the server before the line breaks. */
+const line = { takes: true };
+
 /** The line: what goes out is kept, and the server answers what the test says. */
 function connect(answer: (iq: XmlElement) => XmlElement | Error = () => xml('iq')) {
   const sent: XmlElement[] = [];
   const client = {
     send: async (element: XmlElement) => void sent.push(element),
+    isTaken: async () => line.takes,
     iqCaller: {
       async request(iq: XmlElement) {
         sent.push(iq);
@@ -72,6 +76,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  line.takes = true;
   setXmpp(null);
   vi.useRealTimers();
 });
@@ -128,6 +133,7 @@ it('sends edits and deletions sealed, or not at all', async () => {
   expect(sent.join()).not.toContain('тайна');
 
   session().addMessage(message('2', { ...own, to: PEER }));
+  await expect(correctMessage(PEER, '2', 'a\u0001b')).rejects.toThrow('control chars');
   encryptWith({ encryptMessage: async () => null });
   await expect(correctMessage(PEER, '2', 'x')).rejects.toThrow('Не удалось зашифровать правку');
   encryptWith({
@@ -140,6 +146,18 @@ it('sends edits and deletions sealed, or not at all', async () => {
   expect(find('2')?.body).toBe('text 2');
   await expect(moderateMessage(ROOM, '2')).rejects.toThrow('stanza-id группы');
   expect(sent).toHaveLength(2);
+});
+
+it('changes nothing here when the line broke before the server had the change', async () => {
+  connect();
+  session().addMessage(message('1', { mine: true, from: ME, to: PEER }));
+  line.takes = false;
+  await expect(correctMessage(PEER, '1', 'новый')).rejects.toThrow('прервалась');
+  await expect(retractMessage(PEER, '1')).rejects.toThrow('прервалась');
+  expect(find('1')).toMatchObject({ body: 'text 1' });
+  line.takes = true;
+  await retractMessage(PEER, '1');
+  expect(find('1')).toBeUndefined();
 });
 
 it('takes receipts and markers for the chat they come from', () => {

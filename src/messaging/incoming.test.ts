@@ -8,6 +8,7 @@ import { parseXml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 import { neighbours, provideMessagingNeighbours } from './neighbours';
+import { noteCatchUpEnd } from './sync-point';
 
 const ME = 'anna@household.test';
 const PEER = 'boris@household.test';
@@ -59,6 +60,23 @@ it('takes messages in as they came, however long each needs to open', async () =
   await messagesTakenIn();
   expect(messages().map(({ body }) => body)).toEqual(['исправлен', 'третий']);
   expect(contact(PEER)?.unread).toBe(2);
+});
+
+it('changes a message that is still being fetched when its edit and reaction come', async () => {
+  const isAuthenticatedControl = () => true;
+  provideMessagingNeighbours({
+    encryption: { ...neighbours.encryption, isAuthenticatedControl },
+  });
+  arrive(`type="chat" from="${PEER}/phone" id="e1"`, SEALED);
+  opening.get('e1')?.(action('m1', 'исправлен'));
+  const reaction =
+    '<reactions xmlns="urn:xmpp:reactions:0" id="m1"><reaction>🔥</reaction></reactions>';
+  arrive(`type="chat" from="${PEER}/phone" id="r1"`, reaction);
+  await messagesTakenIn();
+  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'первый', ts: 1, mine: false });
+  await noteCatchUpEnd(ME, true);
+  const changed = { body: 'исправлен', reactions: { '🔥': [PEER] } };
+  await vi.waitFor(() => expect(messages()).toMatchObject([changed]));
 });
 
 it('gives nothing of one account to the next', async () => {

@@ -84,7 +84,9 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
   } else {
     noteChatState(message, me);
     // What the server has kept for this device stands in the archive too, in the right order.
-    if (!isGroup && getDelayStamp(message) !== undefined) await whenCaughtUp();
+    const wasKept = !isGroup && getDelayStamp(message) !== undefined;
+    // No archive keeps reactions, and theirs may be a message that is still being fetched.
+    if (wasKept || hasReactions(message)) await whenCaughtUp();
     // Opened side by side, but taken in one after the other: an edit must find its message.
     const parsing = parse(arrival);
     await takingIn.run(peer, async () => takeIn(arrival, await parsing));
@@ -137,13 +139,19 @@ async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<v
     // Nothing else was in it.
   } else if (hasReactions(message)) {
     applyReactions(arrival);
-  } else if (parsed?.correction) {
-    applyAuthenticatedCorrection(peer, parsed.correction.replaceId, parsed.msg);
-  } else if (parsed?.retraction) {
-    applyAuthenticatedRetraction(peer, parsed.retraction.targetId, parsed.msg);
+  } else if (parsed?.correction || parsed?.retraction) {
+    if (applyAction(peer, parsed)) return;
+    // Its message may be among those that are still being fetched, while it is too new for them.
+    void whenCaughtUp().then(() => guard.sameAccount() && applyAction(peer, parsed));
   } else if (parsed) {
     await takeMessage(arrival, parsed);
   }
+}
+
+/** false when the message isn't there, or is somebody else's. */
+function applyAction(peer: string, { msg, correction, retraction }: ParsedMessage): boolean {
+  if (correction) return applyAuthenticatedCorrection(peer, correction.replaceId, msg);
+  return retraction !== undefined && applyAuthenticatedRetraction(peer, retraction.targetId, msg);
 }
 
 function applyReactions({ message, isGroup, peer }: Arrival): void {

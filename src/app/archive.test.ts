@@ -4,9 +4,11 @@ import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { conversationKey } from '../session/conversation';
+import { capsElement } from '../session/disco';
+import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
-import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
-import { leave, logIn, messagesWith, startClient } from './testing/client';
+import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
+import { leave, logIn, messagesWith, startClient, unreadOf } from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -63,4 +65,24 @@ it('leaves no hole between what was stored and what is new', async () => {
   host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
   await restart();
   expect(bodies()).toEqual(texts);
+});
+
+it('tells the other devices what was read here', async () => {
+  const tablet = await connectPeer(mama, 'tablet');
+  const heard: string[] = [];
+  tablet.on('stanza', (stanza) => heard.push(String(stanza)));
+  await tablet.send(xml('presence', null, await capsElement()));
+  await logIn(mama);
+  await say('1');
+  await vi.waitFor(() => expect(unreadOf(papa)).toBe(1), LIMIT);
+  window.focus();
+  useSession.getState().setActive(papa.jid);
+  await say('2');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  const archiveId = messagesWith(papa)[1]?.stanzaIds?.[0]?.id ?? 'none';
+  const isTold = () =>
+    heard.some((text) => text.includes(NS.MDS_DISPLAYED) && text.includes(archiveId));
+  await vi.waitFor(() => expect(isTold()).toBe(true), LIMIT);
+  expect(unreadOf(papa)).toBe(0);
+  await tablet.stop();
 });

@@ -33,11 +33,11 @@ export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: s
 /** By trust key: the key that the device has shown since the client started. */
 const seenFingerprints = new Map<string, string>();
 
-export function trustKey(jid: string, deviceId: number): string {
+function trustKey(jid: string, deviceId: number): string {
   return `${bareJid(jid)}:${deviceId}`;
 }
 
-export function getBlindTrust(): boolean {
+function getBlindTrust(): boolean {
   return useSettings.getState().omemoBlindTrust !== false;
 }
 
@@ -137,7 +137,7 @@ export function recordRosterBaseline(jid: string, deviceIds: readonly number[]):
   writeTrust(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
 }
 
-export function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
   return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
 }
 

@@ -35,8 +35,8 @@ export interface Encryption {
     options: { historyReplay: boolean; stamp?: number },
   ): Promise<string | null>;
   getDecryptFailHint(jid: string): string | null;
-  /** Whether the last failure was a message that had been opened before; asking clears it. */
-  consumeDecryptWasSpent(): boolean;
+  /** Whether the message failed because it had been opened before; asking clears it. */
+  consumeDecryptWasSpent(stanza: XmlElement): boolean;
   /** Rebuilds the session with a peer when that may help. */
   maybeAutoRepair(peer: string): Promise<unknown>;
   /** Seals a child element for a person or for all members of a room; fails with a text to show. */

@@ -21,7 +21,7 @@ interface UnopenedOptions {
 export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions): string | null {
   const { encryption } = neighbours;
   const { from, isMine, isSilent, isGroup } = incoming;
-  const wasSpent = encryption.consumeDecryptWasSpent();
+  const wasSpent = encryption.consumeDecryptWasSpent(incoming.stanza);
   if (isSilent || isMine || options.historyReplay) return null;
   const stored = useSession.getState().findMessage(from, messageStableId(incoming.stanza));
   if (wasSpent && stored && !stored.omemoError) {

@@ -43,7 +43,8 @@ export function createDecryption(
   const { lists, pins, held, publication } = parts;
   const { journal } = omemoNeighbours;
   const hints = new Map<string, string>();
-  let wasSpent = false;
+  /** Messages whose key had been used before. Many are opened at the same time. */
+  const spent = new WeakSet<XmlElement>();
 
   function receive(
     stanza: XmlElement,
@@ -156,19 +157,14 @@ export function createDecryption(
   return {
     getDecryptFailHint: (jid: string): string | null => hints.get(bareJid(jid)) ?? null,
 
-    /** Whether the last failure was a message whose key was used before; asking clears it. */
-    consumeDecryptWasSpent(): boolean {
-      const was = wasSpent;
-      wasSpent = false;
-      return was;
-    },
+    /** Whether the message failed because its key was used before; asking clears it. */
+    consumeDecryptWasSpent: (stanza: XmlElement): boolean => spent.delete(stanza),
 
     /** The text, "" for a message that only carried keys, or null when nothing could be opened. */
     async decryptMessage(
       stanza: XmlElement,
       { historyReplay = false, stamp }: DecryptOptions,
     ): Promise<string | null> {
-      wasSpent = false;
       const element = encryptedElement(stanza);
       const envelope = element && readEnvelope(element);
       if (!envelope) return null;
@@ -194,7 +190,7 @@ export function createDecryption(
         const { hint, isSpent } =
           error instanceof DecryptFailure ? error : new DecryptFailure(String(error));
         hints.set(sender, hint);
-        wasSpent = isSpent;
+        if (isSpent) spent.add(stanza);
         const sentAt = stamp && new Date(stamp).toISOString();
         appLog.warn('omemo', 'message not opened', { sender, hint, sentAt, historyReplay });
         journal.noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);

@@ -160,7 +160,8 @@ export function createOmemoManager(surroundings: Surroundings) {
 
     getDecryptFailHint: (jid: string): string | null =>
       current?.decryption.getDecryptFailHint(jid) ?? null,
-    consumeDecryptWasSpent: (): boolean => current?.decryption.consumeDecryptWasSpent() ?? false,
+    consumeDecryptWasSpent: (stanza: XmlElement): boolean =>
+      current?.decryption.consumeDecryptWasSpent(stanza) ?? false,
 
     async retryPendingMucDecrypt(): Promise<void> {
       await current?.held.retryPendingMucDecrypt();

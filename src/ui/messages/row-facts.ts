@@ -14,6 +14,7 @@ export function relationTo(
     !startsDay &&
     !previous.retracted &&
     !message.retracted &&
+    previous.mine === message.mine &&
     senderKey(previous) === senderKey(message) &&
     message.ts - previous.ts < FOLLOW_ON_MS;
   return { startsDay, isFollowOn };

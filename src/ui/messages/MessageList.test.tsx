@@ -175,7 +175,11 @@ it('opens at the first unread message', async () => {
   const first = row(940) as HTMLElement;
   const edge = box().getBoundingClientRect().top;
   await expect.poll(() => Math.round(first.getBoundingClientRect().top - edge)).toBe(8);
-  expect(first.previousElementSibling?.textContent).toBe('Непрочитанные');
+  const line = first.previousElementSibling;
+  expect(line?.textContent).toBe('Непрочитанные');
+  const { top = 0, bottom = 0 } = line?.getBoundingClientRect() ?? {};
+  expect(top).toBeGreaterThanOrEqual(edge);
+  expect(bottom).toBeLessThan(first.querySelector('.msg-bubble')?.getBoundingClientRect().top ?? 0);
   session().addMessage(makeMessage(1001));
   await nextFrame();
   expect(Math.round(first.getBoundingClientRect().top - edge)).toBe(8);

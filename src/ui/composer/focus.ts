@@ -11,10 +11,15 @@ export function confirmAndRefocus(text: string): boolean {
   return answer;
 }
 
+/** Lets the user go on writing after a look elsewhere. A phone would open its keyboard for that. */
+export function returnToComposer(): void {
+  if (!matchMedia('(pointer: coarse)').matches) requestComposerFocus();
+}
+
 /** For whatever closes and leaves the focus nowhere. */
 export function focusComposerWhenFree(): void {
   // What closes may still give the focus back itself.
   setTimeout(() => {
-    if (document.activeElement === document.body) requestComposerFocus();
+    if (document.activeElement === document.body) returnToComposer();
   });
 }

@@ -1,6 +1,8 @@
+import { useEffect } from 'react';
 import { useEscape } from '../../kit/overlay';
 import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
+import { focusComposerWhenFree } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteSelectedForAll, askDeleteSelectedForMe } from './delete-messages';
 import { useListState } from './list-state';
@@ -20,6 +22,7 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
   const isBusy = deletion !== null;
   const cannotDelete = isBusy || chosen.length === 0;
   useEscape(endSelection);
+  useEffect(() => focusComposerWhenFree, []);
   return (
     <div className="selection-bar" role="toolbar" aria-label="Выбранные сообщения">
       <output>

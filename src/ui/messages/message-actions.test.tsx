@@ -128,6 +128,11 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
   const report = 'Удалено 0 из 2.\n\nНе получилось:\nNot connected';
   await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe(report);
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
+
+  await message('чужое').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Выбрать' }).click();
+  await page.getByRole('toolbar').getByTitle('Закрыть').click();
+  await expect.element(composer()).toHaveFocus();
 });
 
 it('offers reactions after one click, and gives one and answers after two', async () => {

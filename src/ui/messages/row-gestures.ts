@@ -10,7 +10,7 @@ import {
 import { DEFAULT_REACTION } from '../../messaging/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
 import type { ChatMessage } from '../../session/types';
-import { requestComposerFocus } from '../composer/focus';
+import { requestComposerFocus, returnToComposer } from '../composer/focus';
 import { useReply } from '../composer/reply';
 import type { ChatFacts } from './chat-facts';
 import { useListState } from './list-state';
@@ -116,7 +116,7 @@ function createRowGestures(context: () => GestureContext) {
         if (!document.getSelection()?.isCollapsed || isOwnUse(event.target)) return;
         const hit = hitOf(event.target);
         if (hit?.isOnBubble && !hit.message.retracted) tapBubble(hit.message, event.timeStamp);
-        returnFocus();
+        returnToComposer();
       },
 
       onDoubleClick(event: MouseEvent) {
@@ -206,12 +206,6 @@ function focusRow(row: HTMLElement | undefined): void {
   if (!row) return;
   row.tabIndex = -1;
   row.focus();
-}
-
-/** A click into the conversation is no reason to stop writing; phones would open their keyboard. */
-function returnFocus(): void {
-  const isTouch = matchMedia('(pointer: coarse)').matches;
-  if (!isTouch) requestComposerFocus();
 }
 
 function isOwnUse(target: EventTarget): boolean {

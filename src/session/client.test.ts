@@ -107,6 +107,20 @@ it('knows which stanzas the server has taken when the line breaks', async () => 
   expect(await isTaken).toBe(false);
 });
 
+it('says at once that it has ended, however long a dead line holds up the goodbye', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const client = makeClient(mama, link.wsUrl);
+  const offline = vi.fn();
+  client.on('offline', offline);
+  await client.start();
+  await link.freeze();
+  const stopped = client.stop();
+  expect(offline).toHaveBeenCalledOnce();
+  await stopped;
+  expect(offline).toHaveBeenCalledOnce();
+});
+
 it('can be stopped in the middle of its start', async () => {
   const { mama } = await householdAccounts();
   const client = makeClient(mama);

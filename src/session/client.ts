@@ -142,9 +142,9 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     for (const fail of waiting) fail(reason);
     for (const settle of untaken.values()) settle(false);
     entity.timeout = STOP_LIMIT_MS;
-    stopped = entity.stop().then(() => {
-      if (wasOnline) tell('offline', undefined);
-    });
+    stopped = entity.stop().then(() => {});
+    // Not after the goodbye, which a dead line holds up: until then everybody would go on sending.
+    if (wasOnline) tell('offline', undefined);
     return stopped;
   }
 

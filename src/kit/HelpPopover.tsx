@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
+import { useEscape } from './overlay';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -29,7 +30,7 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         ?
       </button>
       {isOpen && (
-        <HelpPanel id={panelId} title={title}>
+        <HelpPanel id={panelId} title={title} onClose={() => setOpen(false)}>
           {children}
           {support && (
             <button type="button" className="help-support" onClick={openSupportChat}>
@@ -42,8 +43,16 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
   );
 }
 
-function HelpPanel({ id, title, children }: { id: string; title: string; children: ReactNode }) {
+interface HelpPanelProps {
+  id: string;
+  title: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function HelpPanel({ id, title, onClose, children }: HelpPanelProps) {
   const panelRef = useRef<HTMLElement>(null);
+  useEscape(onClose);
   useLayoutEffect(() => {
     if (panelRef.current) keepInWindow(panelRef.current);
   }, []);

@@ -36,7 +36,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
     /** The line breaks: every connection is reset, and new ones are refused until `restore`. */
     cut() {
       isCut = true;
-      for (const socket of sockets) socket.resetAndDestroy();
+      for (const socket of sockets) reset(socket);
     },
     /** The cable is pulled: nobody hears anything any more, and nobody is told. */
     freeze() {
@@ -76,12 +76,18 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
     };
     source.on('data', (chunk) => later(() => destination.write(chunk)));
     source.on('end', () => later(() => destination.end()));
-    source.on('error', () => later(() => destination.resetAndDestroy()));
+    source.on('error', () => later(() => reset(destination)));
     source.on('close', () => {
       sockets.delete(source);
       later(() => destination.destroySoon());
     });
   }
+}
+
+/** Node.js never closes a socket that is reset while it says goodbye, and then can't exit. */
+function reset(socket) {
+  if (socket.writableEnded) socket.destroy();
+  else socket.resetAndDestroy();
 }
 
 function makeGate() {

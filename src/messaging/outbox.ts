@@ -60,7 +60,7 @@ export interface TextOutbox {
   reword(id: string, body: string): boolean;
   drop(id: string): DropResult;
   dropChat(jid: string): number;
-  /** Empties the queue and gives what was in it. */
+  /** Empties the queue and gives what was in it or isn't known to have arrived. */
   clear(): TextOutboxItem[];
   items(): TextOutboxItem[];
   stop(): void;
@@ -279,7 +279,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
     clear() {
       syncAccount();
-      const dropped = items;
+      const dropped = [...items, ...untaken];
       items = [];
       untaken = [];
       clearTimeout(timer);

@@ -13,6 +13,7 @@ const session = () => useSession.getState();
 const messages = () => Object.values(session().messages).flat();
 
 const sent: XmlElement[] = [];
+let isTaken: Promise<boolean>;
 const sealed = xml('encrypted', { xmlns: 'eu.siacs.conversations.axolotl' });
 
 function encryptWith(parts: Partial<Encryption>): void {
@@ -24,9 +25,10 @@ beforeEach(() => {
   nextAccount();
   session().reset();
   sent.length = 0;
+  isTaken = Promise.resolve(true);
   const client = {
     send: async (element: XmlElement) => void sent.push(element),
-    isTaken: async () => true,
+    isTaken: () => isTaken,
   };
   setXmpp(client as unknown as XmppClient);
   session().setOnline(`${ME}/desk`);
@@ -55,6 +57,15 @@ it('keeps a text until there are keys, and gives it up with the account', async 
   const sendError = 'Не отправилось до выхода из аккаунта';
   expect(messages()).toMatchObject([{ receipt: 'failed', sendError }]);
   expect(sent).toEqual([]);
+});
+
+it('does not call sent what a dead line has swallowed before the logout', async () => {
+  isTaken = new Promise(() => {});
+  await sendChatMessage(PEER, 'Первый');
+  await sendChatMessage(PEER, 'Второй');
+  session().updateReceipt(messages()[0]?.id ?? '', 'delivered');
+  failQueuedTexts();
+  expect(messages().map(({ receipt }) => receipt)).toEqual(['delivered', 'failed']);
 });
 
 it('sends a failed text again at its old place', async () => {

@@ -80,11 +80,14 @@ export async function retryChatMessage(id: string, to: string): Promise<void> {
   else appLog.warn('msg', 'retryChatMessage: message not found', { id, to });
 }
 
-/** Logout step: what has not left yet won't leave by itself. */
+/** Logout step: what the server has not got yet won't reach it by itself. */
 export function failQueuedTexts(): void {
+  const { findOwnMessage, patchOwnMessage } = useSession.getState();
+  const sendError = 'Не отправилось до выхода из аккаунта';
   for (const { id } of clearQueuedText()) {
-    const sendError = 'Не отправилось до выхода из аккаунта';
-    useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError });
+    const receipt = findOwnMessage(id)?.receipt;
+    const hasArrived = receipt === 'delivered' || receipt === 'displayed';
+    if (!hasArrived) patchOwnMessage(id, { receipt: 'failed', sendError });
   }
 }
 

@@ -108,6 +108,16 @@ it('adds, declines and removes people', async () => {
   expect(store().subRequests).toEqual([]);
 });
 
+it('asks no longer what another own device has answered', async () => {
+  await connectXmpp(mama);
+  const [tablet, phone] = await Promise.all([join(mama), join(stranger)]);
+  await phone.send(xml('presence', { type: 'subscribe', to: mama.jid }));
+  await soon(() => expect(store().subRequests).toEqual([stranger.jid]));
+  await tablet.send(xml('presence', { type: 'subscribed', to: stranger.jid }));
+  await soon(() => expect(entry(stranger)?.subscription).toBe('from'));
+  expect(store().subRequests).toEqual([]);
+});
+
 it('says that there is no connection', async () => {
   await expect(addContact('anna@household.test')).rejects.toThrow('Not connected');
 });

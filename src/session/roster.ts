@@ -94,6 +94,7 @@ export async function loadRoster({ client, guard }: OnlineSession): Promise<void
     const jids = contacts.map(({ jid }) => jid);
     useSession.getState().setContacts(contacts);
     if (query) useSession.getState().pruneRoster(jids);
+    dropAnsweredRequests(contacts);
     appLog.info('roster', 'loaded', { count: jids.length, jids });
   } catch (error) {
     appLog.error('roster', 'fetch failed', error);
@@ -120,6 +121,7 @@ export function answerRosterPush(iq: XmlElement): IqAnswer {
   }
   if (changed.length > 0) setContacts(changed);
   if (removed.length > 0) removeContacts(removed);
+  dropAnsweredRequests(changed);
   return true;
 }
 
@@ -165,6 +167,14 @@ function onSubscribe(jid: string): void {
   }
   removeSubRequest(jid);
   appLog.info('roster', 'auto-approved known contact (circle)', { jid, circles: contact.circles });
+}
+
+/** Who may see this account's presence has nothing to ask: another own device has said yes. */
+function dropAnsweredRequests(contacts: readonly Contact[]): void {
+  for (const { jid, subscription } of contacts) {
+    const isApproved = subscription === 'from' || subscription === 'both';
+    if (isApproved) useSession.getState().removeSubRequest(jid);
+  }
 }
 
 function connectedClient(): XmppClient {

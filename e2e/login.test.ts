@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
-import { endAll, launch } from './app';
+import { endAll, LIMIT, launch } from './app';
 
 const PASSWORD = 'Tr0ub4dor-household';
 
@@ -28,4 +28,27 @@ it('logs in through the first screen and keeps the password out of log and profi
     expect(app.log()).not.toContain(secret);
     expect(app.profile()).not.toContain(secret);
   }
+});
+
+it('leaves the account for good, and keeps a chosen look', async () => {
+  const app = launch({ flags: server.chromiumFlags });
+  const page = await app.page();
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.locator('input').first().fill('mama');
+  await page.locator('input[type=password]').fill(PASSWORD);
+  await page.locator('input[type=password]').press('Enter');
+  await button('Это новый аппарат').click(LIMIT);
+  await page.getByRole('button', { name: /паспорт$/ }).click(LIMIT);
+  await button('Параметры').click();
+  await button('Облик').click();
+  await button('Магия').click();
+  await page.keyboard.press('Escape');
+  page.once('dialog', (question) => question.accept());
+  await button('Выйти').click();
+  await page.locator('input[type=password]').waitFor(LIMIT);
+  expect(await app.quit()).toBe(0);
+
+  const again = await launch({ home: app.home, flags: server.chromiumFlags }).page();
+  await again.locator('html[data-look=magic]').waitFor(LIMIT);
+  await again.locator('input[type=password]').waitFor(LIMIT);
 });

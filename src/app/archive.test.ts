@@ -51,6 +51,11 @@ it('does not bring back what the user has deleted here', async () => {
   expect(bodies()).toEqual([]);
   await say('4');
   await vi.waitFor(() => expect(bodies()).toEqual(['4']), LIMIT);
+  useSession.getState().removeChatLocal(papa.jid);
+  await say('5');
+  await vi.waitFor(() => expect(bodies()).toEqual(['5']), LIMIT);
+  await ensureMamForChat(papa.jid);
+  expect(bodies()).toEqual(['5']);
 });
 
 it('leaves no hole between what was stored and what is new', async () => {

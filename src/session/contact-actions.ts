@@ -259,6 +259,9 @@ export function contactActions(
         const isBehind = isNoReturnCatchUp() || conn !== 'online';
         removed.remember(contact);
         addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), Date.now(), isBehind));
+        // The chat itself may come back, with a new message or a click, but not what was said in it.
+        sessionHooks.forgetChat(room);
+        mirrorToPrefs((prefs) => prefs.setReadState(room, { unread: 0 }));
       }
       sessionHooks.dropQueuedChat(room);
       sessionHooks.deleteChatHistory(room);

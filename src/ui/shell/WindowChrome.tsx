@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import { jidDomain } from '../../common/jid';
 import { detectPlatform } from '../../platform/detect';
@@ -9,6 +9,17 @@ import './WindowChrome.css';
 
 const LETTER_DELAY_MS = 70;
 const NO_DOMAIN = 'orvanta';
+
+/**
+ * The letters' movement has many beats in one cycle. React listens for the end of every cycle, and
+ * the browser wakes the page for each; with one beat a cycle the letters would never let it sleep.
+ */
+const BEATS = 50;
+const MOVEMENT = {
+  '--title-beats': BEATS,
+  '--title-bob': `linear(${'0, 0.15, 0.5, 0.85, 1, 0.85, 0.5, 0.15, '.repeat(BEATS)}0)`,
+  '--title-blink': `linear(${'0, 0, 1, 1, '.repeat(BEATS)}0)`,
+} as CSSProperties;
 
 /** The title bar of the frameless desktop window; every other build has one of its own. */
 export function WindowChrome() {
@@ -62,13 +73,16 @@ function WindowTitle() {
     <button
       type="button"
       className="window-title"
+      style={MOVEMENT}
       title={title}
       onClick={() => window.dispatchEvent(new Event('orvanta-open-rooms'))}
     >
       {content}
     </button>
   ) : (
-    <div className="window-title">{content}</div>
+    <div className="window-title" style={MOVEMENT}>
+      {content}
+    </div>
   );
 }
 

@@ -34,13 +34,12 @@ afterEach(async () => {
   document.body.replaceChildren();
 });
 
-it('finds the other person by name and opens the chat', async () => {
+it('finds the other person by name and stands in the chat', async () => {
   const { stranger, papa } = await householdAccounts();
   await logIn(stranger);
   await page.getByRole('button', { name: '+ контакт' }).click();
   await userEvent.keyboard(`${papa.user}{Enter}`);
-  await page.getByRole('button', { name: papa.user }).click();
-  expect(useSession.getState().activeJid).toBe(papa.jid);
+  await expect.poll(() => useSession.getState().activeJid).toBe(papa.jid);
 });
 
 it('lets a person in who asks, and puts them on the list', async () => {

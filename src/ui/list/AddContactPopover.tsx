@@ -1,11 +1,10 @@
-import { type FormEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import { jidDomain } from '../../common/jid';
-import { useBorrowedFocus, useEscape } from '../../kit/overlay';
-import { showToast } from '../../kit/toast';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { addContact } from '../../session/roster';
 import { useSession } from '../../session/store';
 import { Icon } from '../../visuals/icons';
+import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 
 /** What people do wrong most often, in words instead of the server's codes. */
@@ -21,28 +20,21 @@ interface AddContactPopoverProps {
   onDone: () => void;
 }
 
+/** Adds a person and opens the chat with them. */
 export function AddContactPopover({ address = '', onDone }: AddContactPopoverProps) {
   const [text, setText] = useState(address);
-  const [isBusy, setBusy] = useState(false);
-  const formRef = useRef<HTMLFormElement>(null);
-  useEscape(onDone);
-  useBorrowedFocus(formRef, (form) => form.querySelector('input')?.focus());
-
-  async function submit(event: FormEvent) {
-    event.preventDefault();
-    setBusy(true);
-    try {
-      await addContact(completeAddress(text));
-      onDone();
-    } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      showToast(REASONS.get(reason) ?? reason);
-      setBusy(false);
-    }
-  }
+  const { formRef, isBusy, onSubmit } = useNewChatForm({
+    async make() {
+      const jid = completeAddress(text);
+      await addContact(jid);
+      return jid;
+    },
+    explain: (reason) => REASONS.get(reason) ?? reason,
+    onDone,
+  });
 
   return (
-    <form ref={formRef} className="list-form" onSubmit={submit}>
+    <form ref={formRef} className="list-form" onSubmit={onSubmit}>
       <input
         type="text"
         inputMode="email"

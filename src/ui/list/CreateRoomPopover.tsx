@@ -1,6 +1,4 @@
-import { type FormEvent, useRef, useState } from 'react';
-import { useBorrowedFocus, useEscape } from '../../kit/overlay';
-import { showToast } from '../../kit/toast';
+import { useState } from 'react';
 import {
   countMyCreatedRooms,
   createMucRoom,
@@ -9,7 +7,7 @@ import {
 } from '../../messaging/rooms/create';
 import { useSession } from '../../session/store';
 import { Icon } from '../../visuals/icons';
-import { openChat } from '../chat/chat-view';
+import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 
 const KINDS = [
@@ -23,26 +21,13 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
   const channels = useSession((session) => countMyCreatedRooms(session.contacts).channels);
   const [chosen, setChosen] = useState<(typeof KINDS)[number]>(KINDS[0]);
   const [name, setName] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const formRef = useRef<HTMLFormElement>(null);
-  useEscape(onDone);
-  useBorrowedFocus(formRef, (form) => form.querySelector('input')?.focus());
-
-  async function submit(event: FormEvent) {
-    event.preventDefault();
-    setBusy(true);
-    try {
-      const room = await createMucRoom(name.trim(), chosen.kind);
-      onDone();
-      openChat(room);
-    } catch (error) {
-      showToast(error instanceof Error ? error.message : error);
-      setBusy(false);
-    }
-  }
+  const { formRef, isBusy, onSubmit } = useNewChatForm({
+    make: () => createMucRoom(name.trim(), chosen.kind),
+    onDone,
+  });
 
   return (
-    <form ref={formRef} className="list-form" onSubmit={submit}>
+    <form ref={formRef} className="list-form" onSubmit={onSubmit}>
       <div className="list-form-kinds">
         {KINDS.map((entry) => (
           <button

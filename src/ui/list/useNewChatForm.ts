@@ -1,0 +1,52 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { showToast } from '../../kit/toast';
+import { useSession } from '../../session/store';
+import { openChat } from '../chat/chat-view';
+import { useNavigation } from '../shell/navigation';
+
+interface NewChatForm {
+  /** Answers the JID of the new chat. */
+  make: () => Promise<string>;
+  /** Says a failure in other words than its own. */
+  explain?: (reason: string) => string;
+  onDone: () => void;
+}
+
+/** What the small forms above the list have in common: each makes a chat and leads into it. */
+export function useNewChatForm({ make, explain = String, onDone }: NewChatForm) {
+  const formRef = useRef<HTMLFormElement>(null);
+  const [isBusy, setBusy] = useState(false);
+  useEscape(onDone);
+  useBorrowedFocus(formRef, focusField);
+  // The field has lost the focus while it was disabled, and a failure leaves something to mend.
+  useEffect(() => {
+    if (!isBusy && document.activeElement === document.body) focusField(formRef.current);
+  }, [isBusy]);
+
+  async function onSubmit(event: FormEvent) {
+    event.preventDefault();
+    const start = whereabouts();
+    setBusy(true);
+    try {
+      const jid = await make();
+      if (!formRef.current) return;
+      onDone();
+      // Whoever is in another chat by now may be writing there.
+      if (whereabouts() === start) openChat(jid);
+    } catch (error) {
+      showToast(explain(error instanceof Error ? error.message : String(error)));
+      setBusy(false);
+    }
+  }
+
+  return { formRef, isBusy, onSubmit };
+}
+
+function focusField(form: HTMLElement | null): void {
+  form?.querySelector('input')?.focus();
+}
+
+function whereabouts(): string {
+  return `${useNavigation.getState().screen} ${useSession.getState().activeJid}`;
+}

@@ -7,7 +7,8 @@ import { ShellOverlays } from '../shell/ShellOverlays';
 import { ChatList } from './ChatList';
 import { chatMenuItems } from './chat-menu';
 
-const ME = 'anna@household.test';
+// An account of its own: what is deleted here stays deleted for whoever shares the browser.
+const ME = 'lena@household.test';
 const PAPA = 'papa@household.test';
 const ROOM = 'family@groups.household.test';
 
@@ -67,7 +68,10 @@ it('keeps archived chats apart until they are taken back', async () => {
   await choose('В архив');
   await expect.element(chat('Папа')).not.toBeInTheDocument();
   await chat('Меню').click();
+  await choose('Поиск контактов');
+  await chat('Меню').click();
   await choose('Архив');
+  await expect.element(page.getByLabelText('адрес')).not.toBeInTheDocument();
   await expect.element(chat('Папа')).toBeVisible();
   await chat('Выход').click();
   await expect.element(chat('Папа')).not.toBeInTheDocument();

@@ -46,7 +46,10 @@ export function ChatList() {
       <ListTools
         query={query}
         onQuery={setQuery}
-        onArchive={() => setArchive(true)}
+        onArchive={() => {
+          setArchive(true);
+          closeForm();
+        }}
         onForm={setForm}
       />
       {isArchive && (

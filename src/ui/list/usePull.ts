@@ -7,6 +7,12 @@ const PULL_PX = 70;
 export function usePull() {
   const startY = useRef<number | null>(null);
   const [isPulling, setPulling] = useState(false);
+
+  function end() {
+    startY.current = null;
+    setPulling(false);
+  }
+
   return {
     isPulling,
     onTouchStart({ currentTarget, touches }: TouchEvent) {
@@ -17,9 +23,10 @@ export function usePull() {
       setPulling((touches[0]?.clientY ?? 0) - startY.current > PULL_PX);
     },
     onTouchEnd() {
-      startY.current = null;
       if (isPulling) hapticLight();
-      setPulling(false);
+      end();
     },
+    // The browser has taken the finger for something of its own.
+    onTouchCancel: end,
   };
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { useSession } from '../../session/store';
 import { isListAway, useNavigation } from './navigation';
 import { shouldKickReconnect } from './return-kick';
 import { provideShellSlots } from './slots';
@@ -16,6 +17,14 @@ it('keeps a way to the chats in every window', () => {
   expect(isAway(true)).toBe(false);
   useNavigation.setState({ windowWidth: 720 });
   expect(isAway(true)).toBe(true);
+
+  useSession.setState({ activeJid: 'papa@household.test' });
+  const seen = [1, 2].map(() => {
+    useNavigation.getState().toggleList();
+    return isAway(true);
+  });
+  expect([...seen, isAway(false)]).toEqual([false, true, false]);
+  useSession.getState().reset();
 });
 
 it('opens only screens that exist', () => {

@@ -48,8 +48,12 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
   },
   toggleRail: () => set(({ isRailHidden }) => ({ isRailHidden: !isRailHidden })),
   toggleList() {
-    const isHidden = isListAway(get(), useSession.getState().activeJid !== null);
-    set({ isListHidden: !isHidden, isListKept: isHidden });
+    const hasChat = useSession.getState().activeJid !== null;
+    const isShown = !isListAway(get(), hasChat);
+    const isListKept = !isShown;
+    // A narrow window puts the list away by itself, and gives it back when the chat is closed.
+    const isListHidden = isShown && !isListCollapsed({ ...get(), isListKept }, hasChat);
+    set({ isListHidden, isListKept });
   },
   setListWidth: (listWidth) => set({ listWidth }),
   measure() {

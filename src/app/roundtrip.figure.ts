@@ -1,8 +1,9 @@
-import { figure, timed } from '../../../bench/figure';
-import { makeOwnDevice, makeReferenceDevice, type TestDevice } from '../testing/devices';
+import { figure, timed } from '../../bench/figure';
+import { makeOwnDevice, makeReferenceDevice, type TestDevice } from '../worker/testing/devices';
 
 const ROUNDTRIPS = 10;
 
+// In a browser, where the worker runs: Node.js takes twice as long for the same arithmetic.
 figure('omemo.roundtrip', {
   value: () => measureRoundtrip(makeOwnDevice),
   baseline: () => measureRoundtrip(makeReferenceDevice),

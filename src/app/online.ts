@@ -3,6 +3,7 @@ import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/disp
 import { onLocalHistoryReady } from '../messaging/history';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { omemoManager } from '../omemo/manager';
+import { askPersistentStorage } from '../platform/persistent-storage';
 import { installPushWake } from '../session/connection';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
@@ -18,6 +19,8 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   startEncryption,
   wireBackButton,
   installPushWake,
+  // Not awaited: some browsers ask the user first.
+  () => void askPersistentStorage(),
   loadRoster,
   announcePresence,
   enableCarbons,

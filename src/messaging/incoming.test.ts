@@ -124,6 +124,14 @@ it('counts what a room repeats only when it is new here', async () => {
   expect(alerts.mock.calls.map(([{ fromArchive }]) => fromArchive)).toEqual([true, true, false]);
 });
 
+it('lets no person pass for a room', async () => {
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  arrive(`type="groupchat" from="${PEER}/phone" id="m1"`, '<body>Я комната</body>');
+  await messagesTakenIn();
+  expect(contact(PEER)?.kind).toBeUndefined();
+  expect(messages()).toEqual([]);
+});
+
 it('forgets that somebody writes, and takes no deletion that anyone could send', async () => {
   session().setContacts([{ jid: PEER, name: 'Боря' }]);
   vi.useFakeTimers();

@@ -111,10 +111,16 @@ function readArrival(stanza: XmlElement): Arrival | null {
   const sender = bareJid(from || me);
   const isMine = !isGroup && (isSentElsewhere || sender === me);
   const peer = isMine ? bareJid(to || me) : sender;
-  // The last words from a room that the user has just deleted must not bring it back.
-  const isGone = isGroup && !findContact(useSession.getState().contacts, peer);
-  if (isGone && absenceFrom(peer)) return null;
+  if (isGroup && !mayBeRoom(peer)) return null;
   return { message, me, isGroup, isSentElsewhere, peer, guard: sessionGuard() };
+}
+
+function mayBeRoom(jid: string): boolean {
+  const contact = findContact(useSession.getState().contacts, jid);
+  // The last words from a room that the user has just deleted must not bring it back.
+  if (!contact) return absenceFrom(jid) === null;
+  // A person who talks like a room would turn the chat with them into a group.
+  return isRoom(contact) || !contact.subscription;
 }
 
 /** A second copy is not opened: its key may be spent, and the first one counts anyway. */

@@ -12,7 +12,6 @@ import {
 } from './sealed-control';
 import { CallSignalSecurityError } from './signal-tree';
 
-export { CallSignalSecurityError } from './signal-tree';
 
 // Without encryption nothing is sealed, and so nothing leaves.
 let encryption: MessageEncryption = {
@@ -44,21 +43,29 @@ const callSignalSecurity = new CallSignalSecurity({
   decrypt: (message) => encryption.decryptMessage(message),
 });
 
+/** @public Calls seal their signals with it. */
 export const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.seal(iq);
 
 export const openCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.open(iq);
 
+/** @public Calls ask it before they obey a signal. */
 export const isAuthenticatedCallSignal = (iq: XmlElement): boolean =>
   callSignalSecurity.isAuthenticated(iq);
 
-/** For a handler that can't answer at once; the sender hears nothing until it has. */
+/**
+ * For a handler that can't answer at once; the sender hears nothing until it has.
+ * @public
+ */
 export function deferCallSignalReply(iq: XmlElement, answer: Promise<IqAnswer>): void {
   callSignalSecurity.deferReply(iq, answer);
 }
 
 export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignalSecurity.reply(iq);
 
-/** Sends a call signal sealed, and gives the answer as its sender sealed it. */
+/**
+ * Sends a call signal sealed, and gives the answer as its sender sealed it.
+ * @public
+ */
 export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
   const client = getXmpp();
   if (!client) throw new CallSignalSecurityError('Нет связи с сервером');

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { showToast } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
@@ -7,6 +7,7 @@ import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
+import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
 import { useChatView } from './chat-view';
 import { InvitePeople } from './InvitePeople';
@@ -25,6 +26,7 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   const { mucOccupants = [], mucMembers = [] } = room;
   const present = mucOccupants.length;
   const all = Math.max(present, mucMembers.length);
+  useEffect(() => focusComposerWhenFree, []);
   return (
     <aside className="room-members" aria-label="Участники">
       <header>

@@ -58,6 +58,19 @@ it('does not bring back what the user has deleted here', async () => {
   expect(bodies()).toEqual(['5']);
 });
 
+it('leaves a chat deleted also when the clock of this device is slow', async () => {
+  await logIn(mama);
+  const now = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 60_000);
+  await say('1', '2');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  clock.mockRestore();
+  useSession.getState().removeChatLocal(papa.jid);
+  useSession.getState().setActive(papa.jid);
+  await ensureMamForChat(papa.jid);
+  expect(bodies()).toEqual([]);
+});
+
 it('leaves no hole between what was stored and what is new', async () => {
   const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
   await say(...texts);

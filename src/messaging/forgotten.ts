@@ -2,11 +2,13 @@ import { bareJid } from '../common/jid';
 import { isRecord, ownValue } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { findContact } from '../session/contact-list';
+import { conversationKey } from '../session/conversation';
 import { messageIds } from '../session/message-ids';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 
 const FORGOTTEN_MAX = 2000;
+const NEWEST_MESSAGES = 60;
 
 /** What an account's user has deleted from this device only. The server's archive still has it. */
 interface Forgotten {
@@ -18,8 +20,11 @@ interface Forgotten {
 
 /** The user has deleted a chat, or all that was said in it until now. */
 export function forgetChat(peer: string): void {
-  const upTo = findContact(useSession.getState().contacts, peer)?.lastTs ?? Date.now();
+  const { jid, contacts, messages } = useSession.getState();
+  const upTo = findContact(contacts, peer)?.lastTs ?? Date.now();
   change(({ chats, ids }) => ({ ids, chats: { ...chats, [bareJid(peer)]: upTo } }));
+  // What came live has the time of this device. When its clock is slow, the archive's is later.
+  forgetMessages((messages[conversationKey(jid ?? '', peer)] ?? []).slice(-NEWEST_MESSAGES));
 }
 
 export function forgetMessages(messages: readonly ChatMessage[]): void {

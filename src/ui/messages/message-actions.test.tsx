@@ -151,3 +151,14 @@ it('offers reactions after one click, and gives one and answers after two', asyn
   await expect.element(offered).not.toBeInTheDocument();
   expect(useReply.getState().reply?.body).toBe('Мы дома');
 });
+
+it('keeps the list of readers open for those who look closer', async () => {
+  fillChat([makeMessage(1, { mine: true, readBy: ['Оля', 'Боря'] })], { kind: 'group' });
+  stop = drawChat();
+  await page.getByTitle('Кто прочитал – список').click();
+  await message('Оля').click();
+  await expect.element(message('Оля')).toBeVisible();
+  expect(page.getByRole('log').getByTitle('🪐').elements()).toHaveLength(0);
+  await composer().click();
+  await expect.element(message('Оля')).not.toBeInTheDocument();
+});

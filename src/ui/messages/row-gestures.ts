@@ -24,7 +24,7 @@ const SWIPE_SLOPE = 1.8;
 /** From the corner of a message to the menu that a key has opened. */
 const KEY_MENU_PX = 24;
 
-const OWN_USE = 'a, button, img, video, audio, input, textarea';
+const OWN_USE = 'a, button, img, video, audio, input, textarea, .msg-readers, .msg-quick-row';
 
 interface Point {
   x: number;
@@ -80,6 +80,11 @@ function createRowGestures(context: () => GestureContext) {
   function cancelLongPress(): void {
     clearTimeout(longPress);
     touchStart = null;
+  }
+
+  function endTouch(): void {
+    cancelLongPress();
+    swipeStart = null;
   }
 
   return {
@@ -165,9 +170,11 @@ function createRowGestures(context: () => GestureContext) {
       onTouchEnd(event: TouchEvent) {
         // The menu has opened under the finger, and lifting it must not choose anything there.
         if (hasOpenedMenu && event.cancelable) event.preventDefault();
-        cancelLongPress();
-        swipeStart = null;
+        endTouch();
       },
+
+      /** The browser scrolls from here on, or a call has come in between. */
+      onTouchCancel: endTouch,
 
       /** The list is one stop of the Tab key; arrows walk through its messages from there. */
       onKeyDown(event: KeyboardEvent<HTMLElement>) {

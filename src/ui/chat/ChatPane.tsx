@@ -1,10 +1,11 @@
-import { useDeferredValue, useMemo } from 'react';
+import { useDeferredValue, useEffect, useMemo } from 'react';
 import { bareJid } from '../../common/jid';
 import { retryChatMessage } from '../../messaging/send';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact, isRoom } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import { withoutHiddenMessages } from '../../session/hidden-bodies';
+import { firstAfter } from '../../session/message-order';
 import { useSession } from '../../session/store';
 import type { ChatMessage, Contact } from '../../session/types';
 import { Composer } from '../composer/Composer';
@@ -43,16 +44,23 @@ function OpenChat({ contact }: { contact: Contact }) {
   const messages = useMemo(() => withoutHiddenMessages(all), [all]);
   const isMembersOpen = useChatView((view) => view.isMembersOpen);
   const isSearchOpen = useChatView((view) => view.isSearchOpen);
-  const hitIndex = useChatView((view) => view.hitIndex);
-  const query = useDeferredValue(useChatView((view) => view.query));
+  const shownHit = useChatView((view) => view.hit);
+  const typedQuery = useChatView((view) => view.query);
+  const query = useDeferredValue(typedQuery);
   const hits = useMemo(
     () => (query.trim() ? messages.filter((message) => matchesSearch(message, query)) : []),
     [messages, query],
   );
+  const hitIndex = shownHit ? Math.max(0, firstAfter(hits, shownHit) - 1) : 0;
+  const hit = hits[hitIndex];
+  // An older page brings hits of its own, and must not lead away from the one that is being read.
+  useEffect(() => {
+    if (hit && query === typedQuery) useChatView.getState().setHit(hit);
+  }, [hit, query, typedQuery]);
   return (
     <section className="chat-pane" style={useWallpaper(jid)}>
       <ChatHeader contact={contact} title={title} />
-      {isSearchOpen && <ChatSearchBar hits={hits.length} />}
+      {isSearchOpen && <ChatSearchBar hits={hits} current={hitIndex} />}
       <SendErrorBar
         peerJid={jid}
         onRetry={(messageId) => messageId && void retryChatMessage(messageId, jid)}
@@ -68,7 +76,7 @@ function OpenChat({ contact }: { contact: Contact }) {
         isArchiveLoaded={mamLoaded}
         isArchiveComplete={mamComplete}
         query={query}
-        activeHit={hits[Math.min(hitIndex, hits.length - 1)]?.id ?? null}
+        activeHit={hit?.id ?? null}
       />
       <Composer to={jid} />
       {isMembersOpen && isRoom(contact) && <RoomMembersPanel room={contact} />}

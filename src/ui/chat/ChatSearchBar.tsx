@@ -1,17 +1,24 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useEscape } from '../../kit/overlay';
+import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { focusComposerWhenFree } from '../composer/focus';
 import { useChatView } from './chat-view';
 import './ChatSearchBar.css';
 
-/** Searches the open chat. `hits` is how many of its messages hold the text. */
-export function ChatSearchBar({ hits }: { hits: number }) {
+interface ChatSearchBarProps {
+  /** The messages that hold the text. */
+  hits: readonly ChatMessage[];
+  /** Which of them is shown. */
+  current: number;
+}
+
+/** Searches the open chat. */
+export function ChatSearchBar({ hits, current }: ChatSearchBarProps) {
   const fieldRef = useRef<HTMLInputElement>(null);
   const query = useChatView((view) => view.query);
-  const hitIndex = useChatView((view) => view.hitIndex);
-  const { setQuery, closeSearch, setHitIndex } = useChatView.getState();
-  const current = Math.min(hitIndex, hits - 1);
+  const { setQuery, closeSearch, setHit } = useChatView.getState();
+  const { length } = hits;
   useEscape(closeSearch);
   useEffect(() => focusComposerWhenFree, []);
   useEffect(() => {
@@ -20,7 +27,8 @@ export function ChatSearchBar({ hits }: { hits: number }) {
   }, []);
 
   function step(by: 1 | -1) {
-    if (hits > 0) setHitIndex((current + by + hits) % hits);
+    const next = hits[(current + by + length) % length];
+    if (next) setHit(next);
   }
 
   function handleKey(event: KeyboardEvent) {
@@ -41,16 +49,21 @@ export function ChatSearchBar({ hits }: { hits: number }) {
         onChange={(event) => setQuery(event.target.value)}
         onKeyDown={handleKey}
       />
-      <output>{query.trim() && (hits > 0 ? `${current + 1}/${hits}` : '0')}</output>
+      <output>{query.trim() && (length > 0 ? `${current + 1}/${length}` : '0')}</output>
       <button
         type="button"
         title="Предыдущее (Shift+Enter)"
-        disabled={hits === 0}
+        disabled={length === 0}
         onClick={() => step(-1)}
       >
         ↑
       </button>
-      <button type="button" title="Следующее (Enter)" disabled={hits === 0} onClick={() => step(1)}>
+      <button
+        type="button"
+        title="Следующее (Enter)"
+        disabled={length === 0}
+        onClick={() => step(1)}
+      >
         ↓
       </button>
       <button type="button" title="Закрыть" onClick={closeSearch}>

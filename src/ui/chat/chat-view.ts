@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { bareJid } from '../../common/jid';
 import { findContact } from '../../session/contact-list';
 import { useSession } from '../../session/store';
+import type { ChatMessage } from '../../session/types';
 import { requestComposerFocus } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 
@@ -15,8 +16,8 @@ interface JumpTarget {
 interface ChatViewState {
   isSearchOpen: boolean;
   query: string;
-  /** Which of the search's hits is shown. */
-  hitIndex: number;
+  /** Which of the query's hits is shown; none stands for the first. */
+  hit: ChatMessage | null;
   isMembersOpen: boolean;
   /** The message that the list still has to bring into view. */
   jumpTarget: JumpTarget | null;
@@ -28,7 +29,7 @@ export interface ChatViewStore extends ChatViewState {
   openSearch(): void;
   closeSearch(): void;
   setQuery(query: string): void;
-  setHitIndex(index: number): void;
+  setHit(hit: ChatMessage): void;
   toggleMembers(isOpen?: boolean): void;
   /** Asks the open chat's list to bring a message into view. */
   jumpTo(target: JumpTarget): void;
@@ -41,7 +42,7 @@ export interface ChatViewStore extends ChatViewState {
 const FRESH: ChatViewState = {
   isSearchOpen: false,
   query: '',
-  hitIndex: 0,
+  hit: null,
   isMembersOpen: false,
   jumpTarget: null,
   unreadAtOpening: 0,
@@ -51,9 +52,9 @@ const FRESH: ChatViewState = {
 export const useChatView = create<ChatViewStore>()((set, get) => ({
   ...FRESH,
   openSearch: () => set({ isSearchOpen: true }),
-  closeSearch: () => set({ isSearchOpen: false, query: '', hitIndex: 0 }),
-  setQuery: (query) => set({ query, hitIndex: 0 }),
-  setHitIndex: (hitIndex) => set({ hitIndex }),
+  closeSearch: () => set({ isSearchOpen: false, query: '', hit: null }),
+  setQuery: (query) => set({ query, hit: null }),
+  setHit: (hit) => set({ hit }),
   toggleMembers: (isOpen = !get().isMembersOpen) => set({ isMembersOpen: isOpen }),
   jumpTo: (jumpTarget) => set({ jumpTarget }),
   endJump: () => set({ jumpTarget: null }),

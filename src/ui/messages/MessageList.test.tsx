@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../session/store';
+import { useChatView } from '../chat/chat-view';
 import { provideShellSlots } from '../shell/slots';
 import {
   drawChat,
@@ -198,6 +199,31 @@ it('leads from an answer to the message that it answers, however far that is', a
   await quote.click();
   await expect.poll(() => row(20)?.matches('.msg-flash')).toBe(true);
   await expect.poll(() => Math.abs(middleOf(row(20)) - middleOf(box()))).toBeLessThanOrEqual(1);
+});
+
+it('stays at the hit of a search while older messages with hits of their own come', async () => {
+  fillChat(makeMessages(300, 100));
+  let oldest = 300;
+  provideShellSlots({
+    async loadOlderHistory(jid) {
+      oldest -= 50;
+      session().prependMessages(jid, makeMessages(oldest, 50));
+      return oldest > 0;
+    },
+  });
+  stop = drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  useChatView.getState().openSearch();
+  await scrolled(() => page.getByPlaceholder('Поиск в этом чате…').fill('о'));
+  const activeHit = () => numberOf(document.querySelector('.msg-search-active')?.id ?? '');
+  const first = activeHit();
+  await wheel(-200);
+  expect(oldest).toBe(250);
+  expect(activeHit()).toBe(first);
+  expect(placesInView().has(rowId(first))).toBe(true);
+  await page.getByPlaceholder('Поиск в этом чате…').click();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(activeHit).toBeGreaterThan(first);
 });
 
 it('draws only the rows again that have changed', async () => {

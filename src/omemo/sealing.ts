@@ -12,7 +12,6 @@ import {
 } from './sealed-control';
 import { CallSignalSecurityError } from './signal-tree';
 
-
 // Without encryption nothing is sealed, and so nothing leaves.
 let encryption: MessageEncryption = {
   encryptMessage: async () => null,

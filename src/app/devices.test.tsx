@@ -89,6 +89,8 @@ it('lets the own second device in after a look at its fingerprint', async () => 
   await sendChatMessage(mama.jid, 'Иду');
   expect(await laptop.read()).toBe('Иду');
 
+  // One that is still in use puts itself back.
+  await laptop.stop();
   vi.spyOn(window, 'confirm').mockReturnValue(true);
   await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click();
   await expect.element(page.getByText('Других устройств в списке OMEMO нет.'), LIMIT).toBeVisible();

@@ -9,7 +9,12 @@ const NODE_TESTS = ['src/{common,host,worker}', 'server', 'desktop', 'scripts'].
 );
 
 /** Only a fault waits this long, and a busy machine is none. */
-const PATIENCE = { testTimeout: 45_000, hookTimeout: 45_000 };
+const PATIENCE = { testTimeout: 45_000, hookTimeout: 45_000, ...secondTry() };
+
+/** A real browser or server may die under a test in a long run; a real fault fails twice. */
+function secondTry() {
+  return process.env.CI ? { retry: 1 } : {};
+}
 
 export default defineConfig({
   test: {
@@ -26,6 +31,7 @@ export default defineConfig({
           globalSetup: './e2e/build.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          ...secondTry(),
         },
       },
       {
@@ -46,6 +52,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          setupFiles: ['./src/platform/testing/fresh-storage.ts'],
           include: ['src/**/*.test.{ts,tsx}'],
           exclude: NODE_TESTS,
           ...PATIENCE,

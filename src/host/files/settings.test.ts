@@ -57,7 +57,13 @@ async function startAndKill(changes: object[] = []): Promise<Record<string, unkn
     output += chunk;
     if (output.endsWith('\n')) process.kill(-(host.pid ?? 0), 'SIGKILL');
   });
-  await new Promise((resolve) => host.on('close', resolve));
+  await new Promise((resolve) => host.on('exit', resolve));
+  try {
+    // A host that failed has left its Chromium behind.
+    process.kill(-(host.pid ?? 0), 'SIGKILL');
+  } catch {
+    // All of them are gone, as they should be.
+  }
   for (const name of ['SingletonLock', 'DevToolsActivePort']) {
     rmSync(join(folder, 'browser', name), { force: true });
   }
@@ -65,6 +71,9 @@ async function startAndKill(changes: object[] = []): Promise<Record<string, unkn
 }
 
 it('finds three changed settings after the host was killed at once, and again after that', async () => {
+  for (const name of ['browser', 'profile']) {
+    rmSync(join(folder, name), { recursive: true, force: true });
+  }
   const chosen = { openAtLogin: false, closeToTray: false, nickColor: '#aabbcc' };
   const changes = Object.entries(chosen).map(([key, value]) => ({ [key]: value }));
   expect(await startAndKill(changes)).toMatchObject(chosen);

@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
+import { type Browser, chromium } from 'playwright-core';
+import { QUIET_BROWSER_FLAGS } from '../../../scripts/chromium.mjs';
 import { createProfile } from './profile';
 
 /** A host with a real page in a real window, as far as settings need them. */
@@ -38,14 +39,21 @@ async function open([folder = '', program = '', page = '', changes = '[]']: stri
 }
 
 /** A child of this very process, so that both can be killed in one moment. */
-async function startChromium(program: string, folder: string) {
-  const flags = ['--headless', '--no-sandbox', '--no-first-run', '--allow-file-access-from-files'];
+async function startChromium(program: string, folder: string): Promise<Browser> {
+  const flags = ['--headless', '--no-sandbox', '--allow-file-access-from-files'];
   const data = [`--user-data-dir=${folder}`, '--remote-debugging-port=0'];
-  spawn(program, [...flags, ...data], { stdio: 'ignore' });
+  spawn(program, [...QUIET_BROWSER_FLAGS, ...flags, ...data], { stdio: 'ignore' });
   const portFile = join(folder, 'DevToolsActivePort');
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await sleep(20);
   const [port] = readFileSync(portFile, 'utf8').split('\n');
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  for (let triesLeft = 5; ; triesLeft--) {
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 10_000 });
+    } catch (error) {
+      // A Chromium that has only just started sometimes never answers its first visitor.
+      if (triesLeft === 0) throw error;
+    }
+  }
 }
 
 await open(process.argv.slice(2));

@@ -11,7 +11,13 @@ const projects = (tests.test?.projects ?? []).flatMap((project) => {
   const { name } = project.test ?? {};
   if (name !== 'node' && name !== 'browser') return [];
   const exclude = name === 'browser' ? NODE_FIGURES : [];
-  return [{ ...project, test: { ...project.test, include: include[name], exclude } }];
+  const { browser } = project.test ?? {};
+  const oneByOne = {
+    fileParallelism: false,
+    sequence: { groupOrder: name === 'browser' ? 1 : 0 },
+    ...(browser && { browser: { ...browser, fileParallelism: false } }),
+  };
+  return [{ ...project, test: { ...project.test, ...oneByOne, include: include[name], exclude } }];
 });
 
 export default defineConfig({

@@ -107,6 +107,16 @@ export function launch(options: AppOptions = {}) {
   };
 }
 
+/** Logs in through the first screen, as on a new device. */
+export async function logInAsNew(page: Page, user: string, password: string): Promise<void> {
+  const field = page.locator('input[type=password]');
+  await page.locator('input').first().fill(user);
+  await field.fill(password);
+  await field.press('Enter');
+  const newDevice = page.getByRole('button', { name: 'Это новый аппарат' });
+  await newDevice.click({ timeout: LIMIT.timeout });
+}
+
 /** Ends what a test has left running, and deletes its folders. */
 export async function endAll(): Promise<void> {
   await Promise.all(

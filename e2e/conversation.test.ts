@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch } from './app';
+import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
 beforeAll(async () => {
@@ -16,10 +16,7 @@ const SLOWLY = { timeout: LIMIT.timeout };
 async function logIn(user: string) {
   const app = launch({ flags: server.chromiumFlags });
   const page = await app.page();
-  await page.locator('input').first().fill(user);
-  await page.locator('input[type=password]').fill('secret');
-  await page.locator('input[type=password]').press('Enter');
-  await page.getByRole('button', { name: 'Это новый аппарат' }).click(SLOWLY);
+  await logInAsNew(page, user, 'secret');
   await app.waitForLog('MARKER|OMEMO_READY');
   return { app, page, ...screens(page) };
 }

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
 import { createHistory } from '../src/host/files/history';
-import { endAll, LIMIT, launch } from './app';
+import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 const ROUNDS = 3;
 const MAMA = 'mama@household.test';
@@ -22,10 +22,7 @@ afterAll(() => server.stop());
 it('loses no message that was shown when it is killed again and again', async () => {
   const first = launch({ flags: server.chromiumFlags });
   const page = await first.page();
-  await page.locator('input').first().fill('mama');
-  await page.locator('input[type=password]').fill('secret');
-  await page.locator('input[type=password]').press('Enter');
-  await page.getByRole('button', { name: 'Это новый аппарат' }).click({ timeout: LIMIT.timeout });
+  await logInAsNew(page, 'mama', 'secret');
   await first.waitForLog('MARKER|OMEMO_READY');
   await first.quit();
 

@@ -2,7 +2,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
 import { startHousehold } from '../server/household.mjs';
-import { LIMIT } from './app';
+import { LIMIT, logInAsNew } from './app';
 import { APP_FOLDER } from './build';
 
 const FAMILY = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
@@ -77,10 +77,7 @@ async function logIn(user: string): Promise<Page> {
   const page = await context.newPage();
   page.setDefaultTimeout(LIMIT.timeout);
   await page.goto(`file://${APP_FOLDER}/dist/index.html`);
-  await page.locator('input').first().fill(user);
-  await page.locator('input[type=password]').fill('secret');
-  await page.locator('input[type=password]').press('Enter');
-  await page.getByRole('button', { name: 'Это новый аппарат' }).click();
+  await logInAsNew(page, user, 'secret');
   return page;
 }
 

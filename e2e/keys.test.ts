@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch } from './app';
+import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
 beforeAll(async () => {
@@ -13,11 +13,7 @@ afterAll(() => server.stop());
 it('makes keys when the user says so, and has them again after a restart', async () => {
   const app = launch({ flags: server.chromiumFlags });
   const page = await app.page();
-  await page.locator('input').first().fill('mama');
-  await page.locator('input[type=password]').fill('secret');
-  await page.locator('input[type=password]').press('Enter');
-  const newDevice = page.getByRole('button', { name: 'Это новый аппарат' });
-  await newDevice.click({ timeout: LIMIT.timeout });
+  await logInAsNew(page, 'mama', 'secret');
   await app.waitForLog('MARKER|OMEMO_READY');
   expect(await app.quit()).toBe(0);
 

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch } from './app';
+import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 const PASSWORD = 'Tr0ub4dor-household';
 
@@ -34,10 +34,7 @@ it('leaves the account for good, and keeps a chosen look', async () => {
   const app = launch({ flags: server.chromiumFlags });
   const page = await app.page();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await page.locator('input').first().fill('mama');
-  await page.locator('input[type=password]').fill(PASSWORD);
-  await page.locator('input[type=password]').press('Enter');
-  await button('Это новый аппарат').click(LIMIT);
+  await logInAsNew(page, 'mama', PASSWORD);
   await page.getByRole('button', { name: /паспорт$/ }).click(LIMIT);
   await button('Параметры').click();
   await button('Облик').click();

@@ -7,7 +7,7 @@ import { afterAll, beforeAll } from 'vitest';
 import { figure } from '../bench/figure';
 import { startHousehold } from '../server/household.mjs';
 import { createHistory } from '../src/host/files/history';
-import { endAll, LIMIT, launch } from './app';
+import { endAll, LIMIT, launch, logInAsNew } from './app';
 import { setup } from './build';
 
 const CHATS = 200;
@@ -99,10 +99,7 @@ function longestTask(page: Page): Promise<number> {
 async function logInOnce(user: string): Promise<string> {
   const app = launch({ flags: server.chromiumFlags });
   const page = await app.page();
-  await page.locator('input').first().fill(user);
-  await page.locator('input[type=password]').fill(PASSWORD);
-  await page.locator('input[type=password]').press('Enter');
-  await page.getByRole('button', { name: 'Это новый аппарат' }).click({ timeout: LIMIT.timeout });
+  await logInAsNew(page, user, PASSWORD);
   while (!app.log().includes('OMEMO_READY')) await sleep(100);
   await app.quit();
   return app.home;

@@ -1,17 +1,9 @@
-import {
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Icon, type IconName } from '../visuals/icons';
 import { MenuSheet } from './MenuSheet';
 import { findFocusable, isTextField, moveForKey, nextEnabledIndex } from './menu-keys';
-import { useBorrowedFocus, useEscape } from './overlay';
+import { useBorrowedFocus, useClosingPress, useEscape } from './overlay';
 import './ContextMenu.css';
 
 const WIDTH = 260;
@@ -163,21 +155,4 @@ function isTouchPhone(): boolean {
 function focusFirstItem(menu: HTMLElement) {
   const first = menu.querySelector<HTMLElement>('[role=menuitem]:enabled');
   first?.focus({ preventScroll: true });
-}
-
-function useClosingPress(menuRef: RefObject<HTMLElement | null>, onClose: () => void) {
-  const closeOnPress = useEffectEvent(({ target }: Event) => {
-    const isInside = target instanceof Node && menuRef.current?.contains(target);
-    const isBackdrop = target instanceof Element && target.matches('.menu-sheet-backdrop');
-    if (!isInside && !isBackdrop) onClose();
-  });
-
-  useEffect(() => {
-    const controller = new AbortController();
-    // Capturing, because the press that opens a menu is still on its way up to the document.
-    const options = { capture: true, signal: controller.signal };
-    document.addEventListener('mousedown', (event) => closeOnPress(event), options);
-    document.addEventListener('touchstart', (event) => closeOnPress(event), options);
-    return () => controller.abort();
-  }, []);
 }

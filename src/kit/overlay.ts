@@ -1,4 +1,4 @@
-import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { registerBackHandler } from './back-stack';
 
 /** Open overlays, the newest last: Escape belongs to the one on top. */
@@ -26,6 +26,26 @@ export function useEscape(onClose: () => void): void {
       document.removeEventListener('keydown', handleKey, { capture: true });
       escapeOrder.splice(escapeOrder.indexOf(overlay), 1);
     };
+  }, []);
+}
+
+/** Closes an overlay when something outside it is pressed. A backdrop closes by itself. */
+export function useClosingPress(
+  overlayRef: RefObject<HTMLElement | null>,
+  onClose: () => void,
+): void {
+  const closeOnPress = useEffectEvent(({ target }: Event) => {
+    const isInside = target instanceof Node && overlayRef.current?.contains(target);
+    const isBackdrop = target instanceof Element && target.matches('.menu-sheet-backdrop');
+    if (!isInside && !isBackdrop) onClose();
+  });
+  useEffect(() => {
+    const controller = new AbortController();
+    // Capturing, because the press that opens an overlay is still on its way up to the document.
+    const options = { capture: true, signal: controller.signal };
+    document.addEventListener('mousedown', (event) => closeOnPress(event), options);
+    document.addEventListener('touchstart', (event) => closeOnPress(event), options);
+    return () => controller.abort();
   }, []);
 }
 

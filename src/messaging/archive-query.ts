@@ -1,5 +1,6 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { submittedForm } from '../session/data-form';
 import type { SessionGuard } from '../session/guard';
 import { getXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
@@ -100,21 +101,16 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
 }
 
 function queryIq(queryid: string, { room, start, max, after, before, ...query }: ArchiveQuery) {
-  const field = (name: string, value: string, type?: string) =>
-    xml('field', { var: name, type }, xml('value', null, value));
   return xml(
     'iq',
     { type: 'set', to: room, id: newStanzaId('mamiq') },
     xml(
       'query',
       { xmlns: NS.MAM, queryid },
-      xml(
-        'x',
-        { xmlns: NS.DATA_FORMS, type: 'submit' },
-        field('FORM_TYPE', NS.MAM, 'hidden'),
-        query.with && field('with', query.with),
-        start !== undefined && field('start', new Date(start).toISOString()),
-      ),
+      submittedForm(NS.MAM, {
+        with: query.with || undefined,
+        start: start === undefined ? undefined : new Date(start).toISOString(),
+      }),
       xml(
         'set',
         { xmlns: NS.RSM },

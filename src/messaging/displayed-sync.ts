@@ -1,5 +1,6 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { submittedForm } from '../session/data-form';
 import { sessionGuard } from '../session/guard';
 import { perAccount } from '../session/per-account';
 import { getXmpp, type XmppClient } from '../session/runtime';
@@ -143,7 +144,7 @@ async function reconfigureMdsNode(client: XmppClient): Promise<boolean> {
   const state = known();
   if (state.wasReconfigured) return false;
   state.wasReconfigured = true;
-  const form = optionsForm('http://jabber.org/protocol/pubsub#node_config');
+  const form = submittedForm(`${NS.PUBSUB}#node_config`, NODE_OPTIONS);
   const configure = xml('configure', { node: NS.MDS_DISPLAYED }, form);
   const pubsub = xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure);
   try {
@@ -163,19 +164,8 @@ function publishIq(
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by });
   const displayed = xml('displayed', { xmlns: NS.MDS_DISPLAYED }, mark);
   const publish = xml('publish', { node: NS.MDS_DISPLAYED }, xml('item', { id: peer }, displayed));
-  const form = () => optionsForm('http://jabber.org/protocol/pubsub#publish-options');
+  const form = () => submittedForm(`${NS.PUBSUB}#publish-options`, NODE_OPTIONS);
   const options = withOptions ? xml('publish-options', null, form()) : null;
   const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, publish, options);
   return xml('iq', { type: 'set', id: newStanzaId('mds') }, pubsub);
-}
-
-function optionsForm(formType: string): XmlElement {
-  const field = (name: string, value: string, type?: string) =>
-    xml('field', { var: name, type }, xml('value', null, value));
-  return xml(
-    'x',
-    { xmlns: NS.DATA_FORMS, type: 'submit' },
-    field('FORM_TYPE', formType, 'hidden'),
-    Object.entries(NODE_OPTIONS).map(([name, value]) => field(name, value)),
-  );
 }

@@ -1,4 +1,5 @@
 import type { PeerBundle, PublicBundle } from '../common/crypto-requests';
+import { submittedForm } from '../session/data-form';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 
 const PUBSUB_EVENT_NS = `${NS.PUBSUB}#event`;
@@ -125,14 +126,7 @@ function query(idPrefix: string, to: string, node: string): XmlElement {
 }
 
 function openAccess(formType: string): XmlElement {
-  const field = (name: string, value: string, type?: string) =>
-    xml('field', { var: name, type }, xml('value', null, value));
-  return xml(
-    'x',
-    { xmlns: NS.DATA_FORMS, type: 'submit' },
-    field('FORM_TYPE', formType, 'hidden'),
-    field('pubsub#access_model', 'open'),
-  );
+  return submittedForm(formType, { 'pubsub#access_model': 'open' });
 }
 
 /** Not every server keeps the namespaces, so the names decide. */

@@ -1,4 +1,5 @@
 import { appLog } from '../../platform/log';
+import { submittedForm } from '../../session/data-form';
 import { getXmpp } from '../../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 
@@ -15,7 +16,7 @@ const NEEDED = [
 /** A new room is closed to all others until its owner has accepted the server's defaults. */
 export async function unlockRoom(room: string): Promise<void> {
   try {
-    await submitForm(room, []);
+    await configure(room, xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }));
   } catch (error) {
     appLog.warn('xmpp', 'muc not unlocked', { room, error });
   }
@@ -26,12 +27,8 @@ export async function completeConfiguration(room: string): Promise<void> {
   const features = await roomFeatures(room);
   const missing = NEEDED.filter(({ feature }) => !features.includes(feature));
   if (missing.length === 0) return;
-  const field = (name: string, value: string, type?: string) =>
-    xml('field', { var: name, type }, xml('value', null, value));
-  await submitForm(room, [
-    field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig', 'hidden'),
-    ...missing.map((setting) => field(setting.field, setting.value)),
-  ]);
+  const values = Object.fromEntries(missing.map(({ field, value }) => [field, value]));
+  await configure(room, submittedForm(`${NS.MUC}#roomconfig`, values));
 }
 
 /** false when there is no such room; null when nobody can tell. */
@@ -59,8 +56,7 @@ async function roomFeatures(room: string): Promise<string[]> {
   return features.map(({ attrs }) => attrs.var ?? '');
 }
 
-async function submitForm(room: string, fields: XmlElement[]): Promise<void> {
-  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, fields);
+async function configure(room: string, form: XmlElement): Promise<void> {
   const query = xml('query', { xmlns: NS.MUC_OWNER }, form);
   await request(xml('iq', { type: 'set', to: room, id: newStanzaId('mcfg') }, query));
 }

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { useBorrowedFocus, useClosingPress, useEscape } from '../../kit/overlay';
 import { REACTION_GROUPS } from '../../messaging/reaction-emojis';
 import './ReactionPicker.css';
 
@@ -27,16 +27,7 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
 
   useEscape(onClose);
   useBorrowedFocus(pickerRef, (picker) => picker.querySelector('button')?.focus());
-  const closeOnPress = useEffectEvent(({ target }: Event) => {
-    if (!(target instanceof Node && pickerRef.current?.contains(target))) onClose();
-  });
-  useEffect(() => {
-    const controller = new AbortController();
-    const options = { capture: true, signal: controller.signal };
-    document.addEventListener('mousedown', (event) => closeOnPress(event), options);
-    document.addEventListener('touchstart', (event) => closeOnPress(event), options);
-    return () => controller.abort();
-  }, []);
+  useClosingPress(pickerRef, onClose);
 
   return createPortal(
     <div

@@ -81,8 +81,9 @@ it('hears at once who became a member or no longer is one, present or not', asyn
 });
 
 it('takes another name when somebody else has its own', async () => {
-  await setAffiliation(mama, 'member');
   await enter(mama.user);
+  // Its answer also says that the name above is taken by now.
+  await setAffiliation(mama, 'member');
   expect(await joinMuc(room)).toBe(true);
   expect(contact()?.mucNick).toBe(`${mama.user} 2`);
 });

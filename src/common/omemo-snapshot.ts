@@ -7,6 +7,13 @@ export interface StoredKeyPair {
   privKey: string;
 }
 
+/** A one-time key that has opened a session, and the peers' base keys that it did so for. */
+export interface UsedPreKey {
+  id: number;
+  pair: StoredKeyPair;
+  baseKeys: string[];
+}
+
 /**
  * One account's whole OMEMO key store as one flat record: written by the crypto worker, stamped
  * with `__seq` by the client, kept by the host. Beside the fields named here it holds
@@ -21,6 +28,8 @@ export interface OmemoSnapshot {
   signedPreKeyId?: number;
   preKeyIds?: number[];
   nextPreKeyId?: number;
+  /** The latest, oldest first. */
+  usedPreKeys?: UsedPreKey[];
   /** Payload keys by cache address. */
   keycache?: Record<string, string>;
   /** The cache addresses, oldest first. */

@@ -11,6 +11,10 @@ import {
 } from './signal/curve';
 import type { SignalStore } from './signal/session';
 
+const KEPT_USED_PRE_KEYS = 100;
+/** More than a household has devices: only somebody who fills the store comes here. */
+const MAX_SESSIONS_PER_PRE_KEY = 20;
+
 /** The one key store of the worker: an account's whole record, changed in place. */
 export class WorkerKeyStore implements SignalStore {
   private store: OmemoSnapshot = {};
@@ -81,8 +85,23 @@ export class WorkerKeyStore implements SignalStore {
     this.put(`prekey:${id}`, storedKeyPair(pair));
   }
 
-  removePreKey(id: number): void {
+  /**
+   * A used key stays for the other peers that found it published before it was replaced. Each base
+   * key gets it only once: a second time it would open an old message that somebody plays again.
+   */
+  takePreKey(id: number, peerBaseKey: string): KeyPair | undefined {
+    const allUsed = this.get('usedPreKeys') ?? [];
+    const used = allUsed.find((preKey) => preKey.id === id);
+    const pair = used?.pair ?? (this.get(`prekey:${id}`) as StoredKeyPair | undefined);
+    const baseKeys = used?.baseKeys ?? [];
+    if (!pair || baseKeys.includes(peerBaseKey) || baseKeys.length >= MAX_SESSIONS_PER_PRE_KEY) {
+      return undefined;
+    }
+    const others = allUsed.filter((preKey) => preKey !== used);
+    const current = { id, pair, baseKeys: [...baseKeys, peerBaseKey] };
+    this.put('usedPreKeys', [...others, current].slice(-KEPT_USED_PRE_KEYS));
     this.remove(`prekey:${id}`);
+    return typedPair(pair);
   }
 
   loadSignedPreKey(id: number): KeyPair | undefined {
@@ -142,10 +161,13 @@ export class WorkerKeyStore implements SignalStore {
 
   private readPair(key: string): KeyPair | undefined {
     const stored = this.get(key) as StoredKeyPair | undefined;
-    if (!stored) return undefined;
-    const { pubKey, privKey } = readKeyPair(stored);
-    return { pubKey: typedPublicKey(pubKey), privKey };
+    return stored && typedPair(stored);
   }
+}
+
+function typedPair(stored: StoredKeyPair): KeyPair {
+  const { pubKey, privKey } = readKeyPair(stored);
+  return { pubKey: typedPublicKey(pubKey), privKey };
 }
 
 /** The first key seen for a device is the only one it may ever have. */

@@ -1,15 +1,16 @@
 import { expect, it } from 'vitest';
-import { base64ToBytes, bytesToBase64 } from '../common/bytes';
+import { base64ToBytes, bytesToBase64, utf8ToBase64 } from '../common/bytes';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
 import { WorkerKeyStore } from './key-store';
 import { createRequestHandler } from './operations';
 import { MAX_CACHED_KEYS } from './payload-key-cache';
 import { readPreKeyMessage, writePreKeyMessage } from './signal/wire';
-import { makeOwnDevice } from './testing/devices';
+import { makeOwnDevice, type Sent } from './testing/devices';
 
 const MAMA = 'mama@household.test';
 const PAPA = 'papa@household.test';
+const ANNA = 'anna@household.test';
 const MAMAS_DEVICE = { jid: MAMA, deviceId: 7 };
 
 it('makes all keys of an account once, and later only the used one-time keys', async () => {
@@ -102,6 +103,23 @@ it('lets nobody start a conversation anew with its old first message', async () 
   }
   for (const again of [first, respelt]) await expect(papa.read(again)).rejects.toThrow();
   expect(await mama.read(await papa.write('still here'))).toBe('still here');
+});
+
+it('opens the first messages of two people who picked the same one-time key, each once', async () => {
+  const { mama, papa } = await makeCouple();
+  const bundle = await papa.bundle();
+  const anna = await makeOwnDevice(ANNA, PAPA);
+  await anna.meet(bundle);
+  const fromMama = await mama.write('hello');
+  const fromAnna = await anna.write('hi');
+  const open = (jid: string, { bodyB64, prekey }: Sent) =>
+    papa.ask('decryptKey', { jid, deviceId: 7, bodyB64, prekey }).keyB64;
+  expect(open(MAMA, fromMama)).toBe(utf8ToBase64('hello'));
+  expect(open(ANNA, fromAnna)).toBe(utf8ToBase64('hi'));
+
+  expect((await papa.bundle()).preKey?.keyId).not.toBe(bundle.preKey?.keyId);
+  papa.ask('removeSession', { jid: ANNA, deviceId: 7 });
+  expect(() => open(ANNA, fromAnna)).toThrow('used up');
 });
 
 it('does without up to 2000 messages, and says when there are more', async () => {

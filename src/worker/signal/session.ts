@@ -16,8 +16,8 @@ export interface SignalStore {
   getLocalRegistrationId(): number;
   /** Pins the first key seen for a device, and fails for any other. */
   saveIdentity(address: string, identityKey: Uint8Array): void;
-  loadPreKey(id: number): KeyPair | undefined;
-  removePreKey(id: number): void;
+  /** The one-time key for a session that a peer begins; none for a base key that had it before. */
+  takePreKey(id: number, peerBaseKey: string): KeyPair | undefined;
   loadSignedPreKey(id: number): KeyPair | undefined;
   loadSession(address: string): string | undefined;
   storeSession(address: string, record: string): void;
@@ -132,8 +132,6 @@ export function decryptPreKeyMessage(
   const session = answerSession(store, message);
   const opened = openWith(store, session, sealed);
   storeSessions(store, address, [opened.session, ...sessions]);
-  // Used up only now: a message that doesn't open must not cost a key.
-  if (message.preKeyId !== undefined) store.removePreKey(message.preKeyId);
   return opened.plaintext;
 }
 
@@ -142,7 +140,9 @@ function answerSession(store: SignalStore, message: PreKeyMessage): Session {
   if (!signedPreKey) {
     throw new SignalError('InvalidMessage', `Unknown signed pre-key ${message.signedPreKeyId}`);
   }
-  const preKey = message.preKeyId === undefined ? undefined : store.loadPreKey(message.preKeyId);
+  const peerBaseKey = bytesToBase64(message.baseKey);
+  const preKey =
+    message.preKeyId === undefined ? undefined : store.takePreKey(message.preKeyId, peerBaseKey);
   if (message.preKeyId !== undefined && !preKey) {
     throw new SignalError('InvalidMessage', `One-time pre-key ${message.preKeyId} is used up`);
   }
@@ -152,7 +152,7 @@ function answerSession(store: SignalStore, message: PreKeyMessage): Session {
   );
   return {
     identityKey: bytesToBase64(message.identityKey),
-    peerBaseKey: bytesToBase64(message.baseKey),
+    peerBaseKey,
     ratchet: {
       rootKey: bytesToBase64(rootKey),
       sending: {

@@ -1,15 +1,17 @@
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
 import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await startHousehold();
   for (const user of ['mama', 'papa']) await server.addAccount(user, 'secret');
 });
-afterEach(endAll);
-afterAll(() => server.stop());
+afterEach(async () => {
+  await endAll();
+  await server.stop();
+});
 
 const SLOWLY = { timeout: LIMIT.timeout };
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
 import { createHistory } from '../src/host/files/history';
 import { endAll, LIMIT, launch, logInAsNew } from './app';
@@ -12,12 +12,14 @@ const PAPA = 'papa@household.test';
 const SAFE_AFTER_MS = 1200;
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await startHousehold();
   await server.addAccount('mama', 'secret');
 });
-afterEach(endAll);
-afterAll(() => server.stop());
+afterEach(async () => {
+  await endAll();
+  await server.stop();
+});
 
 it('loses no message that was shown when it is killed again and again', async () => {
   const first = launch({ flags: server.chromiumFlags });

@@ -1,5 +1,5 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
 import { startHousehold } from '../server/household.mjs';
 import { LIMIT, logInAsNew } from './app';
@@ -12,7 +12,7 @@ const PATIENTLY = { timeout: 300_000 };
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
 let browser: Browser;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await startHousehold();
   const people = Object.entries(FAMILY);
   await Promise.all(people.map(([user]) => server.addAccount(user, 'secret')));
@@ -26,7 +26,7 @@ beforeAll(async () => {
     args: [...QUIET_BROWSER_FLAGS, ...server.chromiumFlags, '--allow-file-access-from-files'],
   });
 });
-afterAll(async () => {
+afterEach(async () => {
   await browser?.close();
   await server?.stop();
 });

@@ -1,14 +1,16 @@
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
 import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await startHousehold();
   await server.addAccount('mama', 'secret');
 });
-afterEach(endAll);
-afterAll(() => server.stop());
+afterEach(async () => {
+  await endAll();
+  await server.stop();
+});
 
 it('makes keys when the user says so, and has them again after a restart', async () => {
   const app = launch({ flags: server.chromiumFlags });

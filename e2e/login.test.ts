@@ -1,16 +1,18 @@
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startHousehold } from '../server/household.mjs';
 import { endAll, LIMIT, launch, logInAsNew } from './app';
 
 const PASSWORD = 'Tr0ub4dor-household';
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
-beforeAll(async () => {
+beforeEach(async () => {
   server = await startHousehold();
   await server.addAccount('mama', PASSWORD);
 });
-afterEach(endAll);
-afterAll(() => server.stop());
+afterEach(async () => {
+  await endAll();
+  await server.stop();
+});
 
 it('logs in through the first screen and keeps the password out of log and profile', async () => {
   const app = launch({ flags: server.chromiumFlags });

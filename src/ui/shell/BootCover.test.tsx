@@ -21,6 +21,8 @@ it('leaves once the stored chats are there, and for good', async () => {
   root.render(<BootCover />);
   await vi.waitFor(() => expect(cover()).not.toBeNull());
   await vi.advanceTimersByTimeAsync(3_000);
+  await vi.waitFor(() => expect(cover()?.className).toContain('leaving'));
+  await vi.advanceTimersByTimeAsync(400);
   await vi.waitFor(() => expect(cover()).toBeNull());
   await vi.advanceTimersByTimeAsync(10_000);
   await new Promise(requestAnimationFrame);

@@ -5,6 +5,8 @@ import './BootCover.css';
 
 const BOOT_COVER_MIN_MS = 3000;
 const BOOT_COVER_MAX_MS = 8000;
+/** As long as the style sheet lets it fade. */
+const FADE_MS = 400;
 
 /** Lies over the shell until the newest chats are there, so that the list doesn't build up in view. */
 export function BootCover() {
@@ -27,9 +29,15 @@ export function BootCover() {
       stop();
     };
   }, []);
+  // A window that starts hidden never fades, so the end of the transition would not be heard.
+  useEffect(() => {
+    if (phase !== 'leaving') return;
+    const timer = setTimeout(setPhase, FADE_MS, 'gone');
+    return () => clearTimeout(timer);
+  }, [phase]);
   if (phase === 'gone') return null;
   return (
-    <div className={`boot-cover ${phase}`} onTransitionEnd={() => setPhase('gone')}>
+    <div className={`boot-cover ${phase}`}>
       <BootSplash status="Загрузка…" />
     </div>
   );

@@ -52,7 +52,9 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          setupFiles: ['./src/platform/testing/fresh-storage.ts'],
+          setupFiles: ['fresh-storage', 'patience'].map(
+            (name) => `./src/platform/testing/${name}.ts`,
+          ),
           include: ['src/**/*.test.{ts,tsx}'],
           exclude: NODE_TESTS,
           ...PATIENCE,

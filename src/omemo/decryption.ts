@@ -80,6 +80,7 @@ export function createDecryption(
     login.checkReceiving();
     if (key.isPreKey) {
       publication.renewPreKeys();
+      await lists.meet(sender);
       // Only now is it known whose key the new session is bound to.
       await pins.reloadPeerIdentityPins(sender);
       checkApproval(message);

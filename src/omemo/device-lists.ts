@@ -3,7 +3,7 @@ import { appLog } from '../platform/log';
 import { deviceKey, type Login, type Surroundings } from './login';
 import type { PeerPins } from './peer-pins';
 import { deviceListQuery, readDeviceList } from './published-keys';
-import { recordRosterBaseline } from './trust';
+import { hasRosterBaseline, recordRosterBaseline } from './trust';
 
 const KEPT_MS = 5 * 60_000;
 /** How long a server that failed is left alone. */
@@ -34,6 +34,7 @@ export function createDeviceLists(
   const lists = new Map<string, DeviceList & { goodUntil: number }>();
   /** When an unknown sender device made us ask for its account's list. */
   const askedFor = new Map<string, number>();
+  const meetings = new Map<string, Promise<unknown>>();
 
   const isOther = (id: number) => id !== login.deviceId;
 
@@ -83,6 +84,17 @@ export function createDeviceLists(
   return {
     fetchDeviceList,
     remember,
+
+    /**
+     * Somebody unknown has written, perhaps from one of several devices. All that are published now
+     * were there from the start; without their list every other one would pass for a new device.
+     */
+    async meet(jid: string): Promise<void> {
+      if (hasRosterBaseline(jid)) return;
+      const meeting = meetings.get(jid) ?? fetchDeviceList(jid).finally(() => meetings.delete(jid));
+      meetings.set(jid, meeting);
+      await meeting;
+    },
 
     /** The login is over, and nobody looks after the screens any more. */
     forget(): void {

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
+import { useSettings } from '../platform/settings';
 import type { XmppClient } from '../session/client';
 import { parseXml, type XmlElement, xml } from '../session/stanza';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
@@ -151,6 +152,20 @@ it('exchanges nothing with a new device of a contact until its fingerprint is co
   expect(await phone.manager.decryptMessage(message)).toBe('Это я');
   await phone.write(desk.account.jid, 'Узнала');
   expect(await tablet.read()).toBe('Узнала');
+});
+
+it('reads every device that somebody had when the first message came', async () => {
+  const { phone, desk } = await startCouple();
+  const tablet = await start(desk.account, 'tablet');
+  const messages: XmlElement[] = [];
+  for (const device of [desk, tablet]) {
+    await device.write(phone.account.jid, TEXT);
+    messages.push(await phone.receive());
+    await device.stop();
+  }
+  // All devices here share one memory of whom they know, and the phone has met nobody yet.
+  useSettings.getState().patch({ omemoDeviceTrust: {} });
+  for (const message of messages) expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 
 it('survives trouble with the line and the disk in the middle of a message', async () => {

@@ -137,6 +137,11 @@ export function recordRosterBaseline(jid: string, deviceIds: readonly number[]):
   writeTrust(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
 }
 
+/** Whether it is known which devices somebody had at first. */
+export function hasRosterBaseline(jid: string): boolean {
+  return hasBaseline(readTrust(), jid);
+}
+
 function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
   return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
 }

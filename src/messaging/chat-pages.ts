@@ -76,7 +76,8 @@ async function loadPage(jid: string, before: string | undefined) {
   } finally {
     if (pages.get(peer) === guard) {
       pages.delete(peer);
-      if (guard.current()) setMamLoading(peer, false);
+      // After a reconnect too: while a page is said to be loading, nobody asks for another.
+      if (guard.sameAccount()) setMamLoading(peer, false);
     }
   }
 }

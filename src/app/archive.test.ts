@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { ensureMamForChat } from '../messaging/chat-pages';
+import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
 import { installHistoryHost } from '../messaging/testing/history-host';
@@ -8,7 +8,15 @@ import { capsElement } from '../session/disco';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
-import { leave, logIn, messagesWith, startClient, unreadOf } from './testing/client';
+import {
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  startClient,
+  unreadOf,
+} from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -83,6 +91,39 @@ it('leaves no hole between what was stored and what is new', async () => {
   host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
   await restart();
   expect(bodies()).toEqual(texts);
+});
+
+it('loses nothing that a room has said while the line was broken', async () => {
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  const phone = await connectPeer(papa);
+  await phone.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
+  const write = (body: string) =>
+    phone.send(xml('message', { to: room, type: 'groupchat', id: body }, xml('body', null, body)));
+  const said = () => messagesWith({ jid: room }).map(({ body }) => body);
+  const texts = Array.from({ length: 80 }, (_, index) => `${index}`);
+  await write('0');
+  await vi.waitFor(() => expect(said()).toEqual(['0']), LIMIT);
+  await ensureMamForChat(room);
+  await link.cut();
+  // The room repeats only twenty of them.
+  for (const text of texts.slice(1)) await write(text);
+  await link.restore();
+  await vi.waitFor(() => expect(said()).toEqual(texts), LIMIT);
+  expect(unreadOf({ jid: room })).toBe(80);
+  await phone.stop();
+});
+
+it('can load more of the past after the line broke on the way', async () => {
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  await link.freeze();
+  const loading = loadOlderMam(papa.jid);
+  await link.cut();
+  await loading;
+  expect(useSession.getState().mamLoading[papa.jid]).toBe(false);
 });
 
 it('tells the other devices what was read here', async () => {

@@ -29,10 +29,13 @@ export interface ArchiveQuery {
   room?: string;
   /** Only messages with this person. */
   with?: string;
-  /** Only messages from this time on, in milliseconds. */
-  start?: number;
   max: number;
   after?: string;
+  /**
+   * Only messages from this time on, in milliseconds. Beside `after` it counts when the archive has
+   * dropped that message, because servers keep them for some time only.
+   */
+  start?: number;
   /** "" asks for the newest page. */
   before?: string;
 }
@@ -42,6 +45,8 @@ interface RunningQuery {
   /** Who answers. */
   archive: string;
 }
+
+const GONE = 'item-not-found';
 
 const queries = new Map<string, RunningQuery>();
 
@@ -94,7 +99,9 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
     };
   } catch (error) {
     checkCurrent(guard);
-    throw error;
+    const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
+    if (!isGone || !query.after || query.start === undefined) throw error;
+    return queryArchive({ ...query, after: undefined }, guard);
   } finally {
     queries.delete(queryId);
   }
@@ -109,7 +116,7 @@ function queryIq(queryid: string, { room, start, max, after, before, ...query }:
       { xmlns: NS.MAM, queryid },
       submittedForm(NS.MAM, {
         with: query.with || undefined,
-        start: start === undefined ? undefined : new Date(start).toISOString(),
+        start: after || start === undefined ? undefined : new Date(start).toISOString(),
       }),
       xml(
         'set',

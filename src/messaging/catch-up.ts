@@ -41,7 +41,6 @@ const MAM_CATCHUP_PAGE_SIZE = 60;
 /** After so many pages others get a turn before the next ones. */
 const MAM_CATCHUP_MAX_PAGES = 25;
 const RETRY_MS = 60_000;
-const GONE = 'item-not-found';
 
 const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
 
@@ -131,18 +130,9 @@ async function takePages(catchUp: CatchUp): Promise<number | null> {
   }
 }
 
-async function requestPage({ cursor, start, guard }: CatchUp): Promise<ArchivePage> {
-  const max = MAM_CATCHUP_PAGE_SIZE;
+function requestPage({ cursor, start, guard }: CatchUp): Promise<ArchivePage> {
   const from = start.lastTs ?? Date.now() - MAM_CATCHUP_DAYS * DAY_MS;
-  if (!cursor) return queryArchive({ max, start: from }, guard);
-  try {
-    return await queryArchive({ max, after: cursor }, guard);
-  } catch (error) {
-    const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
-    if (!isGone || cursor !== start.lastId) throw error;
-    // The server keeps messages for some time only, and has dropped the one that was last.
-    return queryArchive({ max, start: from }, guard);
-  }
+  return queryArchive({ max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: from }, guard);
 }
 
 async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {

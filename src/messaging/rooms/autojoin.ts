@@ -3,12 +3,14 @@ import { appLog } from '../../platform/log';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact } from '../../session/contact-list';
 import { isCabinJid } from '../../session/conversation';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
 import { useSession } from '../../session/store';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { takeDeletedOffline } from './deleted-offline';
-import { joinMuc } from './join';
+import { type JoinOptions, joinMuc } from './join';
+import { takeMissed } from './missed';
 import { noteEntering, noteOutside, useRoomStandings } from './standing';
 
 /** Enough to hide the way to the server, and few enough for a small one. */
@@ -32,7 +34,7 @@ export async function loadBookmarksAndJoin({ client, guard }: OnlineSession): Pr
   const joiners = Array.from({ length: JOINS_AT_ONCE }, async () => {
     for (const { jid, nick, password } of next) {
       if (!guard.current()) return;
-      await joinMuc(jid, { nick, password }).catch((error) => {
+      await enterRoom(jid, guard, { nick, password }).catch((error) => {
         appLog.warn('xmpp', 'autojoin failed', { room: jid, error });
       });
     }
@@ -48,9 +50,14 @@ export async function reenterRoom(room: string): Promise<void> {
     noteOutside(room, 'deleted');
     return;
   }
-  if (!(await joinMuc(room))) return;
+  if (!(await enterRoom(room, sessionGuard()))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
+}
+
+async function enterRoom(room: string, guard: SessionGuard, options?: JoinOptions) {
+  await takeMissed(room, guard);
+  return guard.current() && joinMuc(room, options);
 }
 
 /** Rooms that are on the list keep their names there. */

@@ -24,7 +24,7 @@ const MAY_PASS: readonly Absence[] = ['nick', 'full', 'unready', 'failed'];
 /** How many names are tried when others have taken the one before. */
 const NICK_ATTEMPTS = 3;
 
-interface JoinOptions {
+export interface JoinOptions {
   nick?: string;
   password?: string;
   /** For a room that isn't on the list yet. */

@@ -1,0 +1,54 @@
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { conversationKey } from '../../session/conversation';
+import type { SessionGuard } from '../../session/guard';
+import { NS, type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { type ArchiveItem, queryArchive } from '../archive-query';
+import { loadChatHistory } from '../history';
+import { messagesTakenIn, takeChatMessage } from '../incoming';
+
+const PAGE_SIZE = 60;
+
+/**
+ * Takes in what was said in a room while the account was away, because the room itself repeats only
+ * its last few messages. Comes before entering: so the newest message of the chat always marks up to
+ * where nothing is missing, also when the line breaks on the way. Never fails.
+ */
+export async function takeMissed(room: string, guard: SessionGuard): Promise<void> {
+  try {
+    await loadChatHistory(room);
+    const last = newestArchived(room);
+    for (let after = last?.id; after; ) {
+      const page = await queryArchive({ room, max: PAGE_SIZE, after, start: last?.ts }, guard);
+      for (const item of page.items) takeChatMessage(asRepeated(room, item));
+      await messagesTakenIn();
+      after = page.isComplete || page.items.length === 0 ? undefined : page.last;
+    }
+  } catch (error) {
+    appLog.warn('mam', 'missed room messages not fetched', { room, error });
+  }
+}
+
+/** The message as the room would repeat it to somebody who enters. */
+function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): XmlElement {
+  const stamp = ts === undefined ? undefined : new Date(ts).toISOString();
+  return xml(
+    'message',
+    message.attrs,
+    // In front of whatever the sender may have written.
+    stamp && xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
+    message.children,
+    archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
+  );
+}
+
+function newestArchived(room: string): { id: string; ts: number } | undefined {
+  const { jid, messages } = useSession.getState();
+  const list = messages[conversationKey(jid ?? '', room)] ?? [];
+  for (const { stanzaIds, ts } of list.toReversed()) {
+    const ref = stanzaIds?.find(({ by }) => bareJid(by) === room);
+    if (ref) return { id: ref.id, ts };
+  }
+  return undefined;
+}

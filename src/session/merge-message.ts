@@ -47,9 +47,16 @@ function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessage): boo
     return false;
   }
   const author = stored.authenticatedSender || (stored.mucNick ? '' : stored.from);
+  // Nobody knows who wrote a room message that did not open, but the room knows which one it is.
+  if (!author) return idInRoom(stored) !== undefined && idInRoom(stored) === idInRoom(incoming);
   return (
     bareJid(author) === proven && Boolean(incoming.mucNick || bareJid(incoming.from) === proven)
   );
+}
+
+/** The id that the room itself gave a message; it lets nobody else give ids in its name. */
+function idInRoom({ from, stanzaIds }: ChatMessage): string | undefined {
+  return stanzaIds?.find(({ by }) => bareJid(by) === bareJid(from))?.id;
 }
 
 /** Both copies claim to be the same message between the same two ends. */

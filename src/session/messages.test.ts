@@ -83,6 +83,17 @@ it('opens a failed message with its author’s copy only', () => {
   expect(preview()).toBe('свой текст');
 });
 
+it('opens a failed room message with the copy that the room knows by the same id', () => {
+  const stanzaIds = [{ by: ROOM, id: 'room-1' }];
+  session().addMessage(inRoom('1', { omemoError: true, body: '🔒', stanzaIds }));
+  const copy = inRoom('1', { encrypted: true, authenticatedSender: PEER, body: 'чужой текст' });
+  session().addMessage(copy);
+  session().addMessage({ ...copy, stanzaIds: [{ by: ROOM, id: 'room-2' }] });
+  expect(chat(ROOM)[0]?.omemoError).toBe(true);
+  session().addMessage({ ...copy, body: 'свой текст', stanzaIds });
+  expect(chat(ROOM)[0]).toMatchObject({ body: 'свой текст', authenticatedSender: PEER });
+});
+
 it('raises receipts of what was seen and lowers none', () => {
   session().addMessage(ours('1', { ts: 1, receipt: 'sent' }));
   session().addMessage(ours('2', { ts: 2, receipt: 'failed' }));

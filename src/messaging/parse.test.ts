@@ -172,9 +172,13 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   expect(await parse(stanza(ENCRYPTED.replace('<payload/>', '')))).toBeNull();
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
-  opensTo(null, { getDecryptFailHint: () => 'device-approval: Новое устройство ждёт.' });
-  const waiting = await parse(stanza(ENCRYPTED));
-  expect(waiting?.msg.body).toBe('🔒 Новое устройство ждёт. Откройте «Устройства OMEMO».');
+  const approval = 'device-approval: Новое устройство ждёт.';
+  opensTo(null, { getDecryptFailHint: (jid) => (jid === PEER ? approval : null) });
+  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
+  for (const attributes of [undefined, `type="groupchat" from="${ROOM}/Боря"`]) {
+    const waiting = await parse(stanza(ENCRYPTED, attributes));
+    expect(waiting?.msg.body).toBe('🔒 Новое устройство ждёт. Откройте «Устройства OMEMO».');
+  }
   expect(repairs).toHaveBeenCalledTimes(2);
 });
 

@@ -20,7 +20,7 @@ interface UnopenedOptions {
  */
 export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions): string | null {
   const { encryption } = neighbours;
-  const { from, isMine, isSilent, isGroup } = incoming;
+  const { from, author, isMine, isSilent, isGroup } = incoming;
   const wasSpent = encryption.consumeDecryptWasSpent(incoming.stanza);
   if (isSilent || isMine || options.historyReplay) return null;
   const stored = useSession.getState().findMessage(from, messageStableId(incoming.stanza));
@@ -30,7 +30,7 @@ export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions)
     return null;
   }
 
-  const hint = encryption.getDecryptFailHint(from);
+  const hint = encryption.getDecryptFailHint(author ?? from);
   if (hint) appLog.warn('omemo', 'не открылось сообщение', { from, hint });
   if (hint?.startsWith(DEVICE_APPROVAL)) {
     return `🔒 ${hint.slice(DEVICE_APPROVAL.length).trim()} Откройте «Устройства OMEMO».`;

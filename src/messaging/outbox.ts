@@ -141,6 +141,10 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     while (options.online()) {
       const [item] = dueItems(firstOfEachChat(items), now());
       if (!item) return;
+      if (options.defer?.(item)) {
+        items = upsertItem(items, { ...item, nextAt: now() + ROOM_DEFER_MS });
+        continue;
+      }
       const owner = account;
       inFlight = item.id;
       publish();
@@ -155,10 +159,6 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   /** Sends one text and notes what became of it; true when the line broke. */
   async function send(item: TextOutboxItem, owner: string | null): Promise<boolean> {
     const isStillQueued = () => account === owner && find(item.id) !== undefined;
-    if (options.defer?.(item)) {
-      items = upsertItem(items, { ...item, nextAt: now() + ROOM_DEFER_MS });
-      return false;
-    }
     try {
       const { isTaken } = await options.transmit(item);
       if (isStillQueued()) untaken.push(item);

@@ -105,7 +105,7 @@ export function createAccountHistory(
     void written.finally(() => writes.delete(written));
   }
 
-  /** Writes a chat as it is now; false when that fails, and the next change of any chat tries again. */
+  /** Writes a chat as it is now; false when that fails, and the next write of any chat tries again. */
   async function write(chatKey: string): Promise<boolean> {
     let list: Messages | undefined;
     try {
@@ -124,8 +124,18 @@ export function createAccountHistory(
     }
   }
 
+  /** Sees to it that every list that isn't on the disk gets there, also one that failed to. */
+  function writeChanged(): void {
+    if (!getBridge().historyPut) return;
+    for (const [chatKey, list] of Object.entries(lists)) {
+      const isOwn = chatKey.split('|').includes(account);
+      if (isOwn && list !== stored.get(chatKey) && !waiting.has(chatKey)) writeSoon(chatKey);
+    }
+  }
+
   /** Writes without delay what waits. */
   async function flush(): Promise<void> {
+    writeChanged();
     for (const start of [...waiting.values()]) start();
     await Promise.all(writes);
   }
@@ -143,11 +153,7 @@ export function createAccountHistory(
     /** Takes note of changed lists. */
     follow(messages: MessageMap): void {
       lists = messages;
-      if (!getBridge().historyPut) return;
-      for (const [chatKey, list] of Object.entries(messages)) {
-        const isOwn = chatKey.split('|').includes(account);
-        if (isOwn && list !== stored.get(chatKey) && !waiting.has(chatKey)) writeSoon(chatKey);
-      }
+      writeChanged();
     },
 
     /** The user has deleted the chat. */
@@ -161,6 +167,7 @@ export function createAccountHistory(
 
     /** Whether everything that has changed until now has reached the disk. */
     async stored(): Promise<boolean> {
+      writeChanged();
       const outcomes = await Promise.all(writes);
       return outcomes.every(Boolean);
     },

@@ -139,7 +139,6 @@ it('keeps accounts apart, and a full disk loses nothing that is shown', async ()
   await flushLocalHistoryNow();
   expect(host.chat(ME, CHAT)).toHaveLength(1);
   host.isFull = false;
-  session().addMessage(message('9', { from: OTHER }));
   await expectStored();
 });
 

@@ -47,7 +47,7 @@ export function AppStatePanel() {
         <HelpPopover title="Почему так">{statusExplanation(view)}</HelpPopover>
       </header>
       {failure && <p className="app-state-failure">{failure}</p>}
-      {update && <UpdateActions update={update} />}
+      <UpdateActions update={update} />
       <div className="app-state-tools">
         {(state === 'offline' || state === 'connecting') && (
           <ToolButton icon="refresh" title="Повторить подключение" onClick={retryConnection} />
@@ -83,13 +83,16 @@ export function AppStatePanel() {
   );
 }
 
-function UpdateActions({ update: { phase, percent } }: { update: UpdateView }) {
+function UpdateActions({ update }: { update: UpdateView | null }) {
   const countdown = useAppStatus((status) => status.countdown);
   const isAndroid = detectPlatform() === 'android';
+  const phase = update?.phase;
+  // The countdown goes on when the network is lost, and so must the button that holds it back.
+  if (!phase && countdown === null) return null;
   return (
     <div className="app-state-update">
       {phase === 'downloading' && (
-        <progress max={100} value={percent} aria-label="Загрузка обновления" />
+        <progress max={100} value={update?.percent} aria-label="Загрузка обновления" />
       )}
       {phase === 'available' && (
         <button type="button" onClick={startUpdateDownload}>

@@ -1,4 +1,4 @@
-import { bareJid } from '../../common/jid';
+import { bareJid, jidLocal } from '../../common/jid';
 import { useSession } from '../../session/store';
 import type { ConnState } from '../../session/types';
 import { PlanetAvatar } from '../../visuals/avatar';
@@ -32,7 +32,11 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           <h2>{displayName || 'Без имени'}</h2>
           {address && (
             <p className="passport-id" title="Адрес в сети Kinvora">
-              <span>ID</span> <b translate="no">{address}</b>
+              <span>ID</span> <b translate="no">
+                {jidLocal(address)}
+                <wbr />
+                {address.slice(jidLocal(address).length)}
+              </b>
             </p>
           )}
           <ul className="passport-chips" aria-label="Состояние">

@@ -67,12 +67,13 @@ it('lets the user hold back the restart for an update', async () => {
   setUpdate({ status: 'ready', version: '0.7.0' });
   setCountdown(4);
   await expect.element(page.getByText('Есть обновление · 0.7.0')).toBeVisible();
-  await button('Перезапуск через 4 · Погодите').click();
-  expect(updateInstall).not.toHaveBeenCalled();
-  await button('Перезапустить').click();
-  expect(updateInstall).toHaveBeenCalledOnce();
-
   setNet('online', true, null);
   await expect.element(page.getByText('Нет сети')).toBeVisible();
+  await button('Перезапуск через 4 · Погодите').click();
+  expect(updateInstall).not.toHaveBeenCalled();
   await expect.element(button('Перезапустить')).not.toBeInTheDocument();
+
+  setNet('online', false, null);
+  await button('Перезапустить').click();
+  expect(updateInstall).toHaveBeenCalledOnce();
 });

@@ -32,7 +32,8 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           <h2>{displayName || 'Без имени'}</h2>
           {address && (
             <p className="passport-id" title="Адрес в сети Kinvora">
-              <span>ID</span> <b translate="no">
+              <span>ID</span>{' '}
+              <b translate="no">
                 {jidLocal(address)}
                 <wbr />
                 {address.slice(jidLocal(address).length)}

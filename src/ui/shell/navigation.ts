@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { withFields } from '../../common/record';
 import { isMobileShell } from '../../platform/detect';
 import { HOME_SCREEN, type ScreenId } from '../../services/registry';
 import { useSession } from '../../session/store';
@@ -58,7 +59,9 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
   setListWidth: (listWidth) => set({ listWidth }),
   measure() {
     const size = measureWindow();
-    if (size.windowWidth !== get().windowWidth) set({ ...size, isListKept: false });
+    const isSameWidth = size.windowWidth === get().windowWidth;
+    // The height counts too: a keyboard on the screen makes a phone of a tablet.
+    set((state) => withFields(state, isSameWidth ? size : { ...size, isListKept: false }));
   },
 }));
 

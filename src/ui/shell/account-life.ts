@@ -1,4 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
+import { closePrompt } from '../../kit/prompt';
 import { useSettings } from '../../platform/settings';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
@@ -17,6 +18,7 @@ export function followAccount(): () => void {
     useSession.getState().setActive(null);
     useNavigation.getState().show(HOME_SCREEN);
     closeAllOverlays();
+    closePrompt();
     useSettings.getState().setOpen(false);
   }
 

@@ -1,10 +1,12 @@
 import { getBridge } from '../../bridge/bridge';
+import { useSession } from '../../session/store';
 import { openChat } from '../chat/chat-view';
 
 /** A click on a desktop notification opens its chat. */
 export function followNotificationClicks(): () => void {
   const stop = getBridge().onNotifyClick?.(({ peerJid }) => {
-    if (peerJid) openChat(peerJid);
+    // A notification may outlast the login that it came with.
+    if (peerJid && useSession.getState().jid) openChat(peerJid);
   });
   return () => stop?.();
 }

@@ -13,13 +13,17 @@ export function watchOffline(): () => void {
   const set = (isOffline: boolean) => useIsOffline.setState(isOffline, true);
 
   function judge(): void {
-    const isOnline = useSession.getState().conn === 'online';
+    const { conn, jid } = useSession.getState();
     clearTimeout(timer);
-    if (isOnline) {
+    if (conn === 'online') {
       wasOnline = true;
       set(false);
     } else if (!navigator.onLine) {
       set(true);
+    } else if (!jid) {
+      // Whoever isn't logged in misses no connection.
+      wasOnline = false;
+      set(false);
     } else {
       const delayMs = wasOnline ? OFFLINE_DELAY_WAS_ONLINE_MS : OFFLINE_DELAY_NEVER_ONLINE_MS;
       timer = setTimeout(set, delayMs, true);
@@ -27,8 +31,9 @@ export function watchOffline(): () => void {
   }
 
   judge();
-  const stop = useSession.subscribe(({ conn }, before) => {
-    if ((conn === 'online') !== (before.conn === 'online')) judge();
+  const stop = useSession.subscribe(({ conn, jid }, before) => {
+    const isSameLine = (conn === 'online') === (before.conn === 'online');
+    if (!isSameLine || Boolean(jid) !== Boolean(before.jid)) judge();
   });
   window.addEventListener('online', judge);
   window.addEventListener('offline', judge);

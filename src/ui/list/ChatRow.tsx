@@ -27,8 +27,12 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { contact, name, time, isActive, isSaved, isPinned, isMuted, isTabStop } = props;
   const { jid, unread = 0 } = contact;
   const isSilent = !contact.lastPreview && !contact.chatState && !isSaved;
-  const nameOnly = isSilent && unread === 0 && !isPinned && 'name-only';
-  const marks = [unread > 0 && 'unread', isPinned && 'pinned', isSaved && 'saved', nameOnly];
+  const marks = [
+    unread > 0 && 'unread',
+    isPinned && 'pinned',
+    isSaved && 'saved',
+    isSilent && 'name-only',
+  ];
   const classNames = ['chat-row', ...marks, isMuted && 'muted'].filter(Boolean);
 
   function openMenu(event: MouseEvent) {

@@ -3,6 +3,7 @@ import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
 import { installHistoryHost } from '../messaging/testing/history-host';
+import { connectXmpp } from '../session/connection';
 import { conversationKey } from '../session/conversation';
 import { capsElement } from '../session/disco';
 import { NS, xml } from '../session/stanza';
@@ -93,7 +94,7 @@ it('leaves no hole between what was stored and what is new', async () => {
   expect(bodies()).toEqual(texts);
 });
 
-it('loses nothing that a room has said while the line was broken', async () => {
+it('has all that a room has said while the line was broken, and nothing that was deleted', async () => {
   const link = await (await sharedServer()).openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });
   const room = await createMucRoom(`Семья ${mama.user}`);
@@ -113,6 +114,16 @@ it('loses nothing that a room has said while the line was broken', async () => {
   await link.restore();
   await vi.waitFor(() => expect(said()).toEqual(texts), LIMIT);
   expect(unreadOf({ jid: room })).toBe(80);
+
+  // Nor does it bring back what was deleted here.
+  deleteMessageForMe(room, '79');
+  await connectXmpp(mama);
+  await write('80');
+  await vi.waitFor(() => expect(said()).toEqual([...texts.slice(0, -1), '80']), LIMIT);
+  useSession.getState().clearChat(room);
+  await connectXmpp(mama);
+  await write('81');
+  await vi.waitFor(() => expect(said()).toEqual(['81']), LIMIT);
   await phone.stop();
 });
 

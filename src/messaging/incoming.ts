@@ -17,6 +17,7 @@ import {
 } from './authentic-actions';
 import { unwrapCarbon } from './carbons';
 import { noteChatState } from './chat-states';
+import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { findKnown, parsedCopy } from './known-message';
 import { timeAtEnd } from './message-times';
@@ -177,6 +178,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const stamp = getDelayStamp(message);
   const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, stamp) });
   const { id, mine, body, omemoError } = msg;
+  // A room repeats its past to whoever enters, also what the user has deleted here.
+  if (isGroup && stamp !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
   const inserted = addMessage(msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });

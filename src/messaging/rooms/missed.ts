@@ -5,6 +5,8 @@ import type { SessionGuard } from '../../session/guard';
 import { NS, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { type ArchiveItem, queryArchive } from '../archive-query';
+import { applyPendingDisplayedSync } from '../displayed-sync';
+import { readForgotten } from '../forgotten';
 import { loadChatHistory } from '../history';
 import { messagesTakenIn, takeChatMessage } from '../incoming';
 
@@ -18,13 +20,18 @@ const PAGE_SIZE = 60;
 export async function takeMissed(room: string, guard: SessionGuard): Promise<void> {
   try {
     await loadChatHistory(room);
-    const last = newestArchived(room);
-    for (let after = last?.id; after; ) {
-      const page = await queryArchive({ room, max: PAGE_SIZE, after, start: last?.ts }, guard);
+    const { id, ts } = newestArchived(room) ?? { ts: readForgotten().upTo(room) };
+    let after = id;
+    let hasMore = ts > 0;
+    while (hasMore) {
+      const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts }, guard);
       for (const item of page.items) takeChatMessage(asRepeated(room, item));
       await messagesTakenIn();
-      after = page.isComplete || page.items.length === 0 ? undefined : page.last;
+      after = page.last;
+      hasMore = !page.isComplete && after !== undefined && page.items.length > 0;
     }
+    // Another device may have shown them already.
+    applyPendingDisplayedSync();
   } catch (error) {
     appLog.warn('mam', 'missed room messages not fetched', { room, error });
   }
@@ -43,7 +50,7 @@ function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): XmlE
   );
 }
 
-function newestArchived(room: string): { id: string; ts: number } | undefined {
+function newestArchived(room: string): { id?: string; ts: number } | undefined {
   const { jid, messages } = useSession.getState();
   const list = messages[conversationKey(jid ?? '', room)] ?? [];
   for (const { stanzaIds, ts } of list.toReversed()) {

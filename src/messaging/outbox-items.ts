@@ -3,7 +3,7 @@ import { isRecord } from '../common/record';
 import { appLog } from '../platform/log';
 import { readStoredJson, type TextStorage } from '../platform/stored-text';
 
-/** So many counted failures end an item. */
+/** So many counted failures end an item that can't wait longer. */
 const MAX_ATTEMPTS = 6;
 const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
@@ -37,9 +37,10 @@ export function noteFailure(
   error: string,
   now: number,
   rand: number,
+  canWait = false,
 ): TextOutboxItem {
   const attempts = item.attempts + 1;
-  const failed = attempts >= MAX_ATTEMPTS;
+  const failed = attempts >= MAX_ATTEMPTS && !canWait;
   const nextAt = failed ? Number.POSITIVE_INFINITY : now + retryDelayMs(attempts, rand);
   return { ...item, attempts, error, failed, nextAt };
 }

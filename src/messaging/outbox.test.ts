@@ -40,6 +40,7 @@ function makeOutbox() {
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
     },
     defer: (item) => item.to === ROOM && !line.isRoomReady,
+    canWait: (item) => item.to === ROOM,
     onRetryLater: (item) => events.push(`retry ${item.id} ${item.attempts}`),
     onFailed: (item) => events.push(`failed ${item.id}`),
     subscribe(listener) {
@@ -154,6 +155,19 @@ it('tries six times, holds back later texts of the chat, and then says so', asyn
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(2000);
   expect(sent).toEqual(['3', '1', '2']);
+});
+
+it('keeps a text for a room until everybody there can be reached', async () => {
+  const { outbox, set, sent, events } = makeOutbox();
+  set({ isOnline: true, error: 'нет устройств' });
+  outbox.enqueue(text('1', { to: ROOM }));
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(phase('1')).toBe('retrying');
+  expect(events).not.toContain('failed 1');
+  set({ error: '' });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(sent).toEqual(['1']);
 });
 
 it('counts no attempt that a broken line ended, nor one before the room is joined', async () => {

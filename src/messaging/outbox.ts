@@ -33,6 +33,8 @@ export interface TextOutboxOptions {
   transmit(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }>;
   /** Whether the item has to wait for its room. */
   defer?(item: TextOutboxItem): boolean;
+  /** Whether others may yet do what the item lacks, however often it has failed. */
+  canWait?(item: TextOutboxItem): boolean;
   onFailed?(item: TextOutboxItem): void;
   onRetryLater?(item: TextOutboxItem): void;
   /** The line broke before the server took the text; false when it is known to have arrived. */
@@ -172,7 +174,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
         items = upsertItem(items, { ...item, error: text, nextAt: now() });
         return true;
       }
-      const noted = noteFailure(item, text, now(), rand());
+      const noted = noteFailure(item, text, now(), rand(), options.canWait?.(item));
       items = upsertItem(items, noted);
       if (noted.failed) options.onFailed?.(noted);
       else options.onRetryLater?.(noted);

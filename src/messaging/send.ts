@@ -9,6 +9,7 @@ import { neighbours } from './neighbours';
 import { clearQueuedText } from './outbox';
 import type { TextOutboxItem } from './outbox-items';
 import { mustWaitForRoom } from './rooms/readers';
+import { absenceFrom } from './rooms/standing';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 import { createSessionOutbox } from './session-outbox';
@@ -33,6 +34,8 @@ const outbox = createSessionOutbox({
   // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
   defer: ({ to }) =>
     !neighbours.encryption.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
+  // A text for a room has to reach all members, and some may not have come to the household yet.
+  canWait: ({ to }) => sendTarget(to).isGroup && !absenceFrom(to),
   bubbleOf: outboxBubble,
 });
 

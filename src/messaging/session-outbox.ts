@@ -8,7 +8,7 @@ import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './out
 import type { TextOutboxItem } from './outbox-items';
 import { useSendProgress } from './send-progress';
 
-interface Sending extends Pick<TextOutboxOptions, 'transmit' | 'defer'> {
+interface Sending extends Pick<TextOutboxOptions, 'transmit' | 'defer' | 'canWait'> {
   /** The own message that stands for a queued text. */
   bubbleOf(
     ownJid: string,
@@ -19,10 +19,9 @@ interface Sending extends Pick<TextOutboxOptions, 'transmit' | 'defer'> {
 }
 
 /** The outbox of the session: it shows in the own messages how far their texts are. */
-export function createSessionOutbox({ transmit, defer, bubbleOf }: Sending): TextOutbox {
+export function createSessionOutbox({ bubbleOf, ...sending }: Sending): TextOutbox {
   return createTextOutbox({
-    transmit,
-    defer,
+    ...sending,
     account: () => useSession.getState().jid,
     online: () => useSession.getState().conn === 'online' && getXmpp() !== null,
     subscribe: (listener) => useSession.subscribe(listener),

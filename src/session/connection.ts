@@ -109,7 +109,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   // All at once: a reconnect of the login before must not fire while this one waits.
   setIntentionalStop(false);
   clearReconnectTimer();
-  setLastLogin({ user, password, domain });
+  setLastLogin({ user, password, domain, verified });
   nextConnection();
   const vacated = makeRoomFor(jid);
   const guard = sessionGuard();

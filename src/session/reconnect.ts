@@ -10,6 +10,8 @@ export interface LastLogin {
   user: string;
   password: string;
   domain: string;
+  /** false for a login that was typed and has not worked yet: nobody is signed in by trying again. */
+  verified?: boolean;
 }
 
 type Connect = (login: LastLogin) => Promise<void>;

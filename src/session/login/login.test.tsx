@@ -89,6 +89,12 @@ it('remembers a login whose server is found only later', async () => {
   await page.getByLabelText('Пароль').fill(mama.password);
   await button.click();
   await expect.element(page.getByRole('alert')).toBeVisible();
+  // It may be the domain that is wrong, so the form stays while the application tries again.
+  const tries = vi.fn();
+  const stop = useSession.subscribe(({ conn, jid }) => conn === 'connecting' && tries(jid));
+  await vi.waitFor(() => expect(tries).toHaveBeenCalled(), PATIENCE);
+  stop();
+  expect(tries).toHaveBeenCalledWith(null);
   expect(host.saved).not.toHaveBeenCalled();
   await link.restore();
   await vi.waitFor(() => expect(host.account).toEqual(remembered(mama)), PATIENCE);

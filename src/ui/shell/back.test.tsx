@@ -85,6 +85,9 @@ it('keeps the browser page open, however often Back is pressed', async () => {
       history.back();
     });
   wireBackButton();
+  useSettings.getState().setOpen(true);
+  await goBack();
+  expect(useSettings.getState().open).toBe(false);
   openChat(ROOM);
   expect(history.state).toEqual({ orvanta: 'chat', jid: ROOM });
   await goBack();

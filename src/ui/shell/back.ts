@@ -74,6 +74,8 @@ function handleHistoryBack(): void {
 
 function wireHistory(): void {
   history.replaceState({ orvanta: 'root' }, '');
+  // On the first entry Back would leave the page without asking it.
+  history.pushState({ orvanta: 'root' }, '');
   window.addEventListener('popstate', handleHistoryBack);
   useSession.subscribe(({ activeJid }, before) => {
     if (!activeJid || bareJid(activeJid) === bareJid(before.activeJid ?? '')) return;

@@ -8,6 +8,7 @@ import type { Contact } from '../../session/types';
 import { Icon, type IconName } from '../../visuals/icons';
 import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';
+import { connectionHint } from '../shell/connection-hint';
 import { useNavigation } from '../shell/navigation';
 import { shellSlots } from '../shell/slots';
 import { useChatView } from './chat-view';
@@ -93,7 +94,9 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
 function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSaved: boolean }) {
   const { jid, kind, chatState } = contact;
   const hasBack = useNavigation(({ isPhone, windowWidth }) => isPhone || windowWidth <= NARROW_PX);
-  const isTyping = !isSaved && !isRoom(contact) && chatState === 'composing';
+  // Who is here nobody knows without a connection, and a phone shows nothing else of it.
+  const offlineHint = useSession(({ conn }) => (isSaved ? null : connectionHint(conn)));
+  const isTyping = !isSaved && !isRoom(contact) && !offlineHint && chatState === 'composing';
   return (
     <div className="chat-header-title">
       {hasBack && (
@@ -110,7 +113,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
           <span>{title}</span>
         </h1>
         <p title={jid} className={isTyping ? 'live' : undefined}>
-          {statusOf(contact, title, isSaved)}
+          {offlineHint ?? statusOf(contact, title, isSaved)}
         </p>
       </div>
     </div>

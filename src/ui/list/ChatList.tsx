@@ -5,6 +5,7 @@ import { useChatPrefs } from '../../session/chat-prefs';
 import { isCabinJid } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { ChatFilter, Contact } from '../../session/types';
+import { connectionHint } from '../shell/connection-hint';
 import { useNavigation } from '../shell/navigation';
 import { AddContactPopover } from './AddContactPopover';
 import { ChatListSkeleton } from './ChatListSkeleton';
@@ -135,16 +136,13 @@ function Chats({ filter, query, onForm }: ChatsProps) {
 
 function ConnectionHint() {
   const conn = useSession((session) => session.conn);
-  if (conn === 'online') return null;
-  const hints: Partial<Record<typeof conn, string>> = {
-    reconnecting: 'Переподключение…',
-    error: 'Нет связи',
-    offline: 'Не в сети',
-  };
+  const hint = connectionHint(conn);
   return (
-    <div className={`chat-list-hint ${conn}`} role="status">
-      {hints[conn] ?? 'Соединение…'}
-    </div>
+    hint && (
+      <div className={`chat-list-hint ${conn}`} role="status">
+        {hint}
+      </div>
+    )
   );
 }
 

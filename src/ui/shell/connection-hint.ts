@@ -1,0 +1,12 @@
+import type { ConnState } from '../../session/types';
+
+const HINTS: Partial<Record<ConnState, string>> = {
+  reconnecting: 'Переподключение…',
+  error: 'Нет связи',
+  offline: 'Не в сети',
+};
+
+/** What people read in place of everything that only a connection can tell; null with one. */
+export function connectionHint(conn: ConnState): string | null {
+  return conn === 'online' ? null : (HINTS[conn] ?? 'Соединение…');
+}

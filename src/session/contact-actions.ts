@@ -96,7 +96,11 @@ export function contactActions(
       const merged = new Map(contacts.map((contact) => [bareJid(contact.jid), contact]));
       for (const contact of incoming) {
         const jid = bareJid(contact.jid);
-        if (isDeleted(jid) && canNoReturn(account ?? '', jid, contact)) continue;
+        if (isDeleted(jid) && canNoReturn(account ?? '', jid, contact)) {
+          // Should the chat come back, it is the one that is known now.
+          removed.remember(contact);
+          continue;
+        }
         removed.forget(jid);
         const existing = merged.get(jid);
         merged.set(
@@ -122,6 +126,7 @@ export function contactActions(
 
     pruneRoster(rosterJids) {
       const onRoster = new Set(rosterJids.map(bareJid));
+      removed.keepOnly(onRoster);
       const gone = get().contacts.filter(
         (contact) =>
           !isRoom(contact) && contact.subscription && !onRoster.has(bareJid(contact.jid)),

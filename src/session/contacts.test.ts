@@ -72,6 +72,21 @@ it('brings a deleted chat back with a new message, not with an old one', () => {
   expect(noReturnAt(ME, PEER)).toBeUndefined();
 });
 
+it('brings a deleted chat back as the roster knows it by then', () => {
+  const come = (id: string) => session().addMessage(message(id, { ts: Date.now() }));
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  session().removeChatLocal(PEER);
+  session().setContacts([{ jid: PEER, name: 'Дядя Боря', subscription: 'to' }]);
+  come('1');
+  expect(entry(PEER)).toMatchObject({ name: 'Дядя Боря', subscription: 'to' });
+
+  // Who has left the roster is a stranger again, and isn't approved without asking.
+  session().removeChatLocal(PEER);
+  session().pruneRoster([]);
+  come('2');
+  expect(entry(PEER)?.subscription).toBeUndefined();
+});
+
 it('leaves nothing of an account behind for the next one', () => {
   session().setContacts([{ jid: PEER, name: 'Тайное имя' }]);
   session().addMessage(message('1'));

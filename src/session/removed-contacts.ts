@@ -10,6 +10,8 @@ const REMOVED_MAX = 500;
 export interface RemovedContacts {
   remember(contact: Contact): void;
   forget(jid: string): void;
+  /** Keeps only what it knows of these people. */
+  keepOnly(jids: ReadonlySet<string>): void;
   /** A new entry; it takes over what was remembered, which is forgotten then. */
   restore(jid: string, fields: Partial<Contact>): Contact;
   clear(): void;
@@ -31,6 +33,10 @@ export function createRemovedContacts(): RemovedContacts {
 
     forget(jid) {
       removed.delete(bareJid(jid));
+    },
+
+    keepOnly(jids) {
+      for (const jid of removed.keys()) if (!jids.has(jid)) removed.delete(jid);
     },
 
     restore(jid, fields) {

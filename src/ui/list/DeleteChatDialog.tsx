@@ -18,7 +18,7 @@ interface DeleteChatDialogProps {
 /** Asks before a chat disappears from this device, and whether the person should leave too. */
 export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
   const isOnline = useSession((session) => session.conn === 'online');
-  const [{ isPerson, isStranger }] = useState(() => describeChat(jid));
+  const [{ isPerson, isStranger, leaves }] = useState(() => describeChat(jid));
   const [leavesRoster, setLeavesRoster] = useState(isStranger);
 
   function remove() {
@@ -36,6 +36,9 @@ export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
     <ModalCard label="Удалить чат" onClose={onClose}>
       <h2>Удалить чат у себя?</h2>
       <p className="delete-chat-note">У собеседника переписка останется.</p>
+      {leaves && (
+        <p className="delete-chat-note">Вы выйдете из чата и перестанете получать его сообщения.</p>
+      )}
       {isPerson && (
         <label className="delete-chat-option" title={isOnline ? undefined : 'Нет связи'}>
           <input
@@ -73,5 +76,5 @@ function describeChat(jid: string) {
   const isPerson =
     !isRoom(contact) && !contact?.mucNick && !isCabinJid(jid) && !sameBareJid(jid, ownJid);
   const isStranger = isPerson && (contact?.subscription ?? 'none') === 'none';
-  return { isPerson, isStranger };
+  return { isPerson, isStranger, leaves: isRoom(contact) };
 }

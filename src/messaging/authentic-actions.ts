@@ -11,6 +11,7 @@ export function applyAuthenticatedCorrection(
   targetId: string,
   action: ChatMessage,
 ): boolean {
+  dropPlaceholder(peer, action);
   const target = findAuthenticTarget(peer, targetId, action);
   if (!target || target.retracted) return false;
   useSession.getState().applyMessageCorrection(peer, target.id, action.body);
@@ -23,10 +24,18 @@ export function applyAuthenticatedRetraction(
   targetId: string,
   action: ChatMessage,
 ): boolean {
+  dropPlaceholder(peer, action);
   const target = findAuthenticTarget(peer, targetId, action);
   if (!target) return false;
   useSession.getState().markMessageRetracted(peer, target.id);
   return true;
+}
+
+/** An action that did not open at first looked like a message, and would stand there locked forever. */
+function dropPlaceholder(peer: string, { id, mucNick }: ChatMessage): void {
+  const { findMessage, deleteMessageLocal } = useSession.getState();
+  const placeholder = findMessage(peer, id);
+  if (placeholder?.omemoError && placeholder.mucNick === mucNick) deleteMessageLocal(peer, id);
 }
 
 /** The message that an action may change: the one it names, when both have the same proven author. */

@@ -108,6 +108,15 @@ it('lets only the proven author change a message', () => {
   expect(find('1')).toMatchObject({ retracted: true, edited: true });
 });
 
+it('leaves nothing of an edit that opened only later', () => {
+  session().addMessage(message('1'));
+  session().addMessage(message('2', { omemoError: true, body: '🔒' }));
+  const edit = message('2', { body: 'новый', authenticatedSender: PEER, encrypted: true });
+  applyAuthenticatedCorrection(PEER, '1', edit);
+  expect([find('1')?.body, find('2')]).toEqual(['новый', undefined]);
+  expect(session().contacts[0]?.lastPreview).toBe('новый');
+});
+
 it('sends edits and deletions sealed, or not at all', async () => {
   const sent = connect();
   const texts: string[] = [];

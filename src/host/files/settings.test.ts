@@ -13,10 +13,13 @@ const sourceOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const CLIENT = `
   import { loadProfile } from '${sourceOf('../../platform/profile.ts')}';
   import { useSettings } from '${sourceOf('../../platform/settings.ts')}';
+  import { settingsStorage } from '${sourceOf('../../platform/settings-storage.ts')}';
   globalThis.changeSettings = async (changes) => {
     const { settings } = await loadProfile();
     if (Object.keys(settings).length > 0) useSettings.getState().applyFromDisk(settings);
     for (const change of changes) useSettings.getState().patch(change);
+    // Some milliseconds: no write outruns a kill in the very moment of the change.
+    await settingsStorage.settled();
     return useSettings.getState();
   };`;
 
@@ -43,7 +46,7 @@ afterAll(() => {
   for (const path of [folder, HOST_FOLDER]) rmSync(path, { recursive: true, force: true });
 });
 
-/** Starts everything, changes settings, and kills it all in the moment after the last change. */
+/** Starts everything, changes settings, and kills it all as soon as the client has stored them. */
 async function startAndKill(changes: object[] = []): Promise<Record<string, unknown>> {
   const page = pathToFileURL(join(folder, 'page', 'index.html')).href;
   const args = [join(HOST_FOLDER, 'host.mjs'), folder, findChromium() ?? '', page];

@@ -130,11 +130,17 @@ describe('the settings', () => {
 });
 
 it('that are new to this client never replace what only the profile has', async () => {
-  const host = makeHost({ nickColor: '#aabbcc', telegramBotToken: '1:a', closeToTray: false });
+  const onlyThere = { telegramBotToken: '1:a', msgVolume: 60, volumesPicked: ['msgVolume'] };
+  const host = makeHost({ ...onlyThere, closeToTray: false });
   const { patch, store } = await start();
+  const { profileLoad } = host;
+  host.profileLoad = () => Promise.reject(new Error('no answer'));
   patch({ motion: 'off' });
   await store.flush();
-  expect(host.profile).toMatchObject({ nickColor: '#aabbcc', telegramBotToken: '1:a' });
+  expect(host.profileSaveSettings).not.toHaveBeenCalled();
+  host.profileLoad = profileLoad;
+  await store.flush();
+  expect(host.profile).toMatchObject(onlyThere);
   expect(host.profile.motion).toBe('off');
 });
 

@@ -60,7 +60,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
     section: 'general',
 
     patch(changes) {
-      const changed = { ...changes, volumesPicked: volumesPicked(get(), changes) };
+      const changed = withPickedVolumes(get(), changes);
       const keys = Object.keys(changed) as SettingKey[];
       for (const key of keys) unmirrored.add(key);
       if ('openAtLogin' in changes || 'startMinimized' in changes) storage.decideAutostart();
@@ -109,8 +109,12 @@ export function createSettingsStore(storage = createSettingsStorage()) {
     underWay = store.getState();
     // All settings are sent, so those that only the profile has must be here first.
     if (!isProfileTaken) {
+      await storage.recovered;
       const profile = await readProfileSettings();
-      if (!profile) return;
+      if (!profile) {
+        underWay = null;
+        return;
+      }
       if (!isProfileTaken) takeProfile(profile);
     }
     const sent = store.getState();
@@ -167,11 +171,12 @@ function isSecret(key: SettingKey): boolean {
   return SETTINGS[key]?.[4] === 'sealed' && getHostBridge()?.profileSaveSettings !== undefined;
 }
 
-function volumesPicked({ volumesPicked: before }: Settings, changes: Partial<Settings>): string[] {
+/** Notes which volumes the user has set himself. */
+function withPickedVolumes({ volumesPicked }: Settings, changes: Partial<Settings>) {
   const picked = ['msgVolume', 'ringVolume'].filter(
-    (key) => key in changes && !before.includes(key),
+    (key) => key in changes && !volumesPicked.includes(key),
   );
-  return picked.length > 0 ? [...before, ...picked] : before;
+  return picked.length > 0 ? { ...changes, volumesPicked: [...volumesPicked, ...picked] } : changes;
 }
 
 function registerOpenAtLogin(on: boolean): void {

@@ -9,12 +9,19 @@ const MOTIONS = ['full', 'light', 'off'] as const;
 /** What the user chose in the installer. It is handed out once. */
 export function takeInstallerPrefs(folder: string): InstallerPrefs | null {
   const path = join(folder, 'installer-prefs.json');
-  const prefs = readJson(path);
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch {
+    // There is none, or a virus scanner holds it until the next start.
+    return null;
+  }
   try {
     rmSync(path, { force: true });
   } catch {
     // Read again at the next start, which the page can live with.
   }
+  const prefs = parseJson(text);
   if (!isRecord(prefs)) return null;
   const { agreement } = prefs;
   return withoutMissing({
@@ -27,9 +34,9 @@ export function takeInstallerPrefs(folder: string): InstallerPrefs | null {
   });
 }
 
-function readJson(path: string): unknown {
+function parseJson(text: string): unknown {
   try {
-    return JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
+    return JSON.parse(text.replace(/^\uFEFF/, ''));
   } catch {
     return null;
   }

@@ -137,6 +137,16 @@ it('can load more of the past after the line broke on the way', async () => {
   expect(useSession.getState().mamLoading[papa.jid]).toBe(false);
 });
 
+it('ends the past where the archive has dropped what came before', async () => {
+  await logIn(mama);
+  await say('1');
+  await ensureMamForChat(papa.jid);
+  const meta = () => useSession.getState().contacts.find(({ jid }) => jid === papa.jid);
+  useSession.getState().setMamMeta(papa.jid, { mamFirstId: 'dropped', mamComplete: false });
+  expect(await loadOlderMam(papa.jid)).toBe(false);
+  expect(meta()?.mamComplete).toBe(true);
+});
+
 it('tells the other devices what was read here', async () => {
   const tablet = await connectPeer(mama, 'tablet');
   const heard: string[] = [];

@@ -100,8 +100,14 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
   } catch (error) {
     checkCurrent(guard);
     const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
-    if (!isGone || !query.after || query.start === undefined) throw error;
-    return queryArchive({ ...query, after: undefined }, guard);
+    if (isGone && query.after && query.start !== undefined) {
+      return queryArchive({ ...query, after: undefined }, guard);
+    }
+    // The oldest are dropped first, so nothing stands before that one any more.
+    if (isGone && query.before) {
+      return { items: [], isComplete: true, first: undefined, last: undefined };
+    }
+    throw error;
   } finally {
     queries.delete(queryId);
   }

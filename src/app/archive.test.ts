@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
+import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { connectXmpp } from '../session/connection';
 import { conversationKey } from '../session/conversation';
@@ -135,6 +136,22 @@ it('can load more of the past after the line broke on the way', async () => {
   await link.cut();
   await loading;
   expect(useSession.getState().mamLoading[papa.jid]).toBe(false);
+});
+
+it('finds what was missed when the archive has dropped the last known message', async () => {
+  // It gets the messages, so none is kept for this device.
+  const tablet = await connectPeer(mama, 'tablet');
+  await logIn(mama);
+  await say('1');
+  const isNoted = () => readMamSyncPoint(mama.jid).lastId !== undefined;
+  await vi.waitFor(() => expect(isNoted()).toBe(true), LIMIT);
+  await leave();
+  const point = { ...readMamSyncPoint(mama.jid), lastId: 'dropped' };
+  localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
+  await say('2');
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  await tablet.stop();
 });
 
 it('ends the past where the archive has dropped what came before', async () => {

@@ -13,6 +13,8 @@ export function followWindowEvents(): () => void {
     if (isScreenId(screen) && hasScreen(screen)) show(screen);
   };
 
+  // The window may have got another size while the page was loading.
+  measure();
   window.addEventListener('resize', measure, { signal });
   window.addEventListener('orvanta-open-rooms', () => openScreen('rooms'), { signal });
   window.addEventListener(

@@ -34,12 +34,16 @@ afterEach(async () => {
   document.body.replaceChildren();
 });
 
-it('finds the other person by name and stands in the chat', async () => {
-  const { stranger, papa } = await householdAccounts();
+it('finds the others by name or address and stands in the chat', async () => {
+  const { stranger, papa, mama } = await householdAccounts();
   await logIn(stranger);
   await page.getByRole('button', { name: '+ контакт' }).click();
   await userEvent.keyboard(`${papa.user}{Enter}`);
   await expect.poll(() => useSession.getState().activeJid).toBe(papa.jid);
+  await page.getByRole('button', { name: 'Меню: новый разговор' }).click();
+  await page.getByRole('menuitem', { name: 'Поиск контактов' }).click();
+  await userEvent.keyboard(`${mama.user} @ ${mama.domain}{Enter}`);
+  await expect.poll(() => useSession.getState().activeJid).toBe(mama.jid);
 });
 
 it('lets a person in who asks, and puts them on the list', async () => {

@@ -62,7 +62,8 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
 
 /** A bare name means somebody on the own server. */
 function completeAddress(text: string): string {
-  const address = text.trim();
+  // Phones put blanks behind the words that they suggest, and the server takes them for the domain.
+  const address = text.trim().replace(/\s*@.*/, (domain) => domain.replace(/\s/g, ''));
   const { jid } = useSession.getState();
   return address.includes('@')
     ? address

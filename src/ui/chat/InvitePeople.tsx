@@ -17,7 +17,9 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
   return (
     <ChatPicker
       title="Кого пригласить"
-      emptyText="Больше некого пригласить"
+      emptyText={
+        members.size > 1 ? 'Больше некого пригласить' : 'Сначала добавьте людей в контакты'
+      }
       excludeJid={ownJid}
       isOffered={(contact) => !isRoom(contact) && !members.has(bareJid(contact.jid))}
       onPick={(jid) => void invite(room.jid, jid)}

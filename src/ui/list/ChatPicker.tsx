@@ -13,6 +13,7 @@ interface ChatPickerProps {
   excludeJid: string;
   /** Everything but channels unless named. */
   isOffered?: (contact: Contact) => boolean;
+  /** Said when nobody is offered at all. */
   emptyText?: string;
   onPick: (jid: string, contact: Contact) => void;
   onClose: () => void;
@@ -21,7 +22,6 @@ interface ChatPickerProps {
 /** Lets the user choose a chat to send something to. */
 export function ChatPicker(props: ChatPickerProps) {
   const { title, excludeJid, isOffered = isNoChannel, onPick, onClose } = props;
-  const { emptyText = 'Нет чатов' } = props;
   const contacts = useSession((session) => session.contacts);
   const ownJid = useSession((session) => session.jid);
   const [query, setQuery] = useState('');
@@ -32,6 +32,7 @@ export function ChatPicker(props: ChatPickerProps) {
       .map((contact) => ({ contact, name: displayName(contact, ownJid) }));
   }, [contacts, ownJid, excludeJid]);
   const wanted = query.trim().toLowerCase();
+  const emptyText = props.emptyText && wanted ? 'Никого не нашлось' : props.emptyText;
   const found = chats.filter(
     ({ contact, name }) =>
       isOffered(contact) && [name, contact.jid].some((text) => text.toLowerCase().includes(wanted)),
@@ -71,7 +72,7 @@ export function ChatPicker(props: ChatPickerProps) {
             <span>{name}</span>
           </button>
         ))}
-        {found.length === 0 && <p className="chat-picker-empty">{emptyText}</p>}
+        {found.length === 0 && <p className="chat-picker-empty">{emptyText ?? 'Нет чатов'}</p>}
       </div>
     </ModalCard>
   );

@@ -190,6 +190,24 @@ it('opens at the first unread message', async () => {
   expect(placesInView().has(rowId(1001))).toBe(true);
 });
 
+it('keeps the keys when the row that has the focus is drawn no longer', async () => {
+  fillChat(makeMessages(0, 1500), { mamComplete: true });
+  stop = drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  const composer = page.getByRole('textbox', { name: 'Сообщение' });
+  await expect.element(composer).toHaveFocus();
+  box().focus();
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}');
+  expect(document.activeElement?.id).toBe(rowId(1498));
+  await scrolled(() => userEvent.keyboard('{Home}'));
+  expect(placesInView().has(rowId(0))).toBe(true);
+  await userEvent.keyboard('{End}');
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  expect(placesInView().has(rowId(1499))).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(composer).toHaveFocus();
+});
+
 it('leads from an answer to the message that it answers, however far that is', async () => {
   const answer = makeMessage(1001, { replyToId: 'm20', replyToFrom: PEER, body: 'Да!' });
   fillChat([...makeMessages(0, 1000), answer]);
@@ -214,8 +232,9 @@ it('stays at the hit of a search while older messages with hits of their own com
   stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   useChatView.getState().openSearch();
-  await scrolled(() => page.getByPlaceholder('Поиск в этом чате…').fill('о'));
   const activeHit = () => numberOf(document.querySelector('.msg-search-active')?.id ?? '');
+  await page.getByPlaceholder('Поиск в этом чате…').fill('о');
+  await expect.poll(() => placesInView().has(rowId(activeHit()))).toBe(true);
   const first = activeHit();
   await wheel(-200);
   expect(oldest).toBe(250);

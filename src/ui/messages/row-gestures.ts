@@ -34,6 +34,7 @@ interface Point {
 interface GestureContext {
   chat: ChatFacts;
   messageOf(row: HTMLElement): ChatMessage | undefined;
+  goToEnd(): void;
 }
 
 /** What the list of messages does with mouse, finger and keys. One set of handlers serves all rows. */
@@ -42,6 +43,7 @@ export function useRowGestures(context: GestureContext) {
   const [gestures] = useState(() => createRowGestures(() => latest.current));
   useLayoutEffect(() => {
     latest.current = context;
+    gestures.keepFocus();
   });
   useEffect(() => gestures.stop, [gestures]);
   return gestures.handlers;
@@ -53,6 +55,7 @@ function createRowGestures(context: () => GestureContext) {
   let hasOpenedMenu = false;
   let touchStart: Point | null = null;
   let swipeStart: Point | null = null;
+  let focused: { list: HTMLElement; row: HTMLElement } | null = null;
 
   function hitOf(target: EventTarget): { message: ChatMessage; isOnBubble: boolean } | null {
     if (!(target instanceof Element)) return null;
@@ -87,8 +90,23 @@ function createRowGestures(context: () => GestureContext) {
     swipeStart = null;
   }
 
+  // Rows take the focus only from here: a click on one must leave it in the composer.
+  function focusRow(list: HTMLElement, row: HTMLElement | undefined): void {
+    if (!row) return;
+    row.tabIndex = -1;
+    row.focus();
+    focused = { list, row };
+  }
+
   return {
     stop: cancelLongPress,
+
+    /** A row that is no longer drawn must not take the focus, and with it the keys, along. */
+    keepFocus(): void {
+      if (!focused || focused.row.isConnected) return;
+      if (document.activeElement === document.body) focused.list.focus({ preventScroll: true });
+      focused = null;
+    },
 
     handlers: {
       onContextMenu(event: MouseEvent) {
@@ -184,7 +202,11 @@ function createRowGestures(context: () => GestureContext) {
         if (!row && target !== list) return;
         if (key === 'ArrowUp' || key === 'ArrowDown') {
           event.preventDefault();
-          focusRow(nextRow(list, row, key === 'ArrowDown'));
+          focusRow(list, nextRow(list, row, key === 'ArrowDown'));
+        } else if (key === 'End') {
+          // The browser would stop where the list ended before the rows on the way were drawn.
+          event.preventDefault();
+          context().goToEnd();
         } else if (key === 'Escape') {
           requestComposerFocus();
         } else if (row && (key === 'Enter' || key === ' ')) {
@@ -206,13 +228,6 @@ function nextRow(list: HTMLElement, row: HTMLElement | null, isDown: boolean) {
   if (row) return rows[rows.indexOf(row) + (isDown ? 1 : -1)];
   const { bottom } = list.getBoundingClientRect();
   return rows.findLast((other) => other.getBoundingClientRect().top < bottom);
-}
-
-// Rows take the focus only from here: a click on one must leave it in the composer.
-function focusRow(row: HTMLElement | undefined): void {
-  if (!row) return;
-  row.tabIndex = -1;
-  row.focus();
 }
 
 function isOwnUse(target: EventTarget): boolean {

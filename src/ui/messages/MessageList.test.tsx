@@ -1,9 +1,10 @@
 import { afterEach, beforeAll, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../session/store';
-import { useChatView } from '../chat/chat-view';
+import { openChat, useChatView } from '../chat/chat-view';
 import { provideShellSlots } from '../shell/slots';
 import {
+  drawAgain,
   drawChat,
   fillChat,
   makeMessage,
@@ -188,6 +189,14 @@ it('opens at the first unread message', async () => {
   await page.getByRole('button', { name: 'В конец диалога' }).click();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   expect(placesInView().has(rowId(1001))).toBe(true);
+
+  // A notification's click opens what is open; the way back from another screen begins afresh.
+  session().incrementUnread(PEER);
+  openChat(PEER);
+  stop();
+  stop = drawAgain();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  expect(page.getByRole('separator', { name: 'Непрочитанные' }).query()).toBeNull();
 });
 
 it('keeps the keys when the row that has the focus is drawn no longer', async () => {

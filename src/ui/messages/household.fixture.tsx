@@ -57,10 +57,15 @@ export async function preparePage(): Promise<void> {
 
 /** Opens the chat; gives its end. */
 export function drawChat(): () => void {
+  openChat(PEER);
+  return drawAgain();
+}
+
+/** Draws the chat that is open, as after a look at another screen. */
+export function drawAgain(): () => void {
   const element = document.body.appendChild(document.createElement('div'));
   element.style.height = '700px';
   const root = createRoot(element);
-  openChat(PEER);
   flushSync(() => root.render(<ChatPane />));
   return () => {
     root.unmount();

@@ -91,8 +91,12 @@ export function useMessageView(options: MessageViewOptions) {
     return view.stop;
   }, []);
 
-  // A list that is drawn anew must not go back there.
-  useEffect(() => useChatView.setState({ unreadAtOpening: 0 }), []);
+  // A list that is drawn anew must not go back there, nor to what came while this one was open.
+  useEffect(() => {
+    const forget = () => useChatView.setState({ unreadAtOpening: 0 });
+    forget();
+    return forget;
+  }, []);
   useLayoutEffect(() => {
     if (firstNew) viewRef.current?.show(messageDomId(firstNew), 'top', false);
   }, [firstNew]);

@@ -138,6 +138,9 @@ export function createDecryption(
     } catch (error) {
       login.checkReceiving();
       if (!(error instanceof WorkerRefusal)) throw error;
+      // Another copy of the message was being opened at the same time, and its key is used up.
+      const known = await openWithKeptKey(message);
+      if (known !== null) return known;
       appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
       throw explainFailure(error, { ...message, ...key });
     }

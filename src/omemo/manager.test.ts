@@ -85,7 +85,10 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   await phone.write(papa, TEXT);
   const message = await desk.receive();
   expect(await desk.manager.decryptMessage(withOtherPayload(message))).toBeNull();
-  expect(await desk.manager.decryptMessage(message)).toBe(TEXT);
+  // The archive may bring a second copy while the first one is being opened.
+  const copies = [message, parse(String(message))];
+  const texts = await Promise.all(copies.map((copy) => desk.manager.decryptMessage(copy)));
+  expect(texts).toEqual([TEXT, TEXT]);
   // Whoever proves nothing leaves nothing behind, however many devices he makes up.
   const unproven = parse(String(message));
   unproven.attrs.from = 'nobody@household.test/x';

@@ -201,7 +201,9 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }
-  if (parsed.stanzaId && isViewed(peer) && !(await neighbours.appCovered())) {
+  // What was missed comes before the account is back in the room, which then repeats the newest.
+  const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
+  if (parsed.stanzaId && isHeard && isViewed(peer) && !(await neighbours.appCovered())) {
     tellDisplayed(peer, msg);
   }
 }

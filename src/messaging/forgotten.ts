@@ -21,10 +21,14 @@ interface Forgotten {
 /** The user has deleted a chat, or all that was said in it until now. */
 export function forgetChat(peer: string): void {
   const { jid, contacts, messages } = useSession.getState();
-  const upTo = findContact(contacts, peer)?.lastTs ?? Date.now();
+  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
+  const lastTs = findContact(contacts, peer)?.lastTs ?? Date.now();
+  // Many archives know whole seconds only, and the next message may come within the same one.
+  const upTo = list.length > 0 ? lastTs - (lastTs % 1000) - 1 : lastTs;
   change(({ chats, ids }) => ({ ids, chats: { ...chats, [bareJid(peer)]: upTo } }));
   // What came live has the time of this device. When its clock is slow, the archive's is later.
-  forgetMessages((messages[conversationKey(jid ?? '', peer)] ?? []).slice(-NEWEST_MESSAGES));
+  const newest = list.length - NEWEST_MESSAGES;
+  forgetMessages(list.filter(({ ts }, at) => ts > upTo || at >= newest));
 }
 
 export function forgetMessages(messages: readonly ChatMessage[]): void {

@@ -28,7 +28,7 @@ export function RoomNotice({ room }: { room: Contact }) {
   if (!isOnline) return null;
   if (absence) {
     return (
-      <div className="chat-notice" role="status">
+      <div className="chat-notice room" role="status">
         <p>{ABSENCE_TEXTS[absence]}</p>
         {REASONS_TO_TRY.includes(absence) && (
           <button type="button" onClick={() => reenter(room.jid)}>
@@ -42,7 +42,7 @@ export function RoomNotice({ room }: { room: Contact }) {
     <>
       <RoomRecipientsReview room={room.jid} />
       {isAlone && room.mucJoined && mayChangeMembers(room, ownJid) && (
-        <div className="chat-notice">
+        <div className="chat-notice room">
           <p>Здесь пока только вы. Пригласите тех, с кем хотите переписываться.</p>
           <button type="button" onClick={() => setInviting(true)}>
             <Icon name="plus" size={16} />

@@ -17,7 +17,7 @@ export function WaitingNotice({ chat }: { chat: string }) {
     return waiting?.sendError;
   });
   return reason ? (
-    <div className="chat-notice" role="status">
+    <div className="chat-notice waiting" role="status">
       <p>Повторяем отправку. {reason}</p>
     </div>
   ) : null;

@@ -23,8 +23,9 @@ import { messagesTakenIn } from './incoming';
 import { findKnown } from './known-message';
 import { timeAfter } from './message-times';
 import { dropQueuedText } from './outbox';
+import type { ParsedMessage } from './parse';
 import { tellDisplayed } from './read-here';
-import { handleReceiptsMarkers } from './receipts';
+import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import {
   advanceMamSyncPoint,
@@ -190,12 +191,13 @@ function takeItem(
     later.push(() => applyAuthenticatedRetraction(peer, targetId, parsed.msg));
   } else {
     catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
-    takeMessage(catchUp, peer, parsed.msg);
+    takeMessage(catchUp, peer, parsed);
   }
   advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));
 }
 
-function takeMessage(catchUp: CatchUp, peer: string, message: ChatMessage): void {
+function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): void {
+  const { msg: message, wantsReceipt, stanzaId } = parsed;
   const { me, start, lastTs, forgotten } = catchUp;
   const ts = timeAfter(lastTs.get(peer) ?? start.lastTs ?? 0, message.ts);
   const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
@@ -204,6 +206,8 @@ function takeMessage(catchUp: CatchUp, peer: string, message: ChatMessage): void
   catchUp.added += 1;
   const isFirstRun = !start.lastId && !start.lastTs;
   const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && peer !== me;
+  // To a line that broke without a goodbye the server may have sent it for nothing.
+  if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
   if (isViewed(peer)) {
     tellDisplayed(peer, placed);

@@ -28,10 +28,8 @@ export function LoginMatter({ centered = false }: { centered?: boolean }) {
         fitCanvas(canvas, context, newSize);
       },
       draw(stepMs) {
-        const { width, height } = size;
         matter.advance(stepMs / 1000);
-        context.clearRect(0, 0, width, height);
-        matter.draw(context, morphLayout(width, height, centered));
+        matter.draw(context, morphLayout(size.width, size.height, centered));
       },
     }).stop;
   }, [centered]);

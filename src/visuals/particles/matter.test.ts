@@ -66,7 +66,7 @@ describe('createMatter', () => {
 });
 
 describe('createPointPainter', () => {
-  it('paints one point as a square with soft edges, and drops one that is too near', () => {
+  it('paints a point as a square with soft edges, and takes it away when it comes too near', () => {
     const canvas = new OffscreenCanvas(20, 20);
     const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
     const draw = createPointPainter(1);
@@ -79,6 +79,8 @@ describe('createPointPainter', () => {
     // The square reaches from 8.5 to 11.5.
     expect([8, 9, 10, 11, 12].map((x) => opacity(x, 10))).toEqual([114, 229, 229, 114, 0]);
     expect(opacity(8, 8)).toBe(57);
+    draw(context, new Float32Array([0, 0, -3]), 0, 0, layout);
+    expect(opacity(10, 10)).toBe(0);
   });
 });
 

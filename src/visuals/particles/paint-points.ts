@@ -14,23 +14,26 @@ const MORPH_COLORS = [
 ];
 type Color = (typeof MORPH_COLORS)[number];
 
-/** The part of the canvas that the cloud covers, in its own pixels. */
+/** A part of the canvas, in its own pixels. */
 interface Area {
   left: number;
   top: number;
-  width: number;
-  height: number;
+  right: number;
+  bottom: number;
 }
+
+const NOWHERE: Area = { left: Infinity, top: Infinity, right: 0, bottom: 0 };
 
 /**
  * Makes the function that draws a cloud: every point a small square, larger when it is near. It
  * writes the pixels itself, because the canvas takes several times as long to fill thousands of
- * squares, and replaces whatever the canvas held there. What it needs for that it keeps between
- * the frames, so each surface makes its own.
+ * squares, and takes its last frame away again, so nobody has to clear the canvas. What it needs
+ * for that it keeps between the frames, so each surface makes its own.
  */
 export function createPointPainter(count: number) {
   const squares = new Float32Array(3 * count);
   let pixels = new Uint32Array(0);
+  let lastCloud = NOWHERE;
 
   return function drawMatterPoints(
     context: CanvasRenderingContext2D,
@@ -40,19 +43,23 @@ export function createPointPainter(count: number) {
     layout: MorphLayout,
   ): void {
     const pixelRatio = context.getTransform().a;
-    const area = placeSquares(buffer, yaw, pitch, layout, pixelRatio, squares, context.canvas);
-    const size = area.width * area.height;
-    if (size <= 0) return;
+    const cloud = placeSquares(buffer, yaw, pitch, layout, pixelRatio, squares);
+    const area = coverBoth(cloud, lastCloud, context.canvas);
+    lastCloud = cloud;
+    const width = area.right - area.left;
+    const height = area.bottom - area.top;
+    if (width <= 0 || height <= 0) return;
+    const size = width * height;
     // With room to spare, because the area grows and shrinks a little as the cloud turns.
     if (pixels.length < size) pixels = new Uint32Array(Math.ceil(1.25 * size));
     else pixels.fill(0, 0, size);
     for (const color of MORPH_COLORS) paintSquares(pixels, area, squares, color);
     const bytes = new Uint8ClampedArray(pixels.buffer, 0, 4 * size);
-    context.putImageData(new ImageData(bytes, area.width, area.height), area.left, area.top);
+    context.putImageData(new ImageData(bytes, width, height), area.left, area.top);
   };
 }
 
-/** Writes each square's left, top and side, and answers what they cover within the canvas. */
+/** Writes each square's left, top and side, and answers what they cover. */
 function placeSquares(
   buffer: PointBuffer,
   yaw: number,
@@ -60,11 +67,10 @@ function placeSquares(
   { cx, cy, span, dot }: MorphLayout,
   pixelRatio: number,
   squares: Float32Array,
-  canvas: { width: number; height: number },
 ): Area {
   const [cosYaw, sinYaw] = [Math.cos(yaw), Math.sin(yaw)];
   const [cosPitch, sinPitch] = [Math.cos(pitch), Math.sin(pitch)];
-  let [left, top, right, bottom] = [canvas.width, canvas.height, 0, 0];
+  let { left, top, right, bottom } = NOWHERE;
   for (let at = 0; at < squares.length; at += 3) {
     const x = buffer[at] ?? 0;
     const y = buffer[at + 1] ?? 0;
@@ -82,23 +88,29 @@ function placeSquares(
     const squareTop = screenY * pixelRatio - side / 2;
     squares[at] = squareLeft;
     squares[at + 1] = squareTop;
-    left = Math.min(left, squareLeft);
-    top = Math.min(top, squareTop);
-    right = Math.max(right, squareLeft + side);
-    bottom = Math.max(bottom, squareTop + side);
+    // Math.min and Math.max can make each of these numbers a new object for the collector.
+    if (squareLeft < left) left = squareLeft;
+    if (squareTop < top) top = squareTop;
+    if (squareLeft + side > right) right = squareLeft + side;
+    if (squareTop + side > bottom) bottom = squareTop + side;
   }
-  left = Math.max(0, Math.floor(left));
-  top = Math.max(0, Math.floor(top));
+  return { left, top, right, bottom };
+}
+
+/** The whole pixels of the canvas that either of two areas touches. */
+function coverBoth(one: Area, other: Area, canvas: { width: number; height: number }): Area {
   return {
-    left,
-    top,
-    width: Math.max(0, Math.min(canvas.width, Math.ceil(right)) - left),
-    height: Math.max(0, Math.min(canvas.height, Math.ceil(bottom)) - top),
+    left: Math.max(0, Math.floor(Math.min(one.left, other.left))),
+    top: Math.max(0, Math.floor(Math.min(one.top, other.top))),
+    right: Math.min(canvas.width, Math.ceil(Math.max(one.right, other.right))),
+    bottom: Math.min(canvas.height, Math.ceil(Math.max(one.bottom, other.bottom))),
   };
 }
 
 function paintSquares(pixels: Uint32Array, area: Area, squares: Float32Array, color: Color) {
   const ownColor = (color.blue << 16) | (color.green << 8) | color.red;
+  const width = area.right - area.left;
+  const height = area.bottom - area.top;
   for (let first = color.from; first < color.to; first++) {
     for (let square = 3 * first; square < squares.length; square += 3 * COLOR_CYCLE) {
       const side = squares[square + 2] ?? 0;
@@ -107,13 +119,13 @@ function paintSquares(pixels: Uint32Array, area: Area, squares: Float32Array, co
       const right = left + side;
       const bottom = top + side;
       // At the canvas's edge a square is left out, not cut: no one misses it there.
-      const isInside = left >= 0 && top >= 0 && right <= area.width && bottom <= area.height;
+      const isInside = left >= 0 && top >= 0 && right <= width && bottom <= height;
       if (side === 0 || !isInside) continue;
       for (let y = Math.floor(top); y < bottom; y++) {
         const coveredHeight = Math.min(y + 1, bottom) - Math.max(y, top);
         for (let x = Math.floor(left); x < right; x++) {
           const covered = (Math.min(x + 1, right) - Math.max(x, left)) * coveredHeight;
-          const at = y * area.width + x;
+          const at = y * width + x;
           const below = pixels[at] ?? 0;
           const opacity = covered * OPACITY;
           pixels[at] =

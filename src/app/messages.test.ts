@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installSubstitutes } from '../bridge/bridge';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/neighbours';
@@ -97,6 +98,23 @@ it('has everything in the end when the line breaks while it catches up', async (
   await link.restore();
   await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
   expect(unreadOf(papa)).toBe(201);
+  await phone.stop();
+});
+
+it('has the chats again after each login where there is no host to keep them', async () => {
+  installSubstitutes({ historyGetAll: undefined, historyPut: undefined, historyDelete: undefined });
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый']), LIMIT);
+  useSession.getState().markRead(papa.jid);
+  await leave();
+  await phone.write(mama.jid, 'Второй');
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй']), LIMIT);
+  expect(unreadOf(papa)).toBe(1);
   await phone.stop();
 });
 

@@ -1,9 +1,10 @@
+import { getBridge } from '../bridge/bridge';
 import { bareJid } from '../common/jid';
 import { withFields } from '../common/record';
 import { encryptedElement } from '../omemo/recognise';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
-import { type SessionGuard, sessionGuard } from '../session/guard';
+import { accountEpoch, type SessionGuard, sessionGuard } from '../session/guard';
 import { joinStanzaIds } from '../session/message-ids';
 import { setNoReturnCatchUp } from '../session/no-return';
 import { useSession } from '../session/store';
@@ -45,12 +46,19 @@ const RETRY_MS = 60_000;
 
 const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
 
+/** The account whose messages are all in memory; without a host they are nowhere else. */
+let accountInMemory: number | null = null;
+
 /** How far one connection has come with what was missed before it. */
 interface CatchUp {
   me: string;
   guard: SessionGuard;
   /** The stored point when the connection began. */
   start: MamSyncPoint;
+  /** The point is still to come: what is taken in has been here before, and was counted then. */
+  isBeforeStart: boolean;
+  /** From when on messages are missing here, in milliseconds. */
+  missingFrom: number;
   /** Up to where everything has been taken in. */
   point: MamSyncPoint;
   cursor: string | undefined;
@@ -72,13 +80,17 @@ interface CatchUp {
 export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
-  appLog.marker('MAM_CATCHUP_START', start);
+  const isPastHere = Boolean(getBridge().historyPut) || accountInMemory === accountEpoch();
+  const firstDay = Date.now() - MAM_CATCHUP_DAYS * DAY_MS;
+  appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
   await goOn({
     me,
     guard: sessionGuard(),
     start,
+    isBeforeStart: !isPastHere && (start.lastTs ?? 0) > firstDay,
+    missingFrom: (isPastHere && start.lastTs) || firstDay,
     point: start,
-    cursor: start.lastId,
+    cursor: isPastHere ? start.lastId : undefined,
     isFrozen: false,
     forgotten: readForgotten(),
     lastTs: new Map(),
@@ -98,7 +110,10 @@ async function goOn(catchUp: CatchUp): Promise<void> {
   const { isFrozen, pages, added, unread } = catchUp;
   appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
   void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
-  if (pauseMs === null) return;
+  if (pauseMs === null) {
+    accountInMemory = accountEpoch();
+    return;
+  }
   setTimeout(() => {
     if (!guard.current()) return;
     goOn(catchUp).catch((error) => appLog.warn('mam', 'catch-up failed', error));
@@ -131,9 +146,8 @@ async function takePages(catchUp: CatchUp): Promise<number | null> {
   }
 }
 
-function requestPage({ cursor, start, guard }: CatchUp): Promise<ArchivePage> {
-  const from = start.lastTs ?? Date.now() - MAM_CATCHUP_DAYS * DAY_MS;
-  return queryArchive({ max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: from }, guard);
+function requestPage({ cursor, missingFrom, guard }: CatchUp): Promise<ArchivePage> {
+  return queryArchive({ max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: missingFrom }, guard);
 }
 
 async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {
@@ -171,9 +185,10 @@ function takeItem(
   { parsed, isConsumed }: ReadItem,
   later: (() => void)[],
 ): void {
-  const { me } = catchUp;
+  const { me, start } = catchUp;
   const { message, archiveId } = item;
   const peer = peerOf(item, me);
+  if (item.ts && item.ts > (start.lastTs ?? 0)) catchUp.isBeforeStart = false;
   const known = findKnown(peer, message, me, archiveId);
   if (known) {
     noteArchived(peer, known, { by: me, id: archiveId });
@@ -193,19 +208,21 @@ function takeItem(
     catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
     takeMessage(catchUp, peer, parsed);
   }
+  if (archiveId === start.lastId) catchUp.isBeforeStart = false;
   advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));
 }
 
 function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): void {
   const { msg: message, wantsReceipt, stanzaId } = parsed;
-  const { me, start, lastTs, forgotten } = catchUp;
-  const ts = timeAfter(lastTs.get(peer) ?? start.lastTs ?? 0, message.ts);
+  const { me, start, isBeforeStart, lastTs, forgotten } = catchUp;
+  const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
+  const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
   const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
   if (forgotten.has(peer, placed) || !useSession.getState().addMessage(placed)) return;
   catchUp.added += 1;
   const isFirstRun = !start.lastId && !start.lastTs;
-  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && peer !== me;
+  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { addMessage, addMessages, type ChatIndex, emptyIndex, leaveOut } from './chat-index';
 import { createPauses } from './pauses';
-import { replaceFile } from './replace-file';
+import { patiently, replaceFile } from './replace-file';
 
 const COPY_BYTES = 1 << 20;
 const WRITE_BYTES = 1 << 17;
@@ -163,7 +163,7 @@ async function copyBytes(source: FileHandle, target: FileHandle, start: number, 
 
 /** Opens the file that the index was made from. Nobody else writes there, but people move files. */
 async function openIndexed(path: string, index: ChatIndex): Promise<FileHandle> {
-  const file = await open(path, 'r');
+  const file = await patiently(() => open(path, 'r'));
   const { size } = await file.stat();
   if (size === index.size) return file;
   await file.close();

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createPauses } from './pauses';
-import { hasCode } from './replace-file';
+import { hasCode, isHeld, patiently } from './replace-file';
 
 const NEWLINE = 0x0a;
 const SPACE = 0x20;
@@ -71,12 +71,16 @@ export function leaveOut(index: ChatIndex): void {
   index.damaged = true;
 }
 
-/** The index of a chat's file, or null when there is no file. What is damaged is left out. */
+/**
+ * The index of a chat's file, or null when there is no file. What is damaged is left out. Fails while
+ * another program holds the file.
+ */
 export async function indexChat(path: string): Promise<ChatIndex | null> {
   let bytes: Buffer;
   try {
-    bytes = await readFile(path);
+    bytes = await patiently(() => readFile(path));
   } catch (error) {
+    if (isHeld(error)) throw error;
     return hasCode(error, 'ENOENT') ? null : emptyIndex(0, true);
   }
   const index = emptyIndex(bytes.length);

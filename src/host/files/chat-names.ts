@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { access, open, readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasCode } from './replace-file';
+import { hasCode, patiently } from './replace-file';
 
 const EXTENSION = '.json';
 const LONGEST_NAME = 255;
@@ -57,7 +57,7 @@ async function readChatKey(folder: string, name: string): Promise<string> {
 }
 
 async function readStoredKey(path: string): Promise<string> {
-  const file = await open(path, 'r');
+  const file = await patiently(() => open(path, 'r'));
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
     const head = buffer.toString('utf8', 0, bytesRead);

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { createQueues } from '../../common/queues';
 import { dropUnreadable, type ListChange, readPiece, writeChat } from './chat-file';
 import { type ChatIndex, emptyIndex, indexChat } from './chat-index';
-import { hasCode, removeAsides, setAside } from './replace-file';
+import { hasCode, patiently, removeAsides, setAside } from './replace-file';
 
 /** Some messages of a list, in order. */
 export interface Piece {
@@ -87,7 +87,7 @@ export function createChats(log: (text: string) => void) {
     remove(path: string): Promise<void> {
       return run(path, async () => {
         chats.delete(path);
-        await rm(path, { force: true });
+        await patiently(() => rm(path, { force: true }));
         try {
           // Who clears a chat doesn't expect damaged copies of it to stay.
           await removeAsides(path);

@@ -12,7 +12,14 @@ import {
   type ValidSnapshot,
   validateOmemoSnapshot,
 } from './omemo-checks';
-import { errorText, flushFolder, hasCode, removeLeftovers, replaceFile } from './replace-file';
+import {
+  errorText,
+  flushFolder,
+  hasCode,
+  patiently,
+  removeLeftovers,
+  replaceFile,
+} from './replace-file';
 
 const FOREIGN_CHARACTERS = /[^a-z0-9@._-]+/g;
 const LONGEST_NAME = 180;
@@ -180,7 +187,7 @@ async function exists(path: string): Promise<boolean> {
 
 async function readText(path: string): Promise<string | null> {
   try {
-    return await readFile(path, 'utf8');
+    return await patiently(() => readFile(path, 'utf8'));
   } catch (error) {
     if (hasCode(error, 'ENOENT')) return null;
     throw error;

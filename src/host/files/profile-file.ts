@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SettingsRecord } from '../../common/bridge';
 import { isRecord } from '../../common/record';
-import { errorText, hasCode, replaceFile, setAside } from './replace-file';
+import { errorText, hasCode, isHeld, patiently, replaceFile, setAside } from './replace-file';
 
 /** The account as it lies on the disk. */
 export interface DiskAccount {
@@ -34,27 +34,51 @@ export function createProfileStore(folder: string, log: (text: string) => void) 
   const path = join(folder, 'profile.json');
   const copyPath = join(folder, 'profile.copy.json');
 
-  function read(): { profile: ProfileFile; damaged: boolean } {
+  /** Fails while another program holds the file. */
+  function readFile(): { profile: ProfileFile; damaged: boolean } {
     try {
       return { profile: parseProfile(readFileSync(path, 'utf8')), damaged: false };
     } catch (error) {
       if (hasCode(error, 'ENOENT')) return { profile: emptyProfile(), damaged: false };
       log(`profile unreadable: ${errorText(error)}`);
+      if (isHeld(error)) throw error;
     }
+    return { profile: readCopy() ?? emptyProfile(), damaged: true };
+  }
+
+  function readCopy(): ProfileFile | null {
     try {
-      return { profile: parseProfile(readFileSync(copyPath, 'utf8')), damaged: true };
+      return parseProfile(readFileSync(copyPath, 'utf8'));
     } catch {
-      return { profile: emptyProfile(), damaged: true };
+      return null;
     }
   }
 
   return {
     path,
-    read: () => read().profile,
+    /** Fails when neither the file nor its copy can be read now. */
+    async read(): Promise<ProfileFile> {
+      try {
+        return (await patiently(readFile)).profile;
+      } catch (error) {
+        const copy = readCopy();
+        if (copy) return copy;
+        throw error;
+      }
+    },
+
+    /** For who can't wait; in doubt an empty profile. */
+    readAtOnce(): ProfileFile {
+      try {
+        return readFile().profile;
+      } catch {
+        return readCopy() ?? emptyProfile();
+      }
+    },
 
     /** Reads, changes and writes the whole file. Never run two at once. */
     async update(change: (profile: ProfileFile) => ProfileFile): Promise<ProfileFile> {
-      const { profile, damaged } = read();
+      const { profile, damaged } = await patiently(readFile);
       const changed = { ...change(profile), updatedAt: new Date().toISOString() };
       const text = JSON.stringify(changed, null, 2);
       if (damaged) log(`unreadable profile kept as ${await setAside(path)}`);

@@ -88,11 +88,10 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
 
   /** Secrets that an older version left in the clear are sealed as soon as the system can do it. */
   async function readSealed(): Promise<ProfileFile> {
-    const profile = store.read();
-    const sealed = sealOldSecrets(secureStorage, profile);
-    if (sealed === profile) return profile;
+    const profile = await store.read();
+    if (sealOldSecrets(secureStorage, profile) === profile) return profile;
     try {
-      return await store.update(() => sealed);
+      return await store.update((current) => sealOldSecrets(secureStorage, current));
     } catch (error) {
       log(`sealing old secrets failed: ${errorText(error)}`);
       return profile;
@@ -102,10 +101,10 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
   return {
     handlers,
     /** For the host's own start, which needs some settings before the platform is ready. */
-    readSettings: (): SettingsRecord => store.read().settings,
+    readSettings: (): SettingsRecord => store.readAtOnce().settings,
     /** Whose machine this is, without any secret. */
     readAccount(): { user: string; domain: string } | null {
-      const { account } = store.read();
+      const { account } = store.readAtOnce();
       return account && { user: String(account.user ?? ''), domain: String(account.domain ?? '') };
     },
     /** Ends when every write is on the disk. */

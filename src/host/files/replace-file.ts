@@ -1,12 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { type FileHandle, link, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 const TEMPORARY_NAME = /^[0-9a-f-]{36}\.tmp$/;
 const LEFTOVER_AGE_MS = 60_000;
 /** Leaves room in the 255 characters of a file name for what setting aside appends. */
 const LONGEST_PREFIX = 200;
-const RENAME_PAUSES_MS = [10, 30, 100, 300, 600];
+const PAUSES_MS = [10, 30, 100, 300, 600];
 
 /**
  * Replaces a file as a whole: whatever happens on the way, the name holds either the old content or
@@ -29,7 +30,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    await renamePatiently(temporary, path);
+    await patiently(() => rename(temporary, path));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -73,7 +74,8 @@ export async function removeAsides(path: string): Promise<void> {
   const prefix = basename(asidePrefix(path));
   const folder = dirname(path);
   for (const name of await readdir(folder)) {
-    if (name.startsWith(prefix)) await rm(join(folder, name), { force: true, recursive: true });
+    if (!name.startsWith(prefix)) continue;
+    await patiently(() => rm(join(folder, name), { force: true, recursive: true }));
   }
 }
 
@@ -91,6 +93,28 @@ export async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
+/**
+ * Another program has the file, on Windows mostly a virus scanner for a moment, or the system can't
+ * give it out now. That says nothing about what it holds.
+ */
+export function isHeld(error: unknown): boolean {
+  // UNKNOWN is what Windows answers for a cloud folder's file that isn't there yet.
+  return hasCode(error, 'EBUSY', 'EPERM', 'EACCES', 'EMFILE', 'ENFILE', 'UNKNOWN');
+}
+
+/** Tries again for about a second while the file is held. */
+export async function patiently<Result>(job: () => Result | Promise<Result>): Promise<Result> {
+  for (const pause of PAUSES_MS) {
+    try {
+      return await job();
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      await setTimeout(pause);
+    }
+  }
+  return job();
+}
+
 export function hasCode(error: unknown, ...codes: string[]): boolean {
   return codes.includes(String((error as { code?: unknown } | null)?.code));
 }
@@ -104,17 +128,4 @@ function asidePrefix(path: string): string {
   const short =
     name.length <= LONGEST_PREFIX ? name : createHash('sha256').update(name).digest('hex');
   return join(dirname(path), `${short}.aside-`);
-}
-
-/** On Windows a virus scanner or an indexer may hold the old file for a moment. */
-async function renamePatiently(from: string, to: string): Promise<void> {
-  for (const pause of RENAME_PAUSES_MS) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (process.platform !== 'win32' || !hasCode(error, 'EPERM', 'EACCES', 'EBUSY')) throw error;
-      await new Promise((resolve) => setTimeout(resolve, pause));
-    }
-  }
-  await rename(from, to);
 }

@@ -130,6 +130,17 @@ describe('a damaged profile', () => {
     expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([broken]);
   });
 
+  it('goes with the password that the user wants forgotten', async () => {
+    const { handlers } = start();
+    await handlers.profileSaveAccount(mama);
+    writeProfile(onDisk().slice(0, -3));
+    await handlers.profileSaveSettings({ motion: 'off' });
+    await handlers.profileClearAccount();
+    const left = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+    expect(left.join()).not.toContain('passwordEnc');
+    expect((await start().handlers.profileLoad()).settings).toEqual({ motion: 'off' });
+  });
+
   it('is set aside even when it can only be renamed, and its settings come from the copy', async () => {
     await start().handlers.profileSaveAccount(mama);
     rmSync(join(folder, 'profile.json'));

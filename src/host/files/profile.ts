@@ -4,7 +4,7 @@ import { createQueues } from '../../common/queues';
 import { isRecord } from '../../common/record';
 import { SEALED_SETTINGS } from '../../common/sealed-settings';
 import { createProfileStore, type DiskAccount, type ProfileFile } from './profile-file';
-import { errorText, removeLeftovers } from './replace-file';
+import { errorText, removeAsides, removeLeftovers } from './replace-file';
 import { reveal, type SecureStorage, seal } from './secrets';
 
 type ProfileHandlers = HostHandlers<
@@ -36,6 +36,14 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
     return queues.run(store.path, () => store.update(change));
   }
 
+  function keepAccount(account: DiskAccount | null): Promise<void> {
+    return queues.run(store.path, async () => {
+      await store.update((profile) => ({ ...profile, account }));
+      // A damaged profile that was set aside may hold the forgotten password too.
+      if (!account?.rememberPassword) await removeAsides(store.path);
+    });
+  }
+
   const handlers = {
     async profileLoad() {
       const profile = await queues.run(store.path, readSealed);
@@ -59,11 +67,11 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
     async profileSaveAccount(request) {
       const account = readAccountRequest(request);
       if (!account) {
-        await update((profile) => ({ ...profile, account: null }));
+        await keepAccount(null);
         return { ok: true, path: store.path };
       }
       const stored = toDiskAccount(secureStorage, account);
-      await update((profile) => ({ ...profile, account: stored }));
+      await keepAccount(stored);
       const { user, domain, rememberPassword, autoLogin } = stored;
       log(
         `account saved user=${user} domain=${domain} remember=${rememberPassword} autoLogin=${autoLogin}`,
@@ -72,7 +80,7 @@ export function createProfile({ folder, log, secureStorage, openFolder }: Profil
     },
 
     async profileClearAccount() {
-      await update((profile) => ({ ...profile, account: null }));
+      await keepAccount(null);
       log('account cleared');
       return { ok: true };
     },

@@ -18,6 +18,7 @@ const BEATS = 50;
 const MOVEMENT = {
   '--title-beats': BEATS,
   '--title-bob': `linear(${'0, 0.15, 0.5, 0.85, 1, 0.85, 0.5, 0.15, '.repeat(BEATS)}0)`,
+  '--title-wave': `linear(${'0, 0.2, 0.8, 1, 0.8, 0.2, 0, 0, 0, 0, '.repeat(BEATS)}0)`,
   '--title-blink': `linear(${'0, 0, 1, 1, '.repeat(BEATS)}0)`,
 } as CSSProperties;
 
@@ -57,8 +58,12 @@ function TitleBar() {
 function WindowTitle() {
   const domain = useSession((session) => (session.jid ? jidDomain(session.jid) : NO_DOMAIN));
   const letters = [...domain].map((letter, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
-    <span key={index} style={{ animationDelay: `${index * LETTER_DELAY_MS}ms` }}>
+    <span
+      // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
+      key={index}
+      data-letter={letter}
+      style={{ animationDelay: `${index * LETTER_DELAY_MS}ms` }}
+    >
       {letter}
     </span>
   ));

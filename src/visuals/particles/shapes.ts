@@ -82,8 +82,12 @@ const POINT_FIGURES = {
   },
 
   nebula({ h }) {
-    const bell = (salt: number) => sqrt(-2 * log(max(0.000001, h(salt)))) * cos(TURN * h(salt + 1));
-    return [0.9 * bell(1), 0.48 * bell(2), 1.3 * (h(3) - 0.5)];
+    const reach = (salt: number) => sqrt(-2 * log(max(0.000001, h(salt))));
+    return [
+      0.9 * reach(1) * cos(TURN * h(2)),
+      0.48 * reach(2) * sin(TURN * h(3)),
+      1.3 * (h(3) - 0.5),
+    ];
   },
 
   voxel({ onSphere }) {

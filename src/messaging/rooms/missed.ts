@@ -1,5 +1,6 @@
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
+import { findContact, isRoom } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import type { SessionGuard } from '../../session/guard';
 import { NS, type XmlElement, xml } from '../../session/stanza';
@@ -35,6 +36,15 @@ export async function takeMissed(room: string, guard: SessionGuard): Promise<voi
   } catch (error) {
     appLog.warn('mam', 'missed room messages not fetched', { room, error });
   }
+}
+
+/**
+ * Message route: a room may take the account for still being there and go on sending, but whatever
+ * it said since the line broke is missing before that. All of it comes in order with the entering.
+ */
+export function takeBeforeEntering({ attrs }: XmlElement): boolean {
+  const contact = findContact(useSession.getState().contacts, attrs.from ?? '');
+  return attrs.type === 'groupchat' && isRoom(contact) && !contact?.mucJoined;
 }
 
 /** The message as the room would repeat it to somebody who enters. */

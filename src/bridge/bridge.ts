@@ -7,7 +7,7 @@ import { isNativeAndroid } from './mobile';
 export type AvailableBridge = Partial<PlatformBridge & Pick<HistoryMembers, 'historyGet'>>;
 
 /** Members that the page serves itself where no desktop host does. */
-export type BridgeSubstitutes = Partial<Omit<PlatformBridge, 'platform' | 'version'>>;
+export type BridgeSubstitutes = Omit<AvailableBridge, 'platform' | 'version'>;
 
 let merged: AvailableBridge | null = null;
 

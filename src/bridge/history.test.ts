@@ -25,6 +25,7 @@ function makeHost() {
     },
     historyKeys: async () => ({ ok: true as const, chatKeys: [...lists.keys()] }),
     async historyRead(_account: string, chatKey: string, first: number, isDoubtful?: boolean) {
+      if (chatKey === 'held') return { ok: false as const, error: 'EBUSY' };
       if (isDoubtful) broken = null;
       const list = lists.get(chatKey) ?? [];
       const messages = await pack(broken ?? JSON.stringify(list.slice(first, first + 2)));
@@ -99,4 +100,13 @@ it('asks the host to look again when a piece is damaged', async () => {
   host.breakOnce('[{"id":');
   const answer = await createHistoryMembers(host).historyGetAll(MAMA);
   expect(answer).toEqual({ ok: true, chats: { chat: messages(3) } });
+});
+
+it("doesn't take a chat that can't be read now for an empty one", async () => {
+  const host = makeHost();
+  host.lists.set('held', messages(3));
+  host.lists.set('chat', messages(1));
+  const history = createHistoryMembers(host);
+  await expect(history.historyGet(MAMA, 'held')).rejects.toThrow('unreadable');
+  expect((await history.historyGetAll(MAMA)).chats).toEqual({ held: [], chat: messages(1) });
 });

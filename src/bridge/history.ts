@@ -7,7 +7,7 @@ const CHATS_AT_ONCE = 8;
 
 export interface HistoryMembers
   extends Pick<PlatformBridge, 'historyGetAll' | 'historyPut' | 'historyDelete'> {
-  /** One chat alone; empty when it can't be read. */
+  /** One chat alone. Fails when it can't be read now; then it must not be replaced either. */
   historyGet(account: string, chatKey: string): Promise<unknown[]>;
 }
 export type HistorySteps = Pick<
@@ -53,7 +53,7 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
     return queues.run(name, async () => {
       const read = (isDoubtful: boolean) => readPieces(host, account, chatKey, isDoubtful);
       const list = (await read(false)) ?? (await read(true));
-      if (!list) return [];
+      if (!list) throw new Error('chat unreadable');
       stored.set(name, list);
       return [...list.messages];
     });
@@ -68,7 +68,9 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
       const chats: [string, unknown[]][] = [];
       const waiting = answer.chatKeys.values();
       const readers = Array.from({ length: CHATS_AT_ONCE }, async () => {
-        for (const chatKey of waiting) chats.push([chatKey, await readChat(account, chatKey)]);
+        for (const chatKey of waiting) {
+          chats.push([chatKey, await readChat(account, chatKey).catch(() => [])]);
+        }
       });
       await Promise.all(readers);
       return { ok: true, chats: Object.fromEntries(chats) };

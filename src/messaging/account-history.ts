@@ -64,14 +64,23 @@ export function createAccountHistory(
   async function loadChats(chatKeys: readonly string[], atOnce: number): Promise<void> {
     const next = chatKeys.values();
     const readers = Array.from({ length: atOnce }, async () => {
-      for (const chatKey of next) if (isShown) await load(chatKey);
+      for (const chatKey of next) {
+        if (!isShown) return;
+        await load(chatKey).catch((error) => {
+          appLog.warn('history', 'load failed', { chatKey, error });
+        });
+      }
     });
     await Promise.all(readers);
   }
 
   function load(chatKey: string): Promise<void> {
-    const running = loads.get(chatKey) ?? join(chatKey);
+    const known = loads.get(chatKey);
+    if (known) return known;
+    const running = join(chatKey);
     loads.set(chatKey, running);
+    // A file that is held now can be read later.
+    running.catch(() => loads.delete(chatKey));
     return running;
   }
 

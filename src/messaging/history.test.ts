@@ -142,6 +142,21 @@ it('keeps accounts apart, and a full disk loses nothing that is shown', async ()
   await expectStored();
 });
 
+it('leaves a chat alone while its file is held, and joins it with what came meanwhile', async () => {
+  host = installHistoryHost({ isDesktop: true });
+  const old = JSON.stringify([message('1')]);
+  host.files.set(`${ME} ${CHAT}`, old);
+  host.isHeld = true;
+  await logIn();
+  session().addMessage(message('2'));
+  await flushLocalHistoryNow();
+  expect(host.files.get(`${ME} ${CHAT}`)).toBe(old);
+
+  host.isHeld = false;
+  await expectStored();
+  expect(host.chat(ME, CHAT).map(({ id }) => id)).toEqual(['1', '2']);
+});
+
 it('queues again what was on its way when the program was killed', async () => {
   const own = { mine: true, from: ME, to: PEER, receipt: 'sending' } as const;
   const stored = [message('1', own), message(`${Date.now()}`, own)];

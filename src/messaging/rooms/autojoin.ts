@@ -11,23 +11,28 @@ import { mucRoomExists } from './configuration';
 import { takeDeletedOffline } from './deleted-offline';
 import { type JoinOptions, joinMuc } from './join';
 import { takeMissed } from './missed';
-import { noteEntering, noteOutside, useRoomStandings } from './standing';
+import { isMucSendReady, noteEntering, noteOutside, useRoomStandings } from './standing';
 
 /** Enough to hide the way to the server, and few enough for a small one. */
 const JOINS_AT_ONCE = 6;
 
+const RETRY_MS = 30_000;
+
 /** Online step: the account enters the rooms that it has noted, the open one first. */
-export async function loadBookmarksAndJoin({ client, guard }: OnlineSession): Promise<void> {
+export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void> {
+  const { client, guard } = session;
   const deleted = takeDeletedOffline();
   for (const room of deleted) void removeBookmark(room);
-  const all = await readBookmarks(client);
+  const { rooms: all, isComplete } = await readBookmarks(client);
   if (!guard.current()) return;
   const bookmarks = all.filter(({ jid }) => !deleted.includes(jid));
   listRooms(bookmarks);
   // Cabins are entered by those who go there.
-  const wanted = bookmarks.filter(({ jid, autojoin }) => autojoin && !isCabinJid(jid));
+  const wanted = bookmarks.filter(
+    ({ jid, autojoin }) => autojoin && !isCabinJid(jid) && !isMucSendReady(jid),
+  );
   noteEntering(wanted.map(({ jid }) => jid));
-  useRoomStandings.setState({ isComplete: true });
+  useRoomStandings.setState({ isComplete });
   appLog.info('xmpp', 'комнаты из закладок', { total: all.length, autojoin: wanted.length });
 
   const next = inOrderOfUse(wanted).values();
@@ -40,6 +45,13 @@ export async function loadBookmarksAndJoin({ client, guard }: OnlineSession): Pr
     }
   });
   await Promise.all(joiners);
+  if (isComplete) return;
+  setTimeout(() => {
+    if (!guard.current()) return;
+    loadBookmarksAndJoin(session).catch((error) => {
+      appLog.warn('xmpp', 'bookmarks not loaded again', error);
+    });
+  }, RETRY_MS);
 }
 
 /** The user wants back into a room, and from now on at every login. */

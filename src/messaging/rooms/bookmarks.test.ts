@@ -1,10 +1,13 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { XmppClient } from '../../session/client';
+import { sessionGuard } from '../../session/guard';
 import { setLocalJid, setXmpp } from '../../session/runtime';
 import { parseXml, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
+import { loadBookmarksAndJoin } from './autojoin';
 import { addBookmarkIfMissing, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { takeDeletedOffline } from './deleted-offline';
+import { absenceFrom } from './standing';
 
 const ROOM = 'dacha@groups.household.test';
 const STORED = `<storage xmlns="storage:bookmarks">
@@ -29,7 +32,7 @@ afterEach(() => {
 it('takes the newer kind of a bookmark, and what only the older one knows', async () => {
   server.published = `<items><item id="books@groups.household.test">
     <conference xmlns="urn:xmpp:bookmarks:1" name="Книги" autojoin="true"/></item></items>`;
-  expect(await readBookmarks(server.client)).toMatchObject([
+  expect((await readBookmarks(server.client)).rooms).toMatchObject([
     {
       jid: 'books@groups.household.test',
       name: 'Книги',
@@ -73,6 +76,19 @@ it('writes nothing over bookmarks that it could not read', async () => {
   await removeBookmark(ROOM);
   expect(takeDeletedOffline()).toEqual([ROOM]);
   expect(takeDeletedOffline()).toEqual([]);
+});
+
+it('asks again for the rooms that the server could not name, and takes none for left', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const session = { client: server.client, jid: 'mama@household.test', guard: sessionGuard() };
+  server.isBroken = true;
+  await loadBookmarksAndJoin(session);
+  expect(absenceFrom(ROOM)).toBeNull();
+  server.isBroken = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(absenceFrom(ROOM)).toBe('away');
+  expect(absenceFrom('school@groups.household.test')).not.toBe('away');
 });
 
 /** A server that keeps the bookmarks as they are given to it. */

@@ -58,15 +58,21 @@ export function removeBookmark(room: string): Promise<void> {
   });
 }
 
-/** The bookmarks of both kinds that clients keep. Where a room has both, the newer kind counts. */
-export async function readBookmarks(client: XmppClient): Promise<RoomBookmark[]> {
+/**
+ * The bookmarks of both kinds that clients keep. Where a room has both, the newer kind counts.
+ * `isComplete` is false when the server may have more of them but can't tell now.
+ */
+export async function readBookmarks(client: XmppClient) {
+  let isComplete = true;
   const [stored, published] = await Promise.all([
     readStorage(client, 'bm').catch((error) => {
       appLog.warn('xmpp', 'bookmarks load failed (ok if unsupported)', error);
+      isComplete &&= isRefusal(error);
       return [];
     }),
     readPublished(client).catch((error) => {
       appLog.info('xmpp', 'новых закладок нет (это нормально)', error);
+      isComplete &&= isRefusal(error);
       return [];
     }),
   ]);
@@ -79,7 +85,7 @@ export async function readBookmarks(client: XmppClient): Promise<RoomBookmark[]>
     const entry = item.getChild('conference');
     if (entry) add(readConference(entry, item.attrs.id ?? ''));
   }
-  return [...bookmarks.values()];
+  return { rooms: [...bookmarks.values()], isComplete };
 
   function add(bookmark: Omit<RoomBookmark, 'nick'> & { nick?: string }): void {
     const { jid } = bookmark;
@@ -173,7 +179,9 @@ function isAutojoin(entry: XmlElement | undefined): boolean {
   return value !== 'false' && value !== '0';
 }
 
-/** The server has answered, and not merely been out of reach. */
+/** The server has answered for good, and isn't merely out of reach or in trouble. */
 function isRefusal(error: unknown): error is Error & { condition: unknown } {
-  return error instanceof Error && 'condition' in error;
+  return (
+    error instanceof Error && 'condition' in error && !('type' in error && error.type === 'wait')
+  );
 }

@@ -104,7 +104,7 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   expect(isMucSendReady(room)).toBe(false);
   expect(document.querySelector('.toast')?.textContent).toContain(text);
   const device = await connectPeer(mama, 'phone');
-  const isNoted = async () => (await readBookmarks(device)).some(({ jid }) => jid === room);
+  const isNoted = async () => (await readBookmarks(device)).rooms.some(({ jid }) => jid === room);
   await vi.waitFor(async () => expect(await isNoted()).toBe(why !== 'deleted'), LIMIT);
   await device.stop();
 });

@@ -57,19 +57,18 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
 /** The user wants back into a room, and from now on at every login. */
 export async function reenterRoom(room: string): Promise<void> {
   noteEntering([room]);
-  // Entering a room that is gone would make a new and empty one.
-  if ((await mucRoomExists(room)) === false) {
-    noteOutside(room, 'deleted');
-    return;
-  }
   if (!(await enterRoom(room, sessionGuard()))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
 }
 
 async function enterRoom(room: string, guard: SessionGuard, options?: JoinOptions) {
-  await takeMissed(room, guard);
-  return guard.current() && joinMuc(room, options);
+  const [exists] = await Promise.all([mucRoomExists(room), takeMissed(room, guard)]);
+  if (!guard.current()) return false;
+  if (exists !== false) return joinMuc(room, options);
+  // Entering it would make a new one, empty and perhaps open to strangers.
+  noteOutside(room, 'deleted');
+  return false;
 }
 
 /** Rooms that are on the list keep their names there. */

@@ -14,6 +14,7 @@ import type { Contact } from '../../session/types';
 import { getDelayStamp } from '../stanza-readers';
 import { mucServiceHost } from './address';
 import { addBookmarkIfMissing } from './bookmarks';
+import { mucRoomExists } from './configuration';
 import { joinMuc } from './join';
 import { absenceFrom, whenRoomsAreKnown } from './standing';
 
@@ -96,6 +97,8 @@ async function acceptInvitation({ room, from }: Invitation, sentAt?: number): Pr
   }
   const guard = sessionGuard();
   await whenRoomsAreKnown();
+  // An old invitation must not bring back a room that has vanished since.
+  if ((await mucRoomExists(room)) === false) return;
   // A new device finds old invitations in the archive, and has the room from the bookmarks.
   if (!guard.sameAccount() || !absenceFrom(room)) return;
   noteAccepted(account, room);

@@ -11,6 +11,7 @@ import { connectPeer, householdAccounts, type TestAccount } from '../../session/
 import { takeChatMessage } from '../incoming';
 import { loadBookmarksAndJoin } from './autojoin';
 import { readBookmarks, upsertBookmark } from './bookmarks';
+import { mucRoomExists } from './configuration';
 import { createMucRoom } from './create';
 import { onMucDenied } from './events';
 import { joinMuc } from './join';
@@ -107,6 +108,17 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   const isNoted = async () => (await readBookmarks(device)).rooms.some(({ jid }) => jid === room);
   await vi.waitFor(async () => expect(await isNoted()).toBe(why !== 'deleted'), LIMIT);
   await device.stop();
+});
+
+it('does not make a room anew that has vanished from the server', async () => {
+  await upsertBookmark(room, 'Дача', true);
+  await configure({ 'muc#roomconfig_persistentroom': '0' });
+  await owner.send(xml('presence', { to: `${room}/papa`, type: 'unavailable' }));
+  await vi.waitFor(async () => expect(await mucRoomExists(room)).toBe(false), LIMIT);
+  await disconnectXmpp();
+  await connectXmpp(mama);
+  await vi.waitFor(() => expect(absenceFrom(room)).toBe('deleted'), LIMIT);
+  expect(await mucRoomExists(room)).toBe(false);
 });
 
 it('makes a closed room that lasts, also when the name is taken, and keeps its kind', async () => {

@@ -80,6 +80,8 @@ function WindowTitle() {
       className="window-title"
       style={MOVEMENT}
       title={title}
+      // Else a screen reader spells the letters.
+      aria-label={title}
       onClick={() => window.dispatchEvent(new Event('orvanta-open-rooms'))}
     >
       {content}

@@ -28,6 +28,7 @@ import type { ParsedMessage } from './parse';
 import { tellDisplayed } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
+import { isPrivateInRoom } from './rooms/private-message';
 import {
   advanceMamSyncPoint,
   type MamSyncPoint,
@@ -152,7 +153,10 @@ function requestPage({ cursor, missingFrom, guard }: CatchUp): Promise<ArchivePa
 
 async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {
   const { me, guard } = catchUp;
-  const direct = items.filter(({ message }) => message.attrs.type !== 'groupchat');
+  // Who was behind a nick can't be told any more; those messages have come live, or never.
+  const direct = items.filter(
+    ({ message }) => message.attrs.type !== 'groupchat' && !isPrivateInRoom(message),
+  );
   const peers = new Set(direct.map((item) => peerOf(item, me)));
   // Some of them may have come live as well, and must not be opened twice.
   await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);

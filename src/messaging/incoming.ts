@@ -27,6 +27,7 @@ import { hasReactions, parseReactions } from './reactions';
 import { tellDisplayed } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
+import { asDirectMessage } from './rooms/private-message';
 import { absenceFrom } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
 import { freezeSyncPoint, noteLiveMessage, whenCaughtUp } from './sync-point';
@@ -94,15 +95,15 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
   }
 }
 
-/** null for a forged carbon, for a kind of message that is no chat, and before there is an account. */
+/** null for a forged carbon, for what belongs into no chat, and before there is an account. */
 function readArrival(stanza: XmlElement): Arrival | null {
   const me = bareJid(getLocalJid() ?? useSession.getState().jid ?? '');
   const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
   const carbon = isCarbon ? unwrapCarbon(stanza, me) : null;
-  const message = carbon?.message ?? stanza;
+  const message = isCarbon && !carbon ? null : asDirectMessage(carbon?.message ?? stanza);
+  if (!message) return null;
   const { from, to, id, type = 'normal' } = message.attrs;
-  if ((isCarbon && !carbon) || !['chat', 'normal', 'groupchat', 'error'].includes(type))
-    return null;
+  if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return null;
   if (!me) {
     appLog.warn('msg', 'drop message - no local jid yet', { from, id });
     return null;

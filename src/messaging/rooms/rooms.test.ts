@@ -8,6 +8,8 @@ import { getXmpp } from '../../session/runtime';
 import { NS, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts, type TestAccount } from '../../session/testing';
+import { takeArchiveResult } from '../archive-query';
+import { catchUpArchive } from '../catch-up';
 import { takeChatMessage } from '../incoming';
 import { loadBookmarksAndJoin } from './autojoin';
 import { readBookmarks, upsertBookmark } from './bookmarks';
@@ -30,7 +32,7 @@ let room: string;
 beforeEach(async () => {
   provideSessionPlan({
     presence: [handleMucPresence],
-    message: [takeRoomNews, takeChatMessage],
+    message: [takeArchiveResult, takeRoomNews, takeChatMessage],
     online: [loadBookmarksAndJoin],
     connectionEnd: [resetMucSendReady],
   });
@@ -108,6 +110,20 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   const isNoted = async () => (await readBookmarks(device)).rooms.some(({ jid }) => jid === room);
   await vi.waitFor(async () => expect(await isNoted()).toBe(why !== 'deleted'), LIMIT);
   await device.stop();
+});
+
+it('shows what somebody says through the room to the account alone in the chat with them', async () => {
+  await setAffiliation(mama, 'member');
+  await joinMuc(room);
+  const to = `${room}/${mama.user}`;
+  const body = xml('body', null, 'Это секрет');
+  await owner.send(xml('message', { type: 'chat', to, id: 'secret' }, body));
+  const { findMessage } = useSession.getState();
+  await vi.waitFor(() => expect(findMessage(papa.jid, 'secret')).toBeDefined(), LIMIT);
+  expect(findMessage(room, 'secret')).toBeUndefined();
+  // The archive has it as something from the room.
+  await catchUpArchive();
+  expect(findMessage(room, 'secret')).toBeUndefined();
 });
 
 it('does not make a room anew that has vanished from the server', async () => {

@@ -1,0 +1,40 @@
+import { bareJid, jidDomain, jidResource } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { findContact, isRoom } from '../../session/contact-list';
+import { type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
+import { isLikelyMucJid, mucServiceHost } from './address';
+
+/** Whether a message went through a room, but to one person in it alone. */
+export function isPrivateInRoom({ attrs: { type, from = '', to = '' } }: XmlElement): boolean {
+  return type !== 'groupchat' && type !== 'error' && (isOccupant(from) || isOccupant(to));
+}
+
+/**
+ * Such a message as if it had come directly: in the chat of the room it would seem to be said before
+ * everybody. null when nobody can tell who the other person is. Others stay as they are.
+ */
+export function asDirectMessage(message: XmlElement): XmlElement | null {
+  if (!isPrivateInRoom(message)) return message;
+  const from = personAt(message.attrs.from);
+  const to = personAt(message.attrs.to);
+  if (from !== null && to !== null) {
+    return xml('message', { ...message.attrs, from, to }, message.children);
+  }
+  appLog.warn('msg', 'private room message without a known person', { id: message.attrs.id });
+  return null;
+}
+
+function personAt(address = ''): string | null {
+  if (!isOccupant(address)) return address;
+  // Another server's room could name anybody.
+  if (jidDomain(address) !== mucServiceHost()) return null;
+  return useSession.getState().resolveMucOccupantJid(address, jidResource(address));
+}
+
+function isOccupant(address: string): boolean {
+  const room = bareJid(address);
+  const isInRoom =
+    isLikelyMucJid(room) || isRoom(findContact(useSession.getState().contacts, room));
+  return jidResource(address) !== '' && isInRoom;
+}

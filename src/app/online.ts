@@ -1,6 +1,7 @@
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
 import { onLocalHistoryReady } from '../messaging/history';
+import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { omemoManager } from '../omemo/manager';
 import { askPersistentStorage } from '../platform/persistent-storage';
@@ -22,6 +23,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   // Not awaited: some browsers ask the user first.
   () => void askPersistentStorage(),
   loadRoster,
+  repeatReceipts,
   announcePresence,
   enableCarbons,
   catchUpArchive,

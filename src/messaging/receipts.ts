@@ -21,15 +21,26 @@ interface MarkerContext {
 /** The last id for which each chat got a displayed marker. */
 const lastMarkedByPeer = perAccount(() => new Map<string, string>());
 
+/** The messages whose receipts may not have reached the server, with their senders. */
+const unconfirmed = perAccount(() => new Map<string, string>());
+
 /** Tells the sender that a message has arrived. Never fails. */
 export async function sendReceipt(to: string, messageId: string): Promise<void> {
   if (!messageId) return;
+  const waiting = unconfirmed();
+  waiting.set(messageId, to);
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId });
   const attributes = { type: 'chat', to: bareJid(to), id: newStanzaId('rcpt') };
-  await sendQuietly(xml('message', attributes, received), 'receipt send failed');
+  const isTaken = await sendQuietly(xml('message', attributes, received), 'receipt send failed');
+  if (isTaken) waiting.delete(messageId);
 }
 
-/** Tells a person or a room up to which message the user has read. Never fails; false if not sent. */
+/** Online step, before new messages come: sends the receipts that the last line took with it. */
+export function repeatReceipts(): void {
+  for (const [messageId, to] of unconfirmed()) void sendReceipt(to, messageId);
+}
+
+/** Tells a person or a room up to which message the user has read. Never fails; false if it got lost. */
 async function sendDisplayedMarker(
   to: string,
   messageId: string,
@@ -57,8 +68,8 @@ export function markChatDisplayed(
   const lastMarked = lastMarkedByPeer();
   if (!id || lastMarked.get(chat) === id) return;
   lastMarked.set(chat, id);
-  void sendDisplayedMarker(peer, id, options).then((isSent) => {
-    if (!isSent && lastMarked.get(chat) === id) lastMarked.delete(chat);
+  void sendDisplayedMarker(peer, id, options).then((isTaken) => {
+    if (!isTaken && lastMarked.get(chat) === id) lastMarked.delete(chat);
   });
 }
 
@@ -118,12 +129,14 @@ function notePeerRead(peer: string, id: string): void {
   if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
 }
 
+/** true once the server has it. */
 async function sendQuietly(stanza: XmlElement, failure: string): Promise<boolean> {
   const client = getXmpp();
   if (!client) return false;
+  const isTaken = client.isTaken(stanza);
   try {
     await client.send(stanza);
-    return true;
+    return await isTaken;
   } catch (error) {
     appLog.warn('msg', failure, error);
     return false;

@@ -17,7 +17,7 @@ import {
 import { correctMessage, moderateMessage, retractMessage } from './message-actions';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
-import { handleReceiptsMarkers, markChatDisplayed } from './receipts';
+import { handleReceiptsMarkers, markChatDisplayed, repeatReceipts, sendReceipt } from './receipts';
 import { markMucSendReady } from './rooms/standing';
 
 const ME = 'anna@household.test';
@@ -267,6 +267,20 @@ it('marks a chat once, and again when the marker got lost', async () => {
     markChatDisplayed(PEER, ['4']);
     expect(again).toHaveLength(1);
   });
+});
+
+it('confirms a message once more when the line broke before the server had the receipt', async () => {
+  const sent = connect();
+  line.takes = false;
+  await sendReceipt(PEER, '1');
+  line.takes = true;
+  await sendReceipt(PEER, '2');
+  repeatReceipts();
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  expect(sent.map((receipt) => receipt.getChild('received')?.attrs.id)).toEqual(['1', '2', '1']);
+  await new Promise((resolve) => setTimeout(resolve));
+  repeatReceipts();
+  expect(sent).toHaveLength(3);
 });
 
 it('tells the peer when the user types, pauses and leaves', () => {

@@ -1,5 +1,6 @@
-import { type MouseEvent, useState } from 'react';
+import type { DOMAttributes } from 'react';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { useMenuButton } from '../../kit/menu-button';
 import { useSettings } from '../../platform/settings';
 import { sameBareJid } from '../../session/chat-names';
 import { isRoom } from '../../session/contact-list';
@@ -33,13 +34,11 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
   const isMembersOpen = useChatView((view) => view.isMembersOpen);
   const isSearchOpen = useChatView((view) => view.isSearchOpen);
   const { openSearch, closeSearch } = useChatView.getState();
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const { menu, closeMenu, buttonEvents } = useMenuButton(({ right, bottom }) => ({
+    x: Math.max(8, right - MENU_WIDTH),
+    y: bottom + 4,
+  }));
   const { geoButton: GeoButton, callButtons: CallButtons } = shellSlots;
-
-  function openMenu(event: MouseEvent<HTMLElement>) {
-    const { right, bottom } = event.currentTarget.getBoundingClientRect();
-    setMenu({ x: Math.max(8, right - MENU_WIDTH), y: bottom + 4 });
-  }
 
   return (
     <header className="chat-header">
@@ -75,7 +74,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
             onClick={isSearchOpen ? closeSearch : openSearch}
           />
         )}
-        <HeaderButton icon="more" title="Ещё" isOn={menu !== null} onClick={openMenu} />
+        <HeaderButton icon="more" title="Ещё" isOn={menu !== null} {...buttonEvents} />
       </div>
       {menu && (
         <ContextMenu
@@ -84,7 +83,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
             ...(isPhone ? phoneItems(contact, isSaved, isLocked) : []),
             ...chatMenuItems(jid, menu),
           ]}
-          onClose={() => setMenu(null)}
+          onClose={closeMenu}
         />
       )}
     </header>
@@ -120,14 +119,13 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
   );
 }
 
-interface HeaderButtonProps {
+interface HeaderButtonProps extends DOMAttributes<HTMLButtonElement> {
   icon: IconName;
   title: string;
   isOn?: boolean;
-  onClick: (event: MouseEvent<HTMLElement>) => void;
 }
 
-function HeaderButton({ icon, title, isOn, onClick }: HeaderButtonProps) {
+function HeaderButton({ icon, title, isOn, ...events }: HeaderButtonProps) {
   return (
     <button
       type="button"
@@ -135,7 +133,7 @@ function HeaderButton({ icon, title, isOn, onClick }: HeaderButtonProps) {
       title={title}
       aria-label={title}
       aria-pressed={isOn}
-      onClick={onClick}
+      {...events}
     >
       <Icon name={icon} size={20} />
     </button>

@@ -1,5 +1,5 @@
-import { useRef, useState } from 'react';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { useMenuButton } from '../../kit/menu-button';
 import { Icon } from '../../visuals/icons';
 import { shellSlots } from '../shell/slots';
 import type { OpenForm } from './ChatList';
@@ -13,9 +13,10 @@ interface ListToolsProps {
 }
 
 export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps) {
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  // The press closes an open menu, and the click that follows must not open it again.
-  const wasOpen = useRef(false);
+  const { menu, closeMenu, buttonEvents } = useMenuButton(({ left, bottom }) => ({
+    x: left,
+    y: bottom,
+  }));
   return (
     <div className="list-tools">
       <button
@@ -25,14 +26,7 @@ export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps)
         aria-label="Меню: новый разговор, группа, архив"
         aria-haspopup="menu"
         aria-expanded={menu !== null}
-        onPointerDown={() => {
-          wasOpen.current = menu !== null;
-        }}
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu(wasOpen.current ? null : { x: left, y: bottom });
-          wasOpen.current = false;
-        }}
+        {...buttonEvents}
       >
         <Icon name="more" size={16} />
       </button>
@@ -47,11 +41,7 @@ export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps)
         />
       </label>
       {menu && (
-        <ContextMenu
-          {...menu}
-          items={menuItems({ onArchive, onForm })}
-          onClose={() => setMenu(null)}
-        />
+        <ContextMenu {...menu} items={menuItems({ onArchive, onForm })} onClose={closeMenu} />
       )}
     </div>
   );

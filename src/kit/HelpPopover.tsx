@@ -1,6 +1,5 @@
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
-import { useEscape } from './overlay';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -30,41 +29,22 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         ?
       </button>
       {isOpen && (
-        <HelpPanel id={panelId} title={title} onClose={() => setOpen(false)}>
+        <section ref={keepInWindow} id={panelId} className="help-panel" aria-label={title}>
           {children}
           {support && (
             <button type="button" className="help-support" onClick={openSupportChat}>
               Поддержка в Telegram
             </button>
           )}
-        </HelpPanel>
+        </section>
       )}
     </span>
   );
 }
 
-interface HelpPanelProps {
-  id: string;
-  title: string;
-  onClose: () => void;
-  children: ReactNode;
-}
-
-function HelpPanel({ id, title, onClose, children }: HelpPanelProps) {
-  const panelRef = useRef<HTMLElement>(null);
-  useEscape(onClose);
-  useLayoutEffect(() => {
-    if (panelRef.current) keepInWindow(panelRef.current);
-  }, []);
-  return (
-    <section ref={panelRef} id={id} className="help-panel" aria-label={title}>
-      {children}
-    </section>
-  );
-}
-
 /** The panel hangs centred below its button; near an edge it moves sideways or to the top. */
-function keepInWindow(panel: HTMLElement) {
+function keepInWindow(panel: HTMLElement | null) {
+  if (!panel) return;
   const { left, right, bottom, height } = panel.getBoundingClientRect();
   const { clientWidth, clientHeight } = document.documentElement;
   const overRight = Math.max(0, right + WINDOW_MARGIN - clientWidth);

@@ -66,15 +66,11 @@ it('tells the running host that the window may close for good', async () => {
   expect(useSettings.getState().closeToTray).toBe(false);
 });
 
-it('can be used without a mouse, and closes the top layer first', async () => {
+it('can be used without a mouse', async () => {
   open('chats');
   await expect.element(button('Чаты')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(page.getByRole('region', { name: 'Шифрование' })).toBeVisible();
-  await button('Подробнее о OMEMO и доверии').click();
-  await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByText(/У каждого устройства свой ключ/)).not.toBeInTheDocument();
-  await expect.element(page.getByRole('dialog')).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });

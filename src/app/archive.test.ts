@@ -81,6 +81,24 @@ it('leaves a chat deleted also when the clock of this device is slow', async () 
   expect(bodies()).toEqual([]);
 });
 
+it('keeps what comes after a chat was cleared also when the clock of this device is fast', async () => {
+  const now = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 300_000);
+  await logIn(mama);
+  await say('1', '2');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  useSession.getState().clearChat(papa.jid);
+  await leave();
+  // It gets the message, so none is kept for this device.
+  const tablet = await connectPeer(mama, 'tablet');
+  await say('3');
+  await logIn(mama);
+  await ensureMamForChat(papa.jid);
+  await tablet.stop();
+  clock.mockRestore();
+  expect(bodies()).toEqual(['3']);
+});
+
 it('leaves no hole between what was stored and what is new', async () => {
   const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
   await say(...texts);

@@ -9,6 +9,7 @@ import { installPushWake } from '../session/connection';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
+import { compareClocks } from '../session/server-clock';
 import { wireBackButton } from '../ui/shell/back';
 
 /**
@@ -22,6 +23,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   installPushWake,
   // Not awaited: some browsers ask the user first.
   () => void askPersistentStorage(),
+  (session) => void compareClocks(session),
   loadRoster,
   repeatReceipts,
   announcePresence,

@@ -4,6 +4,7 @@ import { readStoredJson, storedText } from '../platform/stored-text';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { messageIds } from '../session/message-ids';
+import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 
@@ -22,7 +23,8 @@ interface Forgotten {
 export function forgetChat(peer: string): void {
   const { jid, contacts, messages } = useSession.getState();
   const list = messages[conversationKey(jid ?? '', peer)] ?? [];
-  const lastTs = findContact(contacts, peer)?.lastTs ?? Date.now();
+  // With a fast clock the last message seems to come after those that are still to be sent.
+  const lastTs = Math.min(findContact(contacts, peer)?.lastTs ?? Date.now(), serverNow());
   // Many archives know whole seconds only, and the next message may come within the same one.
   const upTo = list.length > 0 ? lastTs - (lastTs % 1000) - 1 : lastTs;
   change(({ chats, ids }) => ({ ids, chats: { ...chats, [bareJid(peer)]: upTo } }));

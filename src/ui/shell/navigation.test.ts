@@ -46,6 +46,20 @@ it('opens only screens that exist', () => {
   stop();
 });
 
+it('stays on the page when a file is dropped, and lets texts be dropped', () => {
+  const stop = followWindowEvents();
+  const drop = (content: File | string) => {
+    const dataTransfer = new DataTransfer();
+    if (content instanceof File) dataTransfer.items.add(content);
+    else dataTransfer.items.add(content, 'text/plain');
+    const event = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+    document.body.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  expect([drop(new File(['x'], 'Дача.pdf')), drop('Привет')]).toEqual([true, false]);
+  stop();
+});
+
 it('hurries a reconnect when the user or the computer comes back', () => {
   const facts = {
     source: 'resume',

@@ -30,6 +30,8 @@ export function followWindowEvents(): () => void {
     { signal },
   );
   window.addEventListener('keydown', takeHotkey, { signal });
+  window.addEventListener('dragover', refuseFiles, { signal });
+  window.addEventListener('drop', refuseFiles, { signal });
   return () => controller.abort();
 }
 
@@ -37,6 +39,13 @@ export function followWindowEvents(): () => void {
 export function goTo(screen: ScreenId): void {
   if (screen !== 'chats' && screen !== 'link') useSession.getState().setActive(null);
   useNavigation.getState().show(screen);
+}
+
+/** A browser would leave the page for a file that nobody takes. */
+function refuseFiles(event: DragEvent): void {
+  if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'none';
 }
 
 function takeHotkey(event: KeyboardEvent): void {

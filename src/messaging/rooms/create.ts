@@ -7,7 +7,6 @@ import { newStanzaId, randomBase36, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { mucServiceHost } from './address';
 import { upsertBookmark } from './bookmarks';
-import { completeConfiguration } from './configuration';
 import { onMucCreated } from './events';
 import { joinMuc } from './join';
 import { ABSENCE_TEXTS, absenceFrom } from './standing';
@@ -48,7 +47,7 @@ export async function createMucRoom(name: string, kind: RoomKind = 'group'): Pro
   const shownName = isNew ? title : contact?.subject || title;
   setContacts([{ ...contact, jid: room, name: shownName, kind, mucRole: kind }]);
   if (kind === 'channel') useChatPrefs.getState().patch(room, { kind });
-  if (isNew) await furnish(room, title);
+  if (isNew) await sendTitle(room, title);
   await upsertBookmark(room, shownName, true).catch((error) => {
     appLog.warn('xmpp', 'bookmark save failed', error);
   });
@@ -77,13 +76,7 @@ async function enterFirstFree(local: string, kind: RoomKind) {
   throw new Error(ABSENCE_TEXTS.failed);
 }
 
-/** The room works without this too, only not as well. */
-async function furnish(room: string, title: string): Promise<void> {
-  try {
-    await completeConfiguration(room);
-  } catch (error) {
-    appLog.warn('xmpp', 'muc configuration not completed', { room, error });
-  }
+async function sendTitle(room: string, title: string): Promise<void> {
   const message = { type: 'groupchat', to: room, id: newStanzaId('subj') };
   try {
     await getXmpp()?.send(xml('message', message, xml('subject', null, title)));

@@ -11,7 +11,7 @@ import { neighbours } from '../neighbours';
 import { isViewed } from '../unread';
 import { isLikelyMucJid } from './address';
 import { removeBookmark } from './bookmarks';
-import { unlockRoom } from './configuration';
+import { configureNewRoom } from './configuration';
 import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
 import { fetchMucRoster, noteAffiliation } from './members';
 import { ABSENCE_TEXTS, type Absence, noteOutside } from './standing';
@@ -82,7 +82,7 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
     if (contact && contact.mucNick !== nick) setContacts([{ ...contact, mucNick: nick }]);
     if (codes.has('201')) {
       // Cabins are configured by those who make them.
-      if (!isCabinJid(room)) void unlockRoom(room);
+      if (!isCabinJid(room)) void configureNewRoom(room);
       tellMucCreated(room);
     }
   }

@@ -9,6 +9,8 @@ const STORAGE_KEY = 'ruredazidar-settings';
 /** Set once the user's own choice, or the first start's, stands for the start at login. */
 const AUTOSTART_KEY = 'oc_autostart_v1';
 const COPY_KEY = 'latest';
+/** A browser's database may never answer, and the login screen waits for it. */
+const READ_LIMIT_MS = 5_000;
 
 interface SettingsCopy {
   state: SettingsRecord;
@@ -36,7 +38,9 @@ export function createSettingsStorage() {
   const recovered = readCopy();
 
   async function readCopy() {
-    const copy = await table?.get(COPY_KEY).catch(() => undefined);
+    if (!table) return { state: {}, unmirrored: [] };
+    const limit = new Promise<undefined>((resolve) => setTimeout(resolve, READ_LIMIT_MS));
+    const copy = await Promise.race([table.get(COPY_KEY).catch(() => undefined), limit]);
     if (!copy) return { state: {}, unmirrored: [] };
     if (copy.isAutostartDecided) storedText.write(AUTOSTART_KEY, '1');
     revision = Math.max(revision, copy.revision);

@@ -55,6 +55,26 @@ afterEach(() => {
 });
 
 describe('the settings', () => {
+  it('come without their second copy when the database never answers', async () => {
+    makeHost();
+    const holder = await new Promise<IDBDatabase>((resolve) => {
+      const request = indexedDB.open('ruredazidar-settings');
+      request.onsuccess = () => resolve(request.result);
+    });
+    // Waits for the holder, and whoever opens the database now waits for this.
+    indexedDB.deleteDatabase('ruredazidar-settings');
+    try {
+      const { recovered } = createSettingsStorage();
+      await vi.advanceTimersByTimeAsync(5_000);
+      expect(await Promise.race([recovered, 'still waiting'])).toEqual({
+        state: {},
+        unmirrored: [],
+      });
+    } finally {
+      holder.close();
+    }
+  });
+
   it('survive a crash right after the change, and the next start after that', async () => {
     const host = makeHost();
     const first = await start();

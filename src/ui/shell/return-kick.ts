@@ -45,10 +45,16 @@ export function kickOnReturn(): () => void {
     kickReconnect(source);
   }
 
+  function wake(): void {
+    // The line may have died in the sleep without a word; on one that seems fine this only asks.
+    if (useSession.getState().conn === 'online') kickReconnect('resume');
+    else comeBack('resume');
+  }
+
   const onVisibility = () => comeBack('visible');
   note();
   document.addEventListener('visibilitychange', onVisibility);
-  const stops = [useSession.subscribe(note), onAppResume(() => comeBack('resume'))];
+  const stops = [useSession.subscribe(note), onAppResume(wake)];
   return () => {
     document.removeEventListener('visibilitychange', onVisibility);
     for (const stop of stops) stop();

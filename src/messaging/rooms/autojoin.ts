@@ -14,7 +14,7 @@ import { takeMissed } from './missed';
 import { isMucSendReady, noteEntering, noteOutside, useRoomStandings } from './standing';
 
 /** Enough to hide the way to the server, and few enough for a small one. */
-const JOINS_AT_ONCE = 6;
+const JOINS_AT_ONCE = 16;
 
 const RETRY_MS = 30_000;
 

@@ -9,6 +9,7 @@ import { getXmpp } from '../../session/runtime';
 import { NS, parseXml, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts, startServer } from '../../session/testing';
+import { takeArchiveResult } from '../archive-query';
 import { takeChatMessage } from '../incoming';
 import { loadBookmarksAndJoin } from './autojoin';
 import { upsertBookmark } from './bookmarks';
@@ -42,8 +43,14 @@ beforeAll(async () => {
     ]) {
       await owner.iqCaller.request(xml('iq', { type: 'set', to: room }, query));
     }
+    // Whoever knows a room asks its archive for what came after that.
+    const body = xml('body', null, 'Привет');
+    await owner.send(xml('message', { type: 'groupchat', to: room, id: room }, body));
   }
-  provideSessionPlan({ presence: [handleMucPresence], message: [takeChatMessage] });
+  provideSessionPlan({
+    presence: [handleMucPresence],
+    message: [takeArchiveResult, takeChatMessage],
+  });
   const link = await server.openLink({ latencyMs: LATENCY_MS });
   useSettings.setState({ xmppWsUrl: link.wsUrl });
   await connectXmpp(mama);

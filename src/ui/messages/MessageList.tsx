@@ -35,7 +35,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const query = props.query.trim();
   const isLoading = useSession((session) => session.mamLoading[bareJid(chat.jid)] ?? false);
   const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
-  const gestures = useRowGestures({ chat, messageOf: view.messageOf, goToEnd: view.goToEnd });
+  const gestures = useRowGestures({ chat, ...view });
   useLayoutEffect(() => useListState.getState().reset, []);
   const selection = useListState((list) => list.selection);
   const openPart = useListState((list) => list.openPart);

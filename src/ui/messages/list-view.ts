@@ -29,7 +29,7 @@ export interface ListView {
   /** As long as it is held, what arrives moves nothing. */
   setHeld(isHeld: boolean): void;
   /** Brings a row into view as soon as it is drawn, and may point it out there. */
-  show(rowId: string, at: 'top' | 'middle', isFlashed: boolean): void;
+  show(rowId: string, at: RowPlace, isFlashed: boolean): void;
   stop(): void;
 }
 
@@ -41,7 +41,10 @@ interface ListElements {
   gap: HTMLElement;
 }
 
-type Goal = 'end' | { rowId: string; at: 'top' | 'middle'; isFlashed: boolean };
+/** Where a row comes to stand; 'start' shows all that the list has above it as well. */
+export type RowPlace = 'start' | 'top' | 'middle';
+
+type Goal = 'end' | { rowId: string; at: RowPlace; isFlashed: boolean };
 
 interface MeasuredRow {
   element: HTMLElement;
@@ -146,7 +149,8 @@ export function createListView(
     const row = document.getElementById(rowId);
     if (!row) return false;
     goal = null;
-    if (at === 'top') moveTo(topOf(row) - MARGIN_PX);
+    if (at === 'start') moveTo(0);
+    else if (at === 'top') moveTo(topOf(row) - MARGIN_PX);
     else glideTo(topOf(row) - (box.clientHeight - row.offsetHeight) / 2);
     if (isFlashed) flash(row);
     return true;

@@ -34,6 +34,7 @@ interface Point {
 interface GestureContext {
   chat: ChatFacts;
   messageOf(row: HTMLElement): ChatMessage | undefined;
+  goToStart(): void;
   goToEnd(): void;
 }
 
@@ -203,10 +204,11 @@ function createRowGestures(context: () => GestureContext) {
         if (key === 'ArrowUp' || key === 'ArrowDown') {
           event.preventDefault();
           focusRow(list, nextRow(list, row, key === 'ArrowDown'));
-        } else if (key === 'End') {
+        } else if (key === 'Home' || key === 'End') {
           // The browser would stop where the list ended before the rows on the way were drawn.
           event.preventDefault();
-          context().goToEnd();
+          if (key === 'Home') context().goToStart();
+          else context().goToEnd();
         } else if (key === 'Escape') {
           requestComposerFocus();
         } else if (row && (key === 'Enter' || key === ' ')) {

@@ -7,7 +7,7 @@ import type { ChatMessage } from '../../session/types';
 import { useChatView } from '../chat/chat-view';
 import { shellSlots } from '../shell/slots';
 import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';
-import { createListView, type ListView, type ViewPlace } from './list-view';
+import { createListView, type ListView, type RowPlace, type ViewPlace } from './list-view';
 import { findMessage, firstUnread } from './row-facts';
 
 const OLDER_ZONE_PX = 80;
@@ -49,9 +49,14 @@ export function useMessageView(options: MessageViewOptions) {
     return drawn.find((message) => messageDomId(message) === row.id);
   }
 
-  function show(message: ChatMessage, at: 'top' | 'middle', isFlashed: boolean): void {
+  function show(message: ChatMessage, at: RowPlace, isFlashed: boolean): void {
     setCentre(message);
     viewRef.current?.show(messageDomId(message), at, isFlashed);
+  }
+
+  function goToStart(): void {
+    const [oldest] = messages;
+    if (oldest) show(oldest, 'start', false);
   }
 
   function goToEnd(): void {
@@ -155,6 +160,7 @@ export function useMessageView(options: MessageViewOptions) {
     isFarFromEnd,
     firstUnreadId: firstNew?.id,
     messageOf,
+    goToStart,
     goToEnd,
   };
 }

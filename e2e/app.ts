@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
+import { startHousehold } from '../server/household.mjs';
 import { APP_FOLDER } from './build';
 
 /** How long `expect.poll` waits for the application, which may start on a busy machine. */
@@ -24,7 +25,10 @@ interface AppOptions {
   errors?: 'inherit' | 'ignore';
 }
 
+type Household = Awaited<ReturnType<typeof startHousehold>>;
+
 const running = new Set<ChildProcess>();
+const servers = new Set<Household>();
 const homes = new Set<string>();
 
 /** A new folder for documents, data and logs. It is deleted after the tests of the file. */
@@ -32,6 +36,14 @@ export function makeHome(): string {
   const home = mkdtempSync(join(tmpdir(), 'household-app-'));
   homes.add(home);
   return home;
+}
+
+/** A server of the test's own, with these accounts and one password for all. */
+export async function startServer(users: string[], password = 'secret'): Promise<Household> {
+  const server = await startHousehold();
+  servers.add(server);
+  await Promise.all(users.map((user) => server.addAccount(user, password)));
+  return server;
 }
 
 /** Starts the built application as a user would, with a folder of its own. */
@@ -130,6 +142,8 @@ export async function endAll(): Promise<void> {
   const patiently = { recursive: true, force: true, maxRetries: 50, retryDelay: 100 };
   await Promise.all([...homes].map((home) => rm(home, patiently)));
   homes.clear();
+  await Promise.all([...servers].map((server) => server.stop()));
+  servers.clear();
 }
 
 /** Chromium writes the port that it has chosen into its folder, over that of an earlier run. */

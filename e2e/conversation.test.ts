@@ -1,17 +1,12 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch, logInAsNew } from './app';
+import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
-let server: Awaited<ReturnType<typeof startHousehold>>;
+let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startHousehold();
-  for (const user of ['mama', 'papa']) await server.addAccount(user, 'secret');
+  server = await startServer(['mama', 'papa']);
 });
-afterEach(async () => {
-  await endAll();
-  await server.stop();
-});
+afterEach(endAll);
 
 const SLOWLY = { timeout: LIMIT.timeout };
 

@@ -1,9 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startHousehold } from '../server/household.mjs';
 import { createHistory } from '../src/host/files/history';
-import { endAll, LIMIT, launch, logInAsNew } from './app';
+import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
 const ROUNDS = 3;
 const MAMA = 'mama@household.test';
@@ -11,15 +10,11 @@ const PAPA = 'papa@household.test';
 /** What was shown longer ago than this has reached the disk. */
 const SAFE_AFTER_MS = 1200;
 
-let server: Awaited<ReturnType<typeof startHousehold>>;
+let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startHousehold();
-  await server.addAccount('mama', 'secret');
+  server = await startServer(['mama']);
 });
-afterEach(async () => {
-  await endAll();
-  await server.stop();
-});
+afterEach(endAll);
 
 it('loses no message that was shown when it is killed again and again', async () => {
   const first = launch({ flags: server.chromiumFlags });

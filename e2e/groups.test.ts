@@ -1,8 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
-import { startHousehold } from '../server/household.mjs';
-import { LIMIT, logInAsNew } from './app';
+import { endAll, LIMIT, logInAsNew, startServer } from './app';
 import { APP_FOLDER } from './build';
 
 const FAMILY = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
@@ -10,12 +9,11 @@ const FAMILY = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
 /** Four clients draw at the same time. */
 const PATIENTLY = { timeout: 300_000 };
 
-let server: Awaited<ReturnType<typeof startHousehold>>;
+let server: Awaited<ReturnType<typeof startServer>>;
 let browser: Browser;
 beforeEach(async () => {
-  server = await startHousehold();
+  server = await startServer(Object.keys(FAMILY));
   const people = Object.entries(FAMILY);
-  await Promise.all(people.map(([user]) => server.addAccount(user, 'secret')));
   for (const [user] of people) {
     const others = people.filter(([other]) => other !== user);
     const contacts = others.map(([other, name]) => ({ jid: `${other}@household.test`, name }));
@@ -28,7 +26,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await browser?.close();
-  await server?.stop();
+  await endAll();
 });
 
 it(

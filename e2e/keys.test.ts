@@ -1,16 +1,11 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch, logInAsNew } from './app';
+import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
-let server: Awaited<ReturnType<typeof startHousehold>>;
+let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startHousehold();
-  await server.addAccount('mama', 'secret');
+  server = await startServer(['mama']);
 });
-afterEach(async () => {
-  await endAll();
-  await server.stop();
-});
+afterEach(endAll);
 
 it('makes keys when the user says so, and has them again after a restart', async () => {
   const app = launch({ flags: server.chromiumFlags });

@@ -1,18 +1,13 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startHousehold } from '../server/household.mjs';
-import { endAll, LIMIT, launch, logInAsNew } from './app';
+import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
 const PASSWORD = 'Tr0ub4dor-household';
 
-let server: Awaited<ReturnType<typeof startHousehold>>;
+let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startHousehold();
-  await server.addAccount('mama', PASSWORD);
+  server = await startServer(['mama'], PASSWORD);
 });
-afterEach(async () => {
-  await endAll();
-  await server.stop();
-});
+afterEach(endAll);
 
 it('logs in through the first screen and keeps the password out of log and profile', async () => {
   const app = launch({ flags: server.chromiumFlags });

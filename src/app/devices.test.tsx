@@ -1,16 +1,13 @@
-import { createRoot, type Root } from 'react-dom/client';
+import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
-import { applyShellDataset } from '../platform/detect';
-import { followLook } from '../platform/look';
 import { useSettings } from '../platform/settings';
 import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
-import { useNavigation } from '../ui/shell/navigation';
-import { App } from './App';
-import { leave, logIn, sendChatMessage, startClient } from './testing/client';
+import { leave, logIn, sendChatMessage } from './testing/client';
+import { drawApp } from './testing/screen';
 
 const LIMIT = { timeout: 20_000 };
 
@@ -18,16 +15,8 @@ let root: Root;
 const devices: TestDevice[] = [];
 
 beforeEach(async () => {
-  startClient();
-  await page.viewport(1180, 760);
-  applyShellDataset();
-  useNavigation.getState().measure();
-  useSettings.setState({ motion: 'off', omemoDeviceTrust: {} });
-  followLook(document.documentElement);
-  const element = document.body.appendChild(document.createElement('div'));
-  element.id = 'root';
-  root = createRoot(element);
-  root.render(<App />);
+  root = await drawApp();
+  useSettings.setState({ omemoDeviceTrust: {} });
 });
 
 afterEach(async () => {

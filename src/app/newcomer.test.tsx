@@ -1,30 +1,17 @@
-import { createRoot, type Root } from 'react-dom/client';
+import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { initLocalHistory } from '../messaging/history';
-import { applyShellDataset } from '../platform/detect';
-import { followLook } from '../platform/look';
 import { useSettings } from '../platform/settings';
 import { disconnectXmpp } from '../session/connection';
 import { xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
-import { App } from './App';
-import { joinFeatures } from './wiring';
+import { drawApp } from './testing/screen';
 
 let root: Root;
 
 beforeEach(async () => {
-  joinFeatures();
-  initLocalHistory();
-  await page.viewport(1180, 760);
-  applyShellDataset();
-  useSettings.setState({ motion: 'off' });
-  followLook(document.documentElement);
-  const element = document.body.appendChild(document.createElement('div'));
-  element.id = 'root';
-  root = createRoot(element);
-  root.render(<App />);
+  root = await drawApp();
 });
 
 afterEach(async () => {

@@ -1,26 +1,13 @@
-import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { applyShellDataset } from '../platform/detect';
-import { followLook } from '../platform/look';
 import { useSettings } from '../platform/settings';
 import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
-import { useNavigation } from '../ui/shell/navigation';
-import { App } from './App';
-import { logIn, startClient } from './testing/client';
+import { logIn } from './testing/client';
+import { drawApp } from './testing/screen';
 
 it('leads to the settings and, after a question, out of the account', async () => {
-  startClient();
-  await page.viewport(1180, 760);
-  applyShellDataset();
-  useNavigation.getState().measure();
-  useSettings.setState({ motion: 'off' });
-  followLook(document.documentElement);
-  const element = document.body.appendChild(document.createElement('div'));
-  element.id = 'root';
-  const root = createRoot(element);
-  root.render(<App />);
+  const root = await drawApp();
   const { mama } = await householdAccounts();
   await logIn(mama);
 

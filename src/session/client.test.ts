@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createXmppClient, type XmppClient } from './client';
+import { createXmppClient, StanzaTooLong, type XmppClient } from './client';
 import { NS, parseXml, xml } from './stanza';
 import {
   householdAccounts,
@@ -105,6 +105,31 @@ it('knows which stanzas the server has taken when the line breaks', async () => 
   const { isTaken } = await send();
   await link.cut();
   expect(await isTaken).toBe(false);
+});
+
+it('refuses what would break the line, counted as it is written', async () => {
+  const { mama, papa } = await householdAccounts();
+  // Straight to the server: the recorded link joins the frames of a long message.
+  const client = makeClient(mama);
+  const offline = vi.fn();
+  client.on('offline', offline);
+  await client.start();
+  const attrs = { type: 'chat', to: papa.jid };
+  for (const text of ['я'.repeat(33_000), '&'.repeat(13_500), 'a'.repeat(140_000)]) {
+    const message = xml('message', attrs, xml('body', null, text));
+    const isTaken = client.isTaken(message);
+    await expect(client.send(message)).rejects.toBeInstanceOf(StanzaTooLong);
+    expect(await isTaken).toBe(false);
+    const question = xml('iq', { type: 'get' }, xml('ping', { xmlns: NS.PING }, text));
+    await expect(client.iqCaller.request(question)).rejects.toBeInstanceOf(StanzaTooLong);
+  }
+  const longest = xml('message', attrs, xml('body', null, 'я'.repeat(32_000)));
+  const isTaken = client.isTaken(longest);
+  await client.send(longest);
+  expect(await isTaken).toBe(true);
+  await client.iqCaller.request(ping());
+  expect(offline).not.toHaveBeenCalled();
+  await client.stop();
 });
 
 it('says at once that it has ended, however long a dead line holds up the goodbye', async () => {

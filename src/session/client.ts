@@ -16,8 +16,18 @@ const START_LIMIT_MS = 20_000;
 const STOP_LIMIT_MS = 1_000;
 const REQUEST_LIMIT_MS = 30_000;
 
+/** Browsers cut what is longer into several frames, and servers hang up on those (RFC 7395, 3.3). */
+const MAX_STANZA_BYTES = 65_000;
+
 const NO_LINE = 'Нет связи с сервером';
 const NO_ANSWER = 'Сервер не отвечает';
+
+/** The stanza hasn't left and never will: sending it again ends in the same way. */
+export class StanzaTooLong extends Error {
+  constructor() {
+    super('Слишком длинно для одного сообщения');
+  }
+}
 
 /** An element is the result, or the refusal when it is an `error`; true is an empty result. */
 export type IqAnswer = XmlElement | true | undefined;
@@ -36,7 +46,7 @@ interface XmppEvents {
 
 /** One connection: started once, stopped once, and then replaced by a new one. */
 export interface XmppClient {
-  /** Fails when the client isn't online. */
+  /** Fails when the client isn't online, and with `StanzaTooLong`, which the line survives. */
   send(element: XmlElement): Promise<void>;
   /**
    * Ask before sending: true once the server has taken the stanza, false when the line ended and
@@ -79,6 +89,12 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   // The packages would carry the login to whatever host the server names.
   entity._onSeeOtherHost = (error) => entity.emit('error', error);
   addWebSocket({ entity });
+  const write = entity.write.bind(entity);
+  // Here, because answers that nobody calls `send` for come this way too.
+  entity.write = async (text) => {
+    if (new TextEncoder().encode(text).length > MAX_STANZA_BYTES) throw new StanzaTooLong();
+    await write(text);
+  };
 
   const middleware = createMiddleware({ entity });
   const streamFeatures = createStreamFeatures({ middleware });
@@ -163,7 +179,12 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     streamManagement,
     async send(element) {
       if (phase !== 'online') throw new Error(NO_LINE);
-      await entity.send(element);
+      try {
+        await entity.send(element);
+      } catch (error) {
+        untaken.get(element)?.(false);
+        throw error;
+      }
     },
     async isTaken(element) {
       if (phase !== 'online') return false;

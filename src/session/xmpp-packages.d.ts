@@ -48,6 +48,8 @@ declare module '@xmpp/client-core' {
     restart(): Promise<unknown>;
     send(element: XmlElement): Promise<void>;
     stop(): Promise<unknown>;
+    /** Everything that leaves goes through here, as its final text. */
+    write(text: string): Promise<void>;
     _onSeeOtherHost(error: Error): void;
   }
 }

@@ -23,7 +23,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   installPushWake,
   // Not awaited: some browsers ask the user first.
   () => void askPersistentStorage(),
-  (session) => void compareClocks(session),
+  () => void compareClocks(),
   loadRoster,
   repeatReceipts,
   announcePresence,

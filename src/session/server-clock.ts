@@ -1,28 +1,54 @@
 import { jidDomain } from '../common/jid';
 import { appLog } from '../platform/log';
-import type { OnlineSession } from './plan';
+import { storedText } from '../platform/stored-text';
+import { sessionGuard } from './guard';
+import { getLocalJid, getXmpp } from './runtime';
 import { newStanzaId, xml } from './stanza';
 
 const TIME_NS = 'urn:xmpp:time';
-
 /** How far this device's clock was ahead of the server's when they were last compared. */
-let aheadMs = 0;
+const AHEAD_KEY = 'orvanta.clockAhead.v1';
 
-/** The server's time, or up to some seconds before it: what an archive has by now isn't later. */
+/** What the server's clock said, and the page's own at that moment, which nobody can set. */
+let compared: { serverTime: number; pageTime: number } | null = null;
+
+/**
+ * The server's time, or up to some seconds before it: what an archive has by now isn't later.
+ * Whatever is compared with a message's time goes by it, because this device's clock may be wrong,
+ * and may be set right at any moment.
+ */
 export function serverNow(): number {
-  return Date.now() - aheadMs;
+  if (compared) return Math.round(compared.serverTime + performance.now() - compared.pageTime);
+  return Date.now() - (Number(storedText.read(AHEAD_KEY)) || 0);
 }
 
 /** Online step. A server that doesn't tell its time is believed to have this device's. */
-export async function compareClocks({ client, jid, guard }: OnlineSession): Promise<void> {
+export async function compareClocks(): Promise<void> {
+  const client = getXmpp();
+  const jid = getLocalJid();
+  if (!client || !jid) return;
+  const guard = sessionGuard();
   const time = xml('time', { xmlns: TIME_NS });
   const iq = xml('iq', { type: 'get', to: jidDomain(jid), id: newStanzaId('time') }, time);
   try {
     const answer = await client.iqCaller.request(iq);
-    if (!guard.current()) return;
-    const serverTime = Date.parse(answer.getChild('time', TIME_NS)?.getChildText('utc') ?? '');
-    aheadMs = Number.isFinite(serverTime) ? Date.now() - serverTime : 0;
+    if (guard.current()) take(answer.getChild('time', TIME_NS)?.getChildText('utc'));
   } catch (error) {
     appLog.info('xmpp', 'server time unknown', error);
+    const isRefusal = error instanceof Error && 'condition' in error;
+    if (isRefusal && guard.current()) take(undefined);
   }
+}
+
+/** The page's clock may have stood still while the computer slept; the device's has gone on. */
+export function compareClocksAfterSleep(): void {
+  compared = null;
+  void compareClocks();
+}
+
+function take(utc: string | null | undefined): void {
+  const serverTime = Date.parse(utc ?? '');
+  const isKnown = Number.isFinite(serverTime);
+  compared = isKnown ? { serverTime, pageTime: performance.now() } : null;
+  storedText.write(AHEAD_KEY, isKnown ? String(Date.now() - serverTime) : null);
 }

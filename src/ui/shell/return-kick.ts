@@ -1,5 +1,6 @@
 import { onAppResume } from '../../platform/app-resume';
 import { kickReconnect } from '../../session/connection';
+import { compareClocksAfterSleep } from '../../session/server-clock';
 import { useSession } from '../../session/store';
 import type { ConnState } from '../../session/types';
 
@@ -46,6 +47,7 @@ export function kickOnReturn(): () => void {
   }
 
   function wake(): void {
+    compareClocksAfterSleep();
     // The line may have died in the sleep without a word; on one that seems fine this only asks.
     if (useSession.getState().conn === 'online') kickReconnect('resume');
     else comeBack('resume');

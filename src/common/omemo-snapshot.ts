@@ -12,6 +12,8 @@ export interface UsedPreKey {
   id: number;
   pair: StoredKeyPair;
   baseKeys: string[];
+  /** When it opened the first session, in milliseconds. */
+  usedAt?: number;
 }
 
 /**

@@ -12,6 +12,8 @@ import {
 import type { SignalStore } from './signal/session';
 
 const KEPT_USED_PRE_KEYS = 100;
+/** Who fetched the key before it was replaced has written long before that. */
+const USED_PRE_KEY_LIFE_MS = 7 * 24 * 60 * 60_000;
 /** More than a household has devices: only somebody who fills the store comes here. */
 const MAX_SESSIONS_PER_PRE_KEY = 20;
 
@@ -28,7 +30,9 @@ export class WorkerKeyStore implements SignalStore {
     this.replaced.clear();
   }
 
+  /** What is to be written. It leaves out the used keys whose time is over. */
   dumpSnapshot(): OmemoSnapshot {
+    this.dropOldPreKeys();
     return { ...this.store };
   }
 
@@ -98,7 +102,8 @@ export class WorkerKeyStore implements SignalStore {
       return undefined;
     }
     const others = allUsed.filter((preKey) => preKey !== used);
-    const current = { id, pair, baseKeys: [...baseKeys, peerBaseKey] };
+    const usedAt = used?.usedAt ?? Date.now();
+    const current = { id, pair, baseKeys: [...baseKeys, peerBaseKey], usedAt };
     this.put('usedPreKeys', [...others, current].slice(-KEPT_USED_PRE_KEYS));
     this.remove(`prekey:${id}`);
     return typedPair(pair);
@@ -153,6 +158,19 @@ export class WorkerKeyStore implements SignalStore {
 
   getLocalRegistrationId(): number {
     return this.get('registrationId') ?? 0;
+  }
+
+  /** With such a key, recorded traffic and the first messages in it could be opened for ever. */
+  private dropOldPreKeys(): void {
+    const now = Date.now();
+    const used = this.get('usedPreKeys');
+    if (!used) return;
+    const kept = used
+      // Older versions noted no time.
+      .map((preKey) => ({ usedAt: now, ...preKey }))
+      // Nor may a clock that was wrong keep a key for years.
+      .filter(({ usedAt }) => Math.abs(now - usedAt) < USED_PRE_KEY_LIFE_MS);
+    this.put('usedPreKeys', kept);
   }
 
   private keepReplaced(key: string): void {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64, utf8ToBase64 } from '../common/bytes';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
@@ -12,6 +12,11 @@ const MAMA = 'mama@household.test';
 const PAPA = 'papa@household.test';
 const ANNA = 'anna@household.test';
 const MAMAS_DEVICE = { jid: MAMA, deviceId: 7 };
+const DAY_MS = 24 * 60 * 60_000;
+
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 it('makes all keys of an account once, and later only the used one-time keys', async () => {
   const { ask } = await makeOwnDevice(MAMA, PAPA);
@@ -120,6 +125,27 @@ it('opens the first messages of two people who picked the same one-time key, eac
   expect((await papa.bundle()).preKey?.keyId).not.toBe(bundle.preKey?.keyId);
   papa.ask('removeSession', { jid: ANNA, deviceId: 7 });
   expect(() => open(ANNA, fromAnna)).toThrow('used up');
+});
+
+it('forgets a used one-time key after some days, also one whose time nobody noted', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { mama, papa } = await makeCouple();
+  const anna = await makeOwnDevice(ANNA, PAPA);
+  await anna.meet(await papa.bundle());
+  const late = await anna.write('hi');
+  await papa.read(await mama.write('hello'));
+  const { usedPreKeys = [], ...rest } = papa.ask('dumpSnapshot', {});
+  const untimed = usedPreKeys.map(({ usedAt: _, ...preKey }) => preKey);
+  papa.ask('loadSnapshot', { snapshot: { ...rest, usedPreKeys: untimed } });
+
+  const used = () => papa.ask('dumpSnapshot', {}).usedPreKeys;
+  expect(used()).toHaveLength(1);
+  vi.advanceTimersByTime(6 * DAY_MS);
+  expect(used()).toHaveLength(1);
+  vi.advanceTimersByTime(DAY_MS);
+  expect(used()).toEqual([]);
+  const message = { jid: ANNA, deviceId: 7, ...late };
+  expect(() => papa.ask('decryptKey', message)).toThrow('used up');
 });
 
 it('does without up to 2000 messages, and says when there are more', async () => {

@@ -6,6 +6,7 @@ import bindResource from '@xmpp/resource-binding';
 import createStreamFeatures from '@xmpp/stream-features';
 import createStreamManagement from '@xmpp/stream-management';
 import addWebSocket from '@xmpp/websocket';
+import { appLog } from '../platform/log';
 import { authenticate, SASL_NS } from './sasl/authenticate';
 import { newStanzaId, type XmlElement, xml } from './stanza';
 
@@ -95,6 +96,15 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     if (new TextEncoder().encode(text).length > MAX_STANZA_BYTES) throw new StanzaTooLong();
     await write(text);
   };
+  const readElement = entity._onElement.bind(entity);
+  entity._onElement = (element) => {
+    try {
+      readElement(element);
+    } catch (error) {
+      // Thrown further, it would leave the parser inside this element, deaf to all that follow.
+      appLog.warn('xmpp', 'unreadable stanza', error);
+    }
+  };
 
   const middleware = createMiddleware({ entity });
   const streamFeatures = createStreamFeatures({ middleware });
@@ -117,6 +127,13 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   const untaken = new Map<XmlElement, (isTaken: boolean) => void>();
   streamManagement.on('ack', (stanza) => untaken.get(stanza)?.(true));
   const iqCaller = createIqCaller({ middleware, entity });
+  middleware.use(async (_context, next) => {
+    const answer = await next();
+    const error = answer?.attrs.type === 'error' ? answer.getChild('error') : undefined;
+    // The packages say the whole question again, which costs as much as its sender likes.
+    if (answer && error) answer.children.splice(0, answer.children.length, error);
+    return answer;
+  });
   const iqCallee = createIqCallee({ middleware, entity });
   bindResource({ streamFeatures, iqCaller }, resource);
 
@@ -132,10 +149,14 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   let reportStart = () => {};
   let stopped = Promise.resolve();
 
-  entity.on('stanza', (stanza) => tell('stanza', stanza));
+  entity.on('stanza', (stanza) => {
+    // What a line still says after it was given up comes once more over the next one.
+    if (phase !== 'ended') tell('stanza', stanza);
+  });
   entity.on('disconnect', () => end(new Error(NO_LINE)));
   entity.on('error', (error) => {
-    if (phase === 'starting') end(readable(error));
+    if (error instanceof StanzaTooLong) appLog.warn('xmpp', 'answer too long to be sent');
+    else if (phase === 'starting') end(readable(error));
     // A broken socket closes next, and that says it all.
     else if (phase === 'online' && !isSocketError(error)) tell('error', error);
   });

@@ -56,6 +56,28 @@ const ask = (type: string, ...children: string[]) =>
     `<iq type="${type}" id="${id}" from="${ASKER}" to="${getLocalJid()}">${children.join('')}</iq>`,
   );
 
+it('is neither deafened nor kept busy by a question that nobody could mean', async () => {
+  const { noteStreamError } = useSession.getState();
+  noteStreamError(null);
+  const deep = '<x xmlns="x">'.repeat(8000) + '</x>'.repeat(8000);
+  await ask('get', `<x xmlns="x">${'&gt;'.repeat(35_000)}</x>`);
+  await ask('get', deep);
+  await server.deliver(
+    `<iq type="get" id="${id}" from="@" to="${getLocalJid()}"><x xmlns="x"/></iq>`,
+  );
+  const longId = '&apos;'.repeat(25_000);
+  const ping = '<ping xmlns="urn:xmpp:ping"/>';
+  await server.deliver(
+    `<iq type="get" id="${longId}" from="${ASKER}" to="${getLocalJid()}">${ping}</iq>`,
+  );
+  await server.deliver(`<iq type="get" id="next-${id}" to="${getLocalJid()}"><x xmlns="x"/></iq>`);
+  await vi.waitFor(async () => expect(await answers(`next-${id}`)).toHaveLength(1));
+  const given = await answers();
+  expect(given.map(describe)).toEqual(Array(2).fill('cancel service-unavailable'));
+  expect(given.map((answer) => answer.getChildElements().length)).toEqual([1, 1]);
+  expect(useSession.getState()).toMatchObject({ conn: 'online', error: null });
+});
+
 it.each([
   ['a ping', 'get', ['<ping xmlns="urn:xmpp:ping"/>'], 'result'],
   [

@@ -50,6 +50,7 @@ declare module '@xmpp/client-core' {
     stop(): Promise<unknown>;
     /** Everything that leaves goes through here, as its final text. */
     write(text: string): Promise<void>;
+    _onElement(element: XmlElement): void;
     _onSeeOtherHost(error: Error): void;
   }
 }
@@ -62,9 +63,13 @@ declare module '@xmpp/websocket' {
 
 declare module '@xmpp/middleware' {
   import type { Client } from '@xmpp/client-core';
+  import type { XmlElement } from './stanza';
+
+  type Answer = XmlElement | undefined;
 
   export interface Middleware {
-    readonly brand: 'Middleware';
+    /** Whatever the handler gives is sent as the answer. Earlier ones stand around the later ones. */
+    use(handler: (context: unknown, next: () => Promise<Answer>) => Promise<Answer>): void;
   }
 
   export default function middleware(parts: { entity: Client }): Middleware;

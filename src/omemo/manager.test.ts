@@ -196,6 +196,20 @@ it('survives trouble with the line and the disk in the middle of a message', asy
   await expect(late).rejects.toMatchObject({ name: 'OmemoReceiveCancelled' });
 });
 
+it('names the disk when it has no room for the keys, with a session or without', async () => {
+  const host = installHostStore();
+  const { phone, desk } = await startCouple();
+  for (const text of ['Первое', 'Второе']) {
+    host.failures = Number.POSITIVE_INFINITY;
+    expect(await phone.manager.encryptMessage(desk.account.jid, text)).toBeNull();
+    const reason = 'Не удалось сохранить ключи. Проверьте, есть ли место на диске.';
+    expect(phone.manager.getLastEncryptError()).toBe(reason);
+    host.failures = 0;
+    await phone.write(desk.account.jid, text);
+    expect(await desk.read()).toBe(text);
+  }
+});
+
 it('writes to a room only what every approved member can read', async () => {
   const { mama, papa, stranger: olya } = await householdAccounts();
   const nicks = new Map([['papa', papa.jid]]);

@@ -13,6 +13,7 @@ import { showPublishedDevices } from './devices-to-check';
 import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
 import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
+import { KEYS_NOT_SAVED, KeysNotSaved } from './key-trouble';
 import { createLogin, type Surroundings } from './login';
 import { createPeerPins } from './peer-pins';
 import { createPublication } from './publication';
@@ -199,6 +200,7 @@ function createAccount(account: string, surroundings: Surroundings) {
 
 function asRefusal(error: unknown): EncryptRefusal {
   if (error instanceof EncryptRefusal) return error;
+  if (error instanceof KeysNotSaved) return new EncryptRefusal('error', KEYS_NOT_SAVED);
   appLog.error('omemo', 'encryptMessage failed', error);
   const text = error instanceof Error ? error.message : '';
   return new EncryptRefusal('error', text || 'OMEMO encrypt error');

@@ -1,6 +1,7 @@
 import type { PeerBundle } from '../common/crypto-requests';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
+import { KeysNotSaved } from './key-trouble';
 import { deviceKey, type Login, type Surroundings } from './login';
 import { canEncryptToDevice, resolveDeviceTrust } from './trust';
 
@@ -25,6 +26,8 @@ export function createSessions(
         return true;
       })
       .catch((error) => {
+        // That is no matter of this device, and nobody else can help.
+        if (error instanceof KeysNotSaved) throw error;
         sessionErrors.set(key, error instanceof Error ? error.message : String(error));
         appLog.warn('omemo', 'no session with device', { device: key, error });
         return false;

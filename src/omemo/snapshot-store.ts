@@ -2,6 +2,7 @@ import { getBridge } from '../bridge/bridge';
 import { type OmemoSnapshot, revisionOf, snapshotHasIdentity } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
 import { removeLocalSnapshot, writeIndexedSnapshot, writeLocalSnapshot } from './browser-copies';
+import { KeysNotSaved } from './key-trouble';
 import { loadSnapshot } from './load-snapshot';
 
 const QUIET_MS = 400;
@@ -91,11 +92,11 @@ export function createSnapshotStore() {
         appLog.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId });
       } catch (error) {
         appLog.warn('omemo', 'omemoSave IPC failed', { account, error });
-        throw new Error('OMEMO durable store is unavailable');
+        throw new KeysNotSaved();
       }
     } else if (!isIndexed) {
       if (writeLocalSnapshot(account, snapshot)) return;
-      throw new Error('OMEMO durable store is unavailable');
+      throw new KeysNotSaved();
     }
     // What an emergency left behind is outdated now, unless another one came in the meantime.
     if (lastRevision.get(account) === snapshot.__seq) removeLocalSnapshot(account);

@@ -5,6 +5,7 @@ import {
   isBackupGateOpen,
   waitBackupChoice,
 } from './backup-gate';
+import { KEYS_NOT_SAVED, KeysNotSaved } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import type { Publication } from './publication';
 import type { Sessions } from './sessions';
@@ -98,7 +99,8 @@ export function createStartUp(
     if (lockProblem || isAsked) endWait();
     if (isAsked) return;
     hasProblem = true;
-    showProblem(lockProblem ?? OTHER_PROBLEM);
+    const otherProblem = error instanceof KeysNotSaved ? KEYS_NOT_SAVED : OTHER_PROBLEM;
+    showProblem(lockProblem ?? otherProblem);
     if (lockProblem) return;
     retryTimer = setTimeout(beginAgain, retryMs);
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);

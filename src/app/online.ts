@@ -3,6 +3,7 @@ import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/disp
 import { onLocalHistoryReady } from '../messaging/history';
 import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
+import { followInvitations } from '../messaging/rooms/invitations';
 import { omemoManager } from '../omemo/manager';
 import { askPersistentStorage } from '../platform/persistent-storage';
 import { installPushWake } from '../session/connection';
@@ -25,6 +26,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   () => void askPersistentStorage(),
   () => void compareClocks(),
   loadRoster,
+  followInvitations,
   repeatReceipts,
   announcePresence,
   enableCarbons,

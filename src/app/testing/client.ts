@@ -12,6 +12,7 @@ import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { findContact } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
+import { acceptSubRequest, addContact } from '../../session/roster';
 import { useSession } from '../../session/store';
 import type { TestAccount } from '../../session/testing';
 import type { ChatMessage, Contact } from '../../session/types';
@@ -21,6 +22,8 @@ const START_LIMIT_MS = 40_000;
 
 export {
   absenceFrom,
+  acceptSubRequest,
+  addContact,
   createMucRoom,
   inviteToRoom,
   isMucSendReady,
@@ -67,6 +70,9 @@ export function approveMembers(room: string): void {
   const { jid, getMucMemberBareJids } = useSession.getState();
   saveRoomRecipients(bareJid(jid ?? ''), room, getMucMemberBareJids(room));
 }
+
+/** Who asks to become a contact. */
+export const requests = (): readonly string[] => useSession.getState().subRequests;
 
 export function unreadOf({ jid }: { jid: string }): number {
   return contactOf(jid)?.unread ?? 0;

@@ -6,8 +6,10 @@ import { storedText } from '../../platform/stored-text';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact } from '../../session/contact-list';
 import { isCabinJid } from '../../session/conversation';
-import { sessionGuard } from '../../session/guard';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
+import type { OnlineSession } from '../../session/plan';
 import { getLocalJid, getXmpp } from '../../session/runtime';
+import { serverNow } from '../../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
@@ -16,18 +18,20 @@ import { mucServiceHost } from './address';
 import { addBookmarkIfMissing } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { joinMuc } from './join';
-import { absenceFrom, whenRoomsAreKnown } from './standing';
+import {
+  dropInvitations,
+  type Invitation,
+  keepInvitation,
+  keptInvitations,
+} from './kept-invitations';
+import { absenceFrom, isOnlyForNow, useRoomStandings, whenRoomsAreKnown } from './standing';
 
 const DIRECT_INVITATION_NS = 'jabber:x:conference';
-const GOOD_FOR_MS = 7 * 24 * 3_600_000;
-/** The clocks of this device and the server may be so far apart. */
-const CLOCK_DIFFERENCE_MS = 5 * 60_000;
+/** The server's time is known about so well. */
+const CLOCK_DIFFERENCE_MS = 30_000;
 
-interface Invitation {
-  room: string;
-  /** Who invites, as a bare JID. */
-  from: string;
-}
+/** In which connection an invitation was followed last, by room. */
+const tries = new Map<string, SessionGuard>();
 
 /**
  * Makes a person a member, so that all messages are sealed for them from now on, and tells them.
@@ -60,23 +64,31 @@ export async function removeFromRoom(room: string, person: string): Promise<void
   saveRoomRecipients(account, room, others);
 }
 
-/** Whether the stanza is an invitation to a room. A good one is followed without asking. */
+/** Whether the stanza is an invitation to a room. One from a contact is followed without asking. */
 export function takeInvitation(
   stanza: XmlElement,
   { historyReplay, archiveTs }: { historyReplay?: boolean; archiveTs?: number },
 ): boolean {
   const invitation = readInvitation(stanza);
   if (!invitation) return false;
-  if (!historyReplay) {
-    acceptInvitation(invitation, archiveTs ?? getDelayStamp(stanza)).catch((error) => {
-      appLog.warn('room', 'invitation not followed', error);
-    });
-  }
+  if (!historyReplay) noteInvitation(invitation, archiveTs ?? getDelayStamp(stanza));
   return true;
 }
 
+/**
+ * Online step. Who invites has often just asked to become a contact, so an invitation is kept until
+ * they are one, and until the account has found its way into the room.
+ */
+export function followInvitations({ guard }: OnlineSession): void {
+  const stop = useSession.subscribe(({ contacts }, before) => {
+    if (!guard.current()) stop();
+    else if (contacts !== before.contacts) followKept();
+  });
+  void whenRoomsAreKnown().then(followKept);
+}
+
 /** An invitation that the room passes on, or one that its sender writes directly. */
-function readInvitation(stanza: XmlElement): Invitation | null {
+function readInvitation(stanza: XmlElement): Omit<Invitation, 'at'> | null {
   const { from = '', type } = stanza.attrs;
   if (type === 'groupchat' || type === 'error') return null;
   const passedOn = stanza.getChild('x', NS.MUC_USER)?.getChild('invite')?.attrs.from;
@@ -85,51 +97,86 @@ function readInvitation(stanza: XmlElement): Invitation | null {
   return direct ? { room: bareJid(direct), from: bareJid(from) } : null;
 }
 
-async function acceptInvitation({ room, from }: Invitation, sentAt?: number): Promise<void> {
-  const { contacts, jid } = useSession.getState();
-  const account = bareJid(jid ?? '');
-  const host = findContact(contacts, from);
-  const isTrusted =
-    isFriend(host) && jidDomain(room) === mucServiceHost() && !isCabinJid(room) && from !== account;
-  if (!isTrusted || !isNew(account, room, sentAt)) {
-    appLog.info('room', 'invitation ignored', { room, from, isTrusted });
+function noteInvitation({ room, from }: Omit<Invitation, 'at'>, sentAt?: number): void {
+  const account = ownAccount();
+  const isPossible = jidDomain(room) === mucServiceHost() && !isCabinJid(room) && from !== account;
+  if (!isPossible || !isNew(account, room, sentAt)) {
+    appLog.info('room', 'invitation ignored', { room, from, isPossible });
     return;
   }
-  const guard = sessionGuard();
-  await whenRoomsAreKnown();
-  // An old invitation must not bring back a room that has vanished since.
-  if ((await mucRoomExists(room)) === false) return;
-  // A new device finds old invitations in the archive, and has the room from the bookmarks.
-  if (!guard.sameAccount() || !absenceFrom(room)) return;
+  keepInvitation(account, { room, from, at: sentAt ?? serverNow() });
+  tries.delete(room);
+  followKept();
+}
+
+/** Follows the invitations of contacts. Strangers can't put anybody into a room. */
+function followKept(): void {
+  const account = ownAccount();
+  const kept = keptInvitations(account);
+  if (kept.length === 0 || !useRoomStandings.getState().isComplete) return;
+  const friends = useSession.getState().contacts.filter(isFriend);
+  for (const { room, from } of kept) {
+    const host = findContact(friends, from);
+    if (!host || tries.get(room)?.current()) continue;
+    const guard = sessionGuard();
+    tries.set(room, guard);
+    follow(room, host, guard).catch((error) => {
+      appLog.warn('room', 'invitation not followed', error);
+    });
+  }
+}
+
+async function follow(room: string, host: Contact, guard: SessionGuard): Promise<void> {
+  const account = ownAccount();
+  const exists = await mucRoomExists(room);
+  if (!guard.current()) return;
+  // A new device finds old invitations in the archive, and has the room from the bookmarks. Nor may
+  // they bring back a room that has vanished since.
+  if (exists === false || !absenceFrom(room)) {
+    dropInvitations(account, room);
+    return;
+  }
   noteAccepted(account, room);
-  saveRoomRecipients(account, room, [...readRoomRecipients(account, room), account, from]);
+  saveRoomRecipients(account, room, [
+    ...readRoomRecipients(account, room),
+    account,
+    bareJid(host.jid),
+  ]);
   const isListed = findContact(useSession.getState().contacts, room) !== undefined;
   if (!(await joinMuc(room))) {
     // The user has left since, or was removed.
+    const absence = absenceFrom(room);
+    if (absence && !isOnlyForNow(absence)) dropInvitations(account, room);
     if (!isListed) useSession.getState().removeChatLocal(room);
     return;
   }
-  if (!guard.sameAccount()) return;
-  const name = findContact(useSession.getState().contacts, room)?.name ?? '';
-  const hostName = host && useChatPrefs.getState().displayName(host, jid);
-  showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);
+  const { contacts, jid } = useSession.getState();
+  const name = findContact(contacts, room)?.name ?? '';
   await addBookmarkIfMissing(room, name, true);
+  // Without the bookmark the next connection would leave the account outside.
+  if (!guard.current()) return;
+  dropInvitations(account, room);
+  const hostName = useChatPrefs.getState().displayName(host, jid);
+  showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);
 }
 
-/** Strangers can't put anybody into a room. */
-function isFriend(contact: Contact | undefined): boolean {
-  return contact?.subscription === 'both' || contact?.subscription === 'to';
+/** Either the user or the other person has said yes to the other. */
+function isFriend({ subscription = 'none' }: Contact): boolean {
+  return subscription !== 'none';
 }
 
 /** The archive repeats invitations, also to rooms that the user has left since. */
 function isNew(account: string, room: string, sentAt: number | undefined): boolean {
-  if (sentAt === undefined) return true;
   const accepted = Number(storedText.read(acceptedKey(account, room))) || 0;
-  return Date.now() - sentAt < GOOD_FOR_MS && sentAt > accepted + CLOCK_DIFFERENCE_MS;
+  return sentAt === undefined || sentAt > accepted + CLOCK_DIFFERENCE_MS;
 }
 
 function noteAccepted(account: string, room: string): void {
-  storedText.write(acceptedKey(account, room), String(Date.now()));
+  storedText.write(acceptedKey(account, room), String(serverNow()));
+}
+
+function ownAccount(): string {
+  return bareJid(useSession.getState().jid ?? '');
 }
 
 function acceptedKey(account: string, room: string): string {

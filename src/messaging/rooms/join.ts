@@ -15,12 +15,10 @@ import { flushActiveTextOutbox } from '../outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
-import { type Absence, absenceFrom, noteEntering, noteOutside } from './standing';
+import { absenceFrom, isOnlyForNow, noteEntering, noteOutside } from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
-/** What keeps a member out only for now. */
-const MAY_PASS: readonly Absence[] = ['nick', 'full', 'unready', 'failed'];
 /** How many names are tried when others have taken the one before. */
 const NICK_ATTEMPTS = 3;
 
@@ -69,7 +67,7 @@ export async function quitRoom(room: string): Promise<void> {
   const absence = absenceFrom(room);
   await leaveMuc(room);
   // Who belongs to a cabin is decided there, and a room that was full may have a place tomorrow.
-  if (isCabinJid(room) || (absence && MAY_PASS.includes(absence))) return;
+  if (isCabinJid(room) || (absence && isOnlyForNow(absence))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));
   const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('rleave') }, query);
   await getXmpp()

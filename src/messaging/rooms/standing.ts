@@ -22,6 +22,13 @@ export const ABSENCE_TEXTS = {
   failed: 'Войти в чат не получилось.',
 } as const;
 
+/** What keeps a member out only for now. */
+const PASSING: readonly Absence[] = ['nick', 'full', 'unready', 'failed'];
+
+export function isOnlyForNow(absence: Absence): boolean {
+  return PASSING.includes(absence);
+}
+
 /** How the account stands to a room. Whether it is in the room is a fact of the session store. */
 type Standing =
   | { at: 'entering' }

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { householdAccounts } from '../session/testing';
+import {
+  addContact,
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  sendChatMessage,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 40_000 };
+
+beforeEach(startClient);
+afterEach(leave);
+
+it('brings people into a group who accept the contact only after the invitation', async () => {
+  const { mama, stranger: baba } = await householdAccounts();
+  const frame = await openClientFrame();
+  await Promise.all([logIn(mama), frame.client.logIn(baba)]);
+  await addContact(baba.jid);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, baba.jid);
+  await sendChatMessage(baba.jid, 'Прими меня!');
+  await vi.waitFor(() => expect(frame.client.messagesWith(mama)).toHaveLength(1), LIMIT);
+  expect(frame.client.contactOf(room)).toBeUndefined();
+
+  await frame.client.leave();
+  await frame.restart();
+  await frame.client.logIn(baba);
+  await vi.waitFor(() => expect(frame.client.requests()).toEqual([mama.jid]), LIMIT);
+  await frame.client.acceptSubRequest(mama.jid);
+  await vi.waitFor(() => expect(frame.client.isMucSendReady(room)).toBe(true), LIMIT);
+  await frame.client.leave();
+  await frame.client.logIn(baba);
+  await vi.waitFor(() => expect(frame.client.isMucSendReady(room)).toBe(true), LIMIT);
+  frame.remove();
+});

@@ -58,6 +58,7 @@ export function mergeContact(existing: Contact, incoming: Contact): Contact {
     mucNick: incoming.mucNick || existing.mucNick,
     mucRole: incoming.mucRole || existing.mucRole,
     subject: incoming.subject || existing.subject,
+    mucName: incoming.mucName || existing.mucName,
   });
 }
 

@@ -27,6 +27,8 @@ export interface RoomActions {
   getMucMemberBareJids(room: string): string[];
   /** Who stands behind a nick, where the room tells it. */
   resolveMucOccupantJid(room: string, nick: string): string | null;
+  /** The name that the room has in all clients; a subject names only rooms without one. */
+  setRoomName(room: string, name: string): void;
   setRoomSubject(room: string, subject: string): void;
 }
 
@@ -121,8 +123,16 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
       return contact?.mucMembers?.find((member) => member.nick === nick)?.jid ?? null;
     },
 
+    setRoomName(room, name) {
+      // A server gives the address for the name of a room that has none.
+      const mucName = name.trim() === jidLocal(room) ? '' : name.trim();
+      update(room, (contact) => withRoomKind({ mucName, name: mucName || contact.name })(contact));
+    },
+
     setRoomSubject(room, subject) {
-      update(room, (contact) => withRoomKind({ subject, name: subject || contact.name })(contact));
+      update(room, (contact) =>
+        withRoomKind({ subject, name: contact.mucName || subject || contact.name })(contact),
+      );
     },
   };
 }

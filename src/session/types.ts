@@ -46,6 +46,8 @@ export interface Contact {
   /** At least one archive page request has finished. */
   mamLoaded?: boolean;
   subject?: string;
+  /** The name that the room itself goes by, if it has one. */
+  mucName?: string;
   /** Own nickname in the room. */
   mucNick?: string;
   /** The kind chosen when this client created the room. */

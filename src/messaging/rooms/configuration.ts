@@ -1,7 +1,9 @@
 import { appLog } from '../../platform/log';
+import { findContact } from '../../session/contact-list';
 import { submittedForm } from '../../session/data-form';
 import { getXmpp } from '../../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
+import { useSession } from '../../session/store';
 
 /**
  * What messages for everybody need: a room that outlives the evening, that shows who is behind a
@@ -18,8 +20,13 @@ const NEEDED = {
  * what is needed, it keeps its defaults: the room works without this too, only not as well.
  */
 export async function configureNewRoom(room: string): Promise<void> {
+  const name = findContact(useSession.getState().contacts, room)?.name ?? '';
+  const wanted = submittedForm(`${NS.MUC}#roomconfig`, {
+    ...NEEDED,
+    'muc#roomconfig_roomname': name,
+  });
   const defaults = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' });
-  for (const form of [submittedForm(`${NS.MUC}#roomconfig`, NEEDED), defaults]) {
+  for (const form of [wanted, defaults]) {
     try {
       await configure(room, form);
       return;
@@ -33,12 +40,25 @@ export async function configureNewRoom(room: string): Promise<void> {
 export async function mucRoomExists(room: string): Promise<boolean | null> {
   if (!getXmpp()) return null;
   try {
-    const query = xml('query', { xmlns: NS.DISCO_INFO });
-    await request(xml('iq', { type: 'get', to: room, id: newStanzaId('rinf') }, query));
+    await takeRoomName(room);
     return true;
   } catch (error) {
     return mucRoomIsGone(error) ? false : null;
   }
+}
+
+/** A room on the list gets the name that it has in all clients; without an answer it keeps its own. */
+export async function readRoomName(room: string): Promise<void> {
+  await mucRoomExists(room);
+}
+
+async function takeRoomName(room: string): Promise<void> {
+  const query = xml('query', { xmlns: NS.DISCO_INFO });
+  const answer = await request(
+    xml('iq', { type: 'get', to: room, id: newStanzaId('rinf') }, query),
+  );
+  const identity = answer.getChild('query', NS.DISCO_INFO)?.getChild('identity');
+  useSession.getState().setRoomName(room, identity?.attrs.name ?? '');
 }
 
 function mucRoomIsGone(error: unknown): boolean {

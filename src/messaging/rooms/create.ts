@@ -7,6 +7,7 @@ import { newStanzaId, randomBase36, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { mucServiceHost } from './address';
 import { upsertBookmark } from './bookmarks';
+import { readRoomName } from './configuration';
 import { onMucCreated } from './events';
 import { joinMuc } from './join';
 import { ABSENCE_TEXTS, absenceFrom } from './standing';
@@ -41,10 +42,11 @@ export async function createMucRoom(name: string, kind: RoomKind = 'group'): Pro
   if (kind === 'group' && groups >= QUOTA_GROUPS) {
     throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`);
   }
-  const { room, isNew } = await enterFirstFree(localPartOf(title), kind);
+  const { room, isNew } = await enterFirstFree(title, kind);
+  if (!isNew) await readRoomName(room);
   const { contacts, setContacts } = useSession.getState();
   const contact = findContact(contacts, room);
-  const shownName = isNew ? title : contact?.subject || title;
+  const shownName = contact?.name ?? title;
   setContacts([{ ...contact, jid: room, name: shownName, kind, mucRole: kind }]);
   if (kind === 'channel') useChatPrefs.getState().patch(room, { kind });
   if (isNew) await sendTitle(room, title);
@@ -55,8 +57,9 @@ export async function createMucRoom(name: string, kind: RoomKind = 'group'): Pro
 }
 
 /** Other people may have a room of that name, and no place in it for this account. */
-async function enterFirstFree(local: string, kind: RoomKind) {
+async function enterFirstFree(name: string, kind: RoomKind) {
   const host = mucServiceHost();
+  const local = localPartOf(name);
   const rooms = [`${local}@${host}`, `${local}-${randomBase36(6)}@${host}`];
   for (const room of rooms) {
     const isListed = findContact(useSession.getState().contacts, room) !== undefined;
@@ -65,7 +68,7 @@ async function enterFirstFree(local: string, kind: RoomKind) {
       isNew ||= created === room;
     });
     try {
-      if (await joinMuc(room, { kind })) return { room, isNew };
+      if (await joinMuc(room, { name, kind })) return { room, isNew };
     } finally {
       stopListening();
     }

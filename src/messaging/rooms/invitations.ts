@@ -16,7 +16,7 @@ import type { Contact } from '../../session/types';
 import { getDelayStamp } from '../stanza-readers';
 import { mucServiceHost } from './address';
 import { addBookmarkIfMissing } from './bookmarks';
-import { mucRoomExists } from './configuration';
+import { mucRoomExists, readRoomName } from './configuration';
 import { joinMuc } from './join';
 import {
   dropInvitations,
@@ -150,6 +150,7 @@ async function follow(room: string, host: Contact, guard: SessionGuard): Promise
     if (!isListed) useSession.getState().removeChatLocal(room);
     return;
   }
+  await readRoomName(room);
   const { contacts, jid } = useSession.getState();
   const name = findContact(contacts, room)?.name ?? '';
   await addBookmarkIfMissing(room, name, true);

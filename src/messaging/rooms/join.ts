@@ -25,7 +25,8 @@ const NICK_ATTEMPTS = 3;
 export interface JoinOptions {
   nick?: string;
   password?: string;
-  /** For a room that isn't on the list yet. */
+  /** For a room that isn't on the list yet; a new one is called so everywhere. */
+  name?: string;
   kind?: ChatKind;
 }
 
@@ -92,11 +93,11 @@ export async function announceNickColor(): Promise<void> {
 
 async function joinMucNow(
   room: string,
-  { nick = nickFromJid(), password, kind }: JoinOptions,
+  { nick = nickFromJid(), password, ...entry }: JoinOptions,
   guard: SessionGuard,
 ): Promise<boolean> {
   if (!getXmpp()) throw new Error('Not connected');
-  ensureContact(room, nick, kind);
+  ensureContact(room, nick, entry);
   noteEntering([room]);
   // The room is asked only for what the device doesn't have.
   await loadChatHistory(room);
@@ -135,13 +136,17 @@ async function enter(
   return isJoined(room);
 }
 
-function ensureContact(room: string, mucNick: string, kind: ChatKind = 'group'): void {
+function ensureContact(
+  room: string,
+  mucNick: string,
+  { name = jidLocal(room) || room, kind = 'group' }: Pick<JoinOptions, 'name' | 'kind'>,
+): void {
   const { contacts, setContacts } = useSession.getState();
   const contact = findContact(contacts, room);
   setContacts([
     contact
       ? { ...contact, kind: contact.kind ?? kind, mucNick }
-      : { jid: room, name: jidLocal(room) || room, kind, mucNick },
+      : { jid: room, name, kind, mucNick },
   ]);
 }
 

@@ -11,7 +11,7 @@ import { neighbours } from '../neighbours';
 import { isViewed } from '../unread';
 import { isLikelyMucJid } from './address';
 import { removeBookmark } from './bookmarks';
-import { configureNewRoom } from './configuration';
+import { configureNewRoom, readRoomName } from './configuration';
 import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
 import { fetchMucRoster, noteAffiliation } from './members';
 import { ABSENCE_TEXTS, type Absence, noteOutside } from './standing';
@@ -64,7 +64,9 @@ export function takeRoomNews(message: XmlElement): boolean {
   if (item) {
     noteAffiliation(from, item);
   } else {
-    fetchMucRoster(from).catch((error) => appLog.warn('xmpp', 'muc roster fetch failed', error));
+    Promise.all([fetchMucRoster(from), readRoomName(from)]).catch((error) => {
+      appLog.warn('xmpp', 'changed room not read', error);
+    });
   }
   return true;
 }

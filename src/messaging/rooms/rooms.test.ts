@@ -131,10 +131,22 @@ it('does not make a room anew that has vanished from the server', async () => {
   await configure({ 'muc#roomconfig_persistentroom': '0' });
   await owner.send(xml('presence', { to: `${room}/papa`, type: 'unavailable' }));
   await vi.waitFor(async () => expect(await mucRoomExists(room)).toBe(false), LIMIT);
-  await disconnectXmpp();
-  await connectXmpp(mama);
+  await logInAgain();
   await vi.waitFor(() => expect(absenceFrom(room)).toBe('deleted'), LIMIT);
   expect(await mucRoomExists(room)).toBe(false);
+});
+
+it('calls a room as other clients do, whatever is being talked about', async () => {
+  await configure({ 'muc#roomconfig_roomname': 'Дача' });
+  await setAffiliation(mama, 'member');
+  await upsertBookmark(room, papa.user, true);
+  await logInAgain();
+  const subject = xml('subject', null, 'Кто везёт мангал?');
+  await owner.send(xml('message', { type: 'groupchat', to: room }, subject));
+  await vi.waitFor(() => expect(contact()?.subject).toBe('Кто везёт мангал?'), LIMIT);
+  expect(contact()?.name).toBe('Дача');
+  await configure({ 'muc#roomconfig_roomname': 'Дача у реки' });
+  await vi.waitFor(() => expect(contact()?.name).toBe('Дача у реки'), LIMIT);
 });
 
 it('makes a closed room that lasts, also when the name is taken, and keeps its kind', async () => {
@@ -144,20 +156,24 @@ it('makes a closed room that lasts, also when the name is taken, and keeps its k
   expect(contact()).toBeUndefined();
   const query = xml('query', { xmlns: NS.DISCO_INFO });
   const info = await getXmpp()?.iqCaller.request(xml('iq', { type: 'get', to: channel }, query));
-  for (const feature of ['muc_persistent', 'muc_nonanonymous', 'muc_membersonly']) {
-    expect(String(info)).toContain(feature);
+  for (const part of ['muc_persistent', 'muc_nonanonymous', 'muc_membersonly', title.trim()]) {
+    expect(String(info)).toContain(part);
   }
   await expect(createMucRoom('Ещё', 'channel')).rejects.toThrow('Лимит: не больше 1 канала');
   await expect(createMucRoom('  ')).rejects.toThrow('Укажите название');
 
-  await disconnectXmpp();
-  await connectXmpp(mama);
+  await logInAgain();
   await vi.waitFor(() => expect(isMucSendReady(channel)).toBe(true), LIMIT);
   expect(findContact(useSession.getState().contacts, channel)).toMatchObject({
     name: title.trim(),
     kind: 'channel',
   });
 });
+
+async function logInAgain(): Promise<void> {
+  await disconnectXmpp();
+  await connectXmpp(mama);
+}
 
 async function enter(nick: string): Promise<void> {
   await owner.send(xml('presence', { to: `${room}/${nick}` }, xml('x', { xmlns: NS.MUC })));

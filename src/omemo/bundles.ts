@@ -4,7 +4,6 @@ import { appLog } from '../platform/log';
 import { isItemNotFound } from './device-lists';
 import { deviceKey, type Surroundings } from './login';
 import { bundleQuery, readBundle } from './published-keys';
-import { pinPeerIdentity } from './trust';
 
 /** So many times in a row a device's keys have to be missing: once may be a server's bad moment. */
 const MISSES_OF_THE_DEAD = 2;
@@ -12,7 +11,7 @@ const MISSES_OF_THE_DEAD = 2;
 export type Bundles = ReturnType<typeof createBundles>;
 
 /** The published keys of devices, with which a session begins. */
-export function createBundles({ getXmpp }: Pick<Surroundings, 'getXmpp'>) {
+export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' | 'trust'>) {
   const misses = new Map<string, number>();
 
   function noteMiss(key: string): null {
@@ -32,7 +31,7 @@ export function createBundles({ getXmpp }: Pick<Surroundings, 'getXmpp'>) {
         const bundle = readBundle(await client.iqCaller.request(bundleQuery(owner, deviceId)));
         if (bundle === undefined) return noteMiss(key);
         misses.delete(key);
-        return bundle && pinPeerIdentity(owner, deviceId, bundle.identityKey) ? bundle : null;
+        return bundle && trust.pinPeerIdentity(owner, deviceId, bundle.identityKey) ? bundle : null;
       } catch (error) {
         if (isItemNotFound(error)) return noteMiss(key);
         misses.delete(key);

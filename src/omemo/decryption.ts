@@ -14,7 +14,6 @@ import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
 import type { Publication } from './publication';
 import { encryptedElement, omemoTraceId } from './recognise';
-import { resolveDeviceTrust } from './trust';
 import { WorkerRefusal } from './worker-life';
 
 export interface DecryptOptions {
@@ -37,7 +36,7 @@ interface Received extends Envelope {
 /** Opens messages. One that doesn't open leaves a hint why, under its sender. */
 export function createDecryption(
   login: Login,
-  { keys }: Pick<Surroundings, 'keys'>,
+  { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
   parts: { lists: DeviceLists; pins: PeerPins; held: HeldMessages; publication: Publication },
 ) {
   const { lists, pins, held, publication } = parts;
@@ -94,7 +93,7 @@ export function createDecryption(
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */
   function checkApproval({ sender, senderDevice }: Received): void {
     if (sender === login.account && senderDevice === login.deviceId) return;
-    const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
+    const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
     if (reason) throw new DecryptFailure(reason === 'new_device' ? NEW_DEVICE : CHANGED_KEY);
   }
 

@@ -3,7 +3,6 @@ import { appLog } from '../platform/log';
 import { deviceKey, type Login, type Surroundings } from './login';
 import type { PeerPins } from './peer-pins';
 import { deviceListQuery, readDeviceList } from './published-keys';
-import { hasRosterBaseline, recordRosterBaseline } from './trust';
 
 const KEPT_MS = 5 * 60_000;
 /** How long a server that failed is left alone. */
@@ -28,7 +27,7 @@ export type DeviceLists = ReturnType<typeof createDeviceLists>;
 /** Which devices people have, as their accounts publish it. */
 export function createDeviceLists(
   login: Login,
-  { getXmpp, showDevices }: Pick<Surroundings, 'getXmpp' | 'showDevices'>,
+  { getXmpp, showDevices, trust }: Pick<Surroundings, 'getXmpp' | 'showDevices' | 'trust'>,
   pins: PeerPins,
 ) {
   const lists = new Map<string, DeviceList & { goodUntil: number }>();
@@ -41,7 +40,7 @@ export function createDeviceLists(
   function remember(jid: string, ids: readonly number[]): DeviceList {
     const list = { ids, isRead: true, goodUntil: Date.now() + KEPT_MS };
     lists.set(jid, list);
-    recordRosterBaseline(jid, ids);
+    trust.recordRosterBaseline(jid, ids);
     showDevices(jid, jid === login.account ? ids.filter(isOther) : ids);
     return list;
   }
@@ -63,7 +62,7 @@ export function createDeviceLists(
     const known = lists.get(owner);
     const isGood = known && known.ids.length > 0 && Date.now() < known.goodUntil;
     if (isGood && !fresh && (known.isRead || !certain)) {
-      recordRosterBaseline(owner, known.ids);
+      trust.recordRosterBaseline(owner, known.ids);
       return known;
     }
     const client = getXmpp();
@@ -90,7 +89,7 @@ export function createDeviceLists(
      * were there from the start; without their list every other one would pass for a new device.
      */
     async meet(jid: string): Promise<void> {
-      if (hasRosterBaseline(jid)) return;
+      if (trust.hasRosterBaseline(jid)) return;
       const meeting = meetings.get(jid) ?? fetchDeviceList(jid).finally(() => meetings.delete(jid));
       meetings.set(jid, meeting);
       await meeting;

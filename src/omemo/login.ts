@@ -1,10 +1,12 @@
 import type { XmppClient } from '../session/client';
 import type { SessionGuard } from '../session/guard';
+import type { DeviceTrust } from './trust';
 import type { WorkerClient } from './worker-client';
 
 /** What encryption needs around it. Tests run several devices in one page, each with its own. */
 export interface Surroundings {
   keys: WorkerClient;
+  trust: DeviceTrust;
   getXmpp(): XmppClient | null;
   sessionGuard(): SessionGuard;
   resolveMucOccupantJid(room: string, nick: string): string | null;

@@ -1,6 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
-import { useSettings } from '../platform/settings';
 import type { XmppClient } from '../session/client';
 import { parseXml, type XmlElement, xml } from '../session/stanza';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
@@ -18,7 +17,6 @@ import {
 import { saveRoomRecipients } from './room-recipients';
 import { approve, startDevice, type TestDevice } from './testing/devices';
 import { installHostStore, removeHostStore } from './testing/host-store';
-import { setDeviceTrust, storedDeviceTrust } from './trust';
 import { createWorkerClient } from './worker-client';
 
 const TEXT = 'Ужин в семь';
@@ -55,10 +53,14 @@ it('lets people read each other on all their devices, also after a restart', asy
   const { mama, papa } = await householdAccounts();
   const link = await (await sharedServer()).openLink({ record: true });
   const phone = await start({ ...mama, wsUrl: link.wsUrl }, 'phone');
-  const laptop = await start(mama, 'laptop');
   const desk = await start(papa, 'desk');
+  await phone.write(papa.jid, 'Купила второй телефон');
+  expect(await desk.read()).toBe('Купила второй телефон');
+  // What the family has to do: each device that was there looks once at each new one.
+  const laptop = await start(mama, 'laptop');
+  await approve(laptop, phone, desk);
   const tablet = await start({ ...papa, wsUrl: link.wsUrl }, 'tablet');
-  for (const device of devices) await approve(device);
+  await approve(tablet, phone, desk, laptop);
 
   await phone.write(papa.jid, TEXT);
   const first = await desk.receive();
@@ -93,7 +95,7 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   const unproven = parse(String(message));
   unproven.attrs.from = 'nobody@household.test/x';
   expect(await desk.manager.decryptMessage(unproven)).toBeNull();
-  expect(storedDeviceTrust('nobody@household.test', phone.deviceId)).toBeNull();
+  expect(desk.trust.storedDeviceTrust('nobody@household.test', phone.deviceId)).toBeNull();
 
   const pinned = () => phone.keys.workerGetPinnedIdentity(mama, papa, desk.deviceId);
   const before = await pinned();
@@ -134,7 +136,7 @@ it('talks to a device only with the key that people have compared', async () => 
   expect(await desk.manager.decryptMessage(await writeAs(phone, forger, desk))).toBeNull();
 
   await desk.manager.listContactDevices(mama);
-  setDeviceTrust(mama, phone.deviceId, 'verified');
+  desk.trust.setDeviceTrust(mama, phone.deviceId, 'verified');
   await desk.write(mama, TEXT);
   expect(await phone.read()).toBe(TEXT);
 });
@@ -151,23 +153,24 @@ it('exchanges nothing with a new device of a contact until its fingerprint is co
   await phone.write(desk.account.jid, 'Кто это?');
   expect(await tablet.read()).toBeNull();
 
-  await approve(tablet);
+  await approve(tablet, phone);
   expect(await phone.manager.decryptMessage(message)).toBe('Это я');
   await phone.write(desk.account.jid, 'Узнала');
   expect(await tablet.read()).toBe('Узнала');
 });
 
 it('reads every device that somebody had when the first message came', async () => {
-  const { phone, desk } = await startCouple();
-  const tablet = await start(desk.account, 'tablet');
+  const { papa, stranger } = await householdAccounts();
+  const desk = await start(papa, 'desk');
+  const tablet = await start(papa, 'tablet');
+  // Nobody tells her of his devices.
+  const phone = await start(stranger, 'phone');
   const messages: XmlElement[] = [];
   for (const device of [desk, tablet]) {
     await device.write(phone.account.jid, TEXT);
     messages.push(await phone.receive());
     await device.stop();
   }
-  // All devices here share one memory of whom they know, and the phone has met nobody yet.
-  useSettings.getState().patch({ omemoDeviceTrust: {} });
   for (const message of messages) expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 

@@ -21,6 +21,7 @@ import { readDeviceListEvent } from './published-keys';
 import { createRecipients } from './recipients';
 import { createSessions } from './sessions';
 import { createStartUp } from './start-up';
+import { deviceTrust } from './trust';
 import { cryptoWorker } from './worker-client';
 
 /** The one door to encryption for the features above it. */
@@ -172,6 +173,7 @@ export function createOmemoManager(surroundings: Surroundings) {
 
 export const omemoManager = createOmemoManager({
   keys: cryptoWorker,
+  trust: deviceTrust,
   getXmpp,
   sessionGuard,
   resolveMucOccupantJid: (room, nick) => useSession.getState().resolveMucOccupantJid(room, nick),
@@ -191,7 +193,7 @@ function createAccount(account: string, surroundings: Surroundings) {
   const devices = createDeviceListing(login, { lists, bundles, publication });
   const sessions = createSessions(login, surroundings, bundles);
   const startUp = createStartUp(login, surroundings, { publication, sessions });
-  const recipients = createRecipients(login, { lists, sessions });
+  const recipients = createRecipients(login, surroundings, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
   const decryption = createDecryption(login, surroundings, { lists, pins, held, publication });

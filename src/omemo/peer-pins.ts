@@ -1,20 +1,26 @@
 import type { Login, Surroundings } from './login';
-import { pinPeerIdentity, recordRosterBaseline } from './trust';
 
 export type PeerPins = ReturnType<typeof createPeerPins>;
 
 /** Tells trust which keys the sessions with a peer are bound to. */
-export function createPeerPins(login: Login, { keys }: Pick<Surroundings, 'keys'>) {
+export function createPeerPins(
+  login: Login,
+  { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
+) {
   const hydrated = new Map<string, Promise<void>>();
 
   async function load(peer: string): Promise<void> {
-    const identities = await keys.workerGetPinnedIdentities(login.account, peer);
+    const pinned = await keys.workerGetPinnedIdentities(login.account, peer);
+    // This very device is there from its start, and would pass for the only one that its owner had.
+    const identities = pinned.filter(
+      ({ deviceId }) => peer !== login.account || deviceId !== login.deviceId,
+    );
     if (login.isOver) return;
     for (const { deviceId, identityKeyB64 } of identities) {
-      pinPeerIdentity(peer, deviceId, identityKeyB64);
+      trust.pinPeerIdentity(peer, deviceId, identityKeyB64);
     }
     const deviceIds = identities.map(({ deviceId }) => deviceId);
-    recordRosterBaseline(peer, deviceIds);
+    trust.recordRosterBaseline(peer, deviceIds);
   }
 
   return {

@@ -1,10 +1,9 @@
 import { appLog } from '../platform/log';
 import type { DeviceLists } from './device-lists';
 import { EncryptRefusal } from './encrypt-refusal';
-import type { Login, OperationGuard } from './login';
+import type { Login, OperationGuard, Surroundings } from './login';
 import { unapprovedRoomMembers } from './room-recipients';
 import type { Sessions } from './sessions';
-import { canEncryptToDevice, resolveDeviceTrust } from './trust';
 
 /** Whom a message is for. */
 export interface Addressee {
@@ -36,6 +35,7 @@ export type Recipients = ReturnType<typeof createRecipients>;
 /** Decides which devices get the key of a message. */
 export function createRecipients(
   login: Login,
+  { trust }: Pick<Surroundings, 'trust'>,
   { lists, sessions }: { lists: DeviceLists; sessions: Sessions },
 ) {
   function checkApproval({ jid, isGroup, people }: Addressee, refusal: string): void {
@@ -66,7 +66,7 @@ export function createRecipients(
 
   function trustedOf(devices: readonly Device[]): Device[] {
     return devices.filter((device) => {
-      const isTrusted = canEncryptToDevice(device.jid, device.deviceId);
+      const isTrusted = trust.canEncryptToDevice(device.jid, device.deviceId);
       if (!isTrusted) appLog.info('omemo', 'skip untrusted/undecided device', device);
       return isTrusted;
     });
@@ -127,7 +127,7 @@ export function createRecipients(
     recheck(addressee: Addressee, devices: readonly Device[]): void {
       checkApproval(addressee, 'Список участников изменился. Проверьте комнату перед отправкой.');
       const isTrusted = ({ jid, deviceId }: Device) =>
-        resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
+        trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
       if (devices.every((device) => isThisDevice(device) || isTrusted(device))) return;
       throw new EncryptRefusal(
         'no_trusted',

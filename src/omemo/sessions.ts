@@ -3,14 +3,13 @@ import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
 import { KeysNotSaved } from './key-trouble';
 import { deviceKey, type Login, type Surroundings } from './login';
-import { canEncryptToDevice, resolveDeviceTrust } from './trust';
 
 export type Sessions = ReturnType<typeof createSessions>;
 
 /** The sessions with other devices, each built at most once at a time. */
 export function createSessions(
   login: Login,
-  { keys }: Pick<Surroundings, 'keys'>,
+  { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
   bundles: Bundles,
 ) {
   /** Why there is no session with a device, for the user. */
@@ -57,14 +56,15 @@ export function createSessions(
     const bundle = isThisDevice ? await ownBundle() : await bundles.fetchBundle(jid, deviceId);
     if (login.isOver) throw new Error('Account changed');
     if (!bundle) {
-      const { reason } = resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
+      const { reason } = trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
       throw new Error(
         reason === 'identity_changed'
           ? 'Ключ устройства изменился. Отправка приостановлена.'
           : 'bundle не получен с сервера',
       );
     }
-    if (refresh && !canEncryptToDevice(jid, deviceId)) throw new Error('Нет доверия к устройству');
+    if (refresh && !trust.canEncryptToDevice(jid, deviceId))
+      throw new Error('Нет доверия к устройству');
     await keys.workerProcessPreKey(login.account, jid, deviceId, bundle, refresh);
     appLog.info('omemo', 'session ok', { jid, deviceId });
   }

@@ -30,126 +30,173 @@ export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: s
   undecided: { label: 'Не проверено', className: 'omemo-trust unknown' },
 };
 
-/** By trust key: the key that the device has shown since the client started. */
-const seenFingerprints = new Map<string, string>();
-
-function trustKey(jid: string, deviceId: number): string {
-  return `${bareJid(jid)}:${deviceId}`;
+/** Where a device keeps whom it trusts. */
+interface TrustMemory {
+  read(): DeviceTrustMap;
+  write(map: DeviceTrustMap): void;
+  /** Whether the first devices of a contact are trusted unseen. */
+  isBlind(): boolean;
 }
 
-function getBlindTrust(): boolean {
-  return useSettings.getState().omemoBlindTrust !== false;
-}
+export type DeviceTrust = ReturnType<typeof createDeviceTrust>;
 
-export function resolveDeviceTrust(
-  jid: string,
-  deviceId: number,
-  { recordUnknown = true } = {},
-): TrustDecision {
-  const map = readTrust();
-  if (hasChangedIdentity(map, jid, deviceId)) return keptOut('identity_changed');
-  if (isNewDevice(map, jid, deviceId)) return keptOut('new_device');
-  const stored = storedDeviceTrust(jid, deviceId);
-  if (stored) {
-    return { level: stored, allowEncrypt: stored !== 'untrusted', allowDecrypt: true };
-  }
-  if (!getBlindTrust()) return { level: 'undecided', allowEncrypt: false, allowDecrypt: true };
-  if (recordUnknown) setDeviceTrust(jid, deviceId, 'blind');
-  return { level: 'blind', allowEncrypt: true, allowDecrypt: true };
-}
+export function createDeviceTrust(memory: TrustMemory) {
+  /** By trust key: the key that the device has shown since the client started. */
+  const seenFingerprints = new Map<string, string>();
 
-export function canEncryptToDevice(jid: string, deviceId: number): boolean {
-  return resolveDeviceTrust(jid, deviceId).allowEncrypt;
-}
-
-export function storedDeviceTrust(jid: string, deviceId: number): StoredLevel | null {
-  const map = readTrust();
-  const key = trustKey(jid, deviceId);
-  const pin = pinnedFingerprint(map, key);
-  if (pin) {
-    if (hasChangedIdentity(map, jid, deviceId)) return 'untrusted';
-    return levelAt(map, pinnedKey(key, pin));
-  }
-  if (isNewDevice(map, jid, deviceId)) return 'untrusted';
-  return levelAt(map, key) ?? levelAt(map, String(deviceId));
-}
-
-/** Keeps the user's choice. Fails, with a text to show, where it would trust an unknown key. */
-export function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel): void {
-  const map = readTrust();
-  const key = trustKey(jid, deviceId);
-  const pin = pinnedFingerprint(map, key);
-  const fingerprint = seenFingerprints.get(key) ?? pin;
-  if (level !== 'untrusted' && hasChangedIdentity(map, jid, deviceId)) {
-    throw new Error(
-      'Ключ устройства изменился. Подтвердите личность собеседника на другом устройстве.',
-    );
-  }
-  if (level === 'verified' && !fingerprint) {
-    throw new Error('Сначала загрузите отпечаток устройства.');
-  }
-  const known = pin ?? fingerprint;
-  writeTrust(withoutUnpinned(map, jid, deviceId), {
-    [known ? pinnedKey(key, known) : key]: level,
-    ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
-  });
-  appLog.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level });
-}
-
-/** The key that a device is known by, in base64; undefined while it has shown none. */
-export function pinnedIdentity(jid: string, deviceId: number): string | undefined {
-  const pin = pinnedFingerprint(readTrust(), trustKey(jid, deviceId));
-  return pin && bytesToBase64(hexToBytes(pin));
-}
-
-/** Notes the key that a device shows. False when it isn't the one it had before. */
-export function pinPeerIdentity(jid: string, deviceId: number, identityKeyB64: string): boolean {
-  const fingerprint = identityFingerprintHex(identityKeyB64);
-  if (!fingerprint) return false;
-  const map = readTrust();
-  const key = trustKey(jid, deviceId);
-  seenFingerprints.set(key, fingerprint);
-
-  const pin = pinnedFingerprint(map, key);
-  if (pin === fingerprint) return true;
-  if (pin) {
-    if (levelAt(map, pinnedKey(key, pin)) !== 'untrusted') {
-      writeTrust(map, { [pinnedKey(key, pin)]: 'untrusted' });
+  function resolveDeviceTrust(
+    jid: string,
+    deviceId: number,
+    { recordUnknown = true } = {},
+  ): TrustDecision {
+    const map = memory.read();
+    if (hasChangedIdentity(map, jid, deviceId)) return keptOut('identity_changed');
+    if (isNewDevice(map, jid, deviceId)) return keptOut('new_device');
+    const stored = storedDeviceTrust(jid, deviceId);
+    if (stored) {
+      return { level: stored, allowEncrypt: stored !== 'untrusted', allowDecrypt: true };
     }
-    appLog.warn('omemo', 'device identity changed - encryption blocked', { jid, deviceId });
-    return false;
+    if (!memory.isBlind()) return { level: 'undecided', allowEncrypt: false, allowDecrypt: true };
+    if (recordUnknown) setDeviceTrust(jid, deviceId, 'blind');
+    return { level: 'blind', allowEncrypt: true, allowDecrypt: true };
   }
-  const before = levelAt(map, key) ?? levelAt(map, String(deviceId));
-  const isRefused = before === 'untrusted' || isNewDevice(map, jid, deviceId) || !getBlindTrust();
-  writeTrust(withoutUnpinned(map, jid, deviceId), {
-    [pinnedKey(key, fingerprint)]: isRefused ? 'untrusted' : 'blind',
-  });
-  return true;
+
+  function canEncryptToDevice(jid: string, deviceId: number): boolean {
+    return resolveDeviceTrust(jid, deviceId).allowEncrypt;
+  }
+
+  function storedDeviceTrust(jid: string, deviceId: number): StoredLevel | null {
+    const map = memory.read();
+    const key = trustKey(jid, deviceId);
+    const pin = pinnedFingerprint(map, key);
+    if (pin) {
+      if (hasChangedIdentity(map, jid, deviceId)) return 'untrusted';
+      return levelAt(map, pinnedKey(key, pin));
+    }
+    if (isNewDevice(map, jid, deviceId)) return 'untrusted';
+    return levelAt(map, key) ?? levelAt(map, String(deviceId));
+  }
+
+  /** Keeps the user's choice. Fails, with a text to show, where it would trust an unknown key. */
+  function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel): void {
+    const map = memory.read();
+    const key = trustKey(jid, deviceId);
+    const pin = pinnedFingerprint(map, key);
+    const fingerprint = seenFingerprints.get(key) ?? pin;
+    if (level !== 'untrusted' && hasChangedIdentity(map, jid, deviceId)) {
+      throw new Error(
+        'Ключ устройства изменился. Подтвердите личность собеседника на другом устройстве.',
+      );
+    }
+    if (level === 'verified' && !fingerprint) {
+      throw new Error('Сначала загрузите отпечаток устройства.');
+    }
+    const known = pin ?? fingerprint;
+    write(withoutUnpinned(map, jid, deviceId), {
+      [known ? pinnedKey(key, known) : key]: level,
+      ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
+    });
+    appLog.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level });
+  }
+
+  /** The key that a device is known by, in base64; undefined while it has shown none. */
+  function pinnedIdentity(jid: string, deviceId: number): string | undefined {
+    const pin = pinnedFingerprint(memory.read(), trustKey(jid, deviceId));
+    return pin && bytesToBase64(hexToBytes(pin));
+  }
+
+  /** Notes the key that a device shows. False when it isn't the one it had before. */
+  function pinPeerIdentity(jid: string, deviceId: number, identityKeyB64: string): boolean {
+    const fingerprint = identityFingerprintHex(identityKeyB64);
+    if (!fingerprint) return false;
+    const map = memory.read();
+    const key = trustKey(jid, deviceId);
+    seenFingerprints.set(key, fingerprint);
+
+    const pin = pinnedFingerprint(map, key);
+    if (pin === fingerprint) return true;
+    if (pin) {
+      if (levelAt(map, pinnedKey(key, pin)) !== 'untrusted') {
+        write(map, { [pinnedKey(key, pin)]: 'untrusted' });
+      }
+      appLog.warn('omemo', 'device identity changed - encryption blocked', { jid, deviceId });
+      return false;
+    }
+    const before = levelAt(map, key) ?? levelAt(map, String(deviceId));
+    const isRefused =
+      before === 'untrusted' || isNewDevice(map, jid, deviceId) || !memory.isBlind();
+    write(withoutUnpinned(map, jid, deviceId), {
+      [pinnedKey(key, fingerprint)]: isRefused ? 'untrusted' : 'blind',
+    });
+    return true;
+  }
+
+  /** Remembers, once for each contact, which devices it had; later ones have to be verified. */
+  function recordRosterBaseline(jid: string, deviceIds: readonly number[]): void {
+    const map = memory.read();
+    const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
+    if (known.length === 0 || hasBaseline(map, jid)) return;
+    const pinned = pinnedDevices(map, jid);
+    const baseline = pinned.length > 0 ? pinned : known;
+    write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
+  }
+
+  /** Whether it is known which devices somebody had at first. */
+  function hasRosterBaseline(jid: string): boolean {
+    return hasBaseline(memory.read(), jid);
+  }
+
+  function hasChangedIdentity(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+    const key = trustKey(jid, deviceId);
+    const pin = pinnedFingerprint(map, key);
+    const seen = seenFingerprints.get(key);
+    return pin !== undefined && seen !== undefined && seen !== pin;
+  }
+
+  function write(map: DeviceTrustMap, changes: Record<string, StoredLevel>): void {
+    memory.write({ ...map, ...changes });
+  }
+
+  return {
+    resolveDeviceTrust,
+    canEncryptToDevice,
+    storedDeviceTrust,
+    setDeviceTrust,
+    pinnedIdentity,
+    pinPeerIdentity,
+    recordRosterBaseline,
+    hasRosterBaseline,
+  };
 }
 
-/** Remembers, once for each contact, which devices it had; later ones have to be verified. */
-export function recordRosterBaseline(jid: string, deviceIds: readonly number[]): void {
-  const map = readTrust();
-  const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
-  if (known.length === 0 || hasBaseline(map, jid)) return;
-  const pinned = pinnedDevices(map, jid);
-  const baseline = pinned.length > 0 ? pinned : known;
-  writeTrust(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
-}
+/** The trust of this device. */
+export const deviceTrust = createDeviceTrust({
+  read: () => useSettings.getState().omemoDeviceTrust as DeviceTrustMap,
+  write: (omemoDeviceTrust) => useSettings.getState().patch({ omemoDeviceTrust }),
+  isBlind: () => useSettings.getState().omemoBlindTrust !== false,
+});
 
-/** Whether it is known which devices somebody had at first. */
-export function hasRosterBaseline(jid: string): boolean {
-  return hasBaseline(readTrust(), jid);
-}
-
-function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
-  return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
-}
+export const {
+  resolveDeviceTrust,
+  canEncryptToDevice,
+  storedDeviceTrust,
+  setDeviceTrust,
+  pinPeerIdentity,
+  recordRosterBaseline,
+} = deviceTrust;
 
 /** What a trust button offers next. */
 export function cycleTrustLevel(level: TrustLevel): StoredLevel {
   if (level === 'verified') return 'untrusted';
   return level === 'untrusted' ? 'blind' : 'verified';
+}
+
+function trustKey(jid: string, deviceId: number): string {
+  return `${bareJid(jid)}:${deviceId}`;
+}
+
+function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+  return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
 }
 
 /** The settings come from a file, where anything may stand; only a known level counts. */
@@ -160,13 +207,6 @@ function levelAt(map: DeviceTrustMap, key: string): StoredLevel | null {
 
 function keptOut(reason: TrustDecision['reason']): TrustDecision {
   return { level: 'untrusted', allowEncrypt: false, allowDecrypt: false, reason };
-}
-
-function hasChangedIdentity(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
-  const key = trustKey(jid, deviceId);
-  const pin = pinnedFingerprint(map, key);
-  const seen = seenFingerprints.get(key);
-  return pin !== undefined && seen !== undefined && seen !== pin;
 }
 
 function hasBaseline(map: DeviceTrustMap, jid: string): boolean {
@@ -210,12 +250,4 @@ function identityFingerprintHex(identityKeyB64: string): string | null {
 function withoutUnpinned(map: DeviceTrustMap, jid: string, deviceId: number): DeviceTrustMap {
   const { [trustKey(jid, deviceId)]: _unpinned, [String(deviceId)]: _old, ...others } = map;
   return others;
-}
-
-function readTrust(): DeviceTrustMap {
-  return useSettings.getState().omemoDeviceTrust as DeviceTrustMap;
-}
-
-function writeTrust(map: DeviceTrustMap, changes: Record<string, StoredLevel>): void {
-  useSettings.getState().patch({ omemoDeviceTrust: { ...map, ...changes } });
 }

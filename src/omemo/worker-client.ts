@@ -9,7 +9,7 @@ import { appLog } from '../platform/log';
 import { BrowserAccountLock } from './account-lock';
 import { fingerprintFromPubB64 } from './fingerprint';
 import { createSnapshotStore } from './snapshot-store';
-import { pinnedIdentity } from './trust';
+import { deviceTrust } from './trust';
 import type { WorkerLife } from './worker-life';
 import { createWorkerQueue } from './worker-queue';
 
@@ -19,10 +19,15 @@ const PING_TIMEOUT_MS = 5000;
  * The page's only way to the crypto worker. Accounts and JIDs are bare. Operations that are started
  * together are made durable together, so callers should not wait for one device after the other.
  */
-export function createWorkerClient({ startWorker = startCryptoWorker } = {}) {
+export function createWorkerClient({ startWorker = startCryptoWorker, trust = deviceTrust } = {}) {
   const store = createSnapshotStore();
   const lock = new BrowserAccountLock();
   const queue = createWorkerQueue({ startWorker, store, hydrate });
+
+  /** The worker has never heard of trust, so it is told whose keys it may use. */
+  function knownDevice(jid: string, deviceId: number): Device {
+    return { jid, deviceId, identityKeyB64: trust.pinnedIdentity(jid, deviceId) };
+  }
 
   async function hydrate(account: string, life: WorkerLife): Promise<void> {
     const isOwned = hasHostStore() || lock.currentAccount() === account;
@@ -208,11 +213,6 @@ export type WorkerClient = ReturnType<typeof createWorkerClient>;
 
 /** The worker of this page. */
 export const cryptoWorker = createWorkerClient();
-
-/** The worker has never heard of trust, so it is told whose keys it may use. */
-function knownDevice(jid: string, deviceId: number): Device {
-  return { jid, deviceId, identityKeyB64: pinnedIdentity(jid, deviceId) };
-}
 
 /** Android and the desktop keep the keys themselves; a browser has to share them between tabs. */
 function hasHostStore(): boolean {

@@ -9,16 +9,19 @@ import { resolveBackupGate, useBackupGate } from '../backup-gate';
 import type { Surroundings } from '../login';
 import { createOmemoManager } from '../manager';
 import { isOmemoMessage } from '../recognise';
-import { pinPeerIdentity, setDeviceTrust } from '../trust';
+import { createDeviceTrust, type DeviceTrust } from '../trust';
 import { createWorkerClient, type WorkerClient } from '../worker-client';
 
 export type TestDevice = Awaited<ReturnType<typeof startDevice>>;
 
 const LIMIT = { timeout: 30_000 };
 
+/** By account and device name: whom a device trusts, also after a restart. */
+const trusts = new Map<string, DeviceTrust>();
+
 /**
- * A device of an account: its own line, its own keys, and whatever the server sends it. A test may
- * plant faults in what surrounds it.
+ * A device of an account: its own line, its own keys and trust, and whatever the server sends it. A
+ * test may plant faults in what surrounds it.
  */
 export async function startDevice(
   account: TestAccount,
@@ -29,9 +32,11 @@ export async function startDevice(
   client.iqCallee.get(NS.DISCO_INFO, 'query', (iq) =>
     clientDiscoInfo(iq.getChild('query')?.attrs.node),
   );
-  const keys = keysOf(name);
+  const trust = trustOf(account, name);
+  const keys = keysOf(name, trust);
   const manager = createOmemoManager({
     keys,
+    trust,
     getXmpp: () => client,
     sessionGuard,
     resolveMucOccupantJid: () => null,
@@ -58,6 +63,7 @@ export async function startDevice(
     account,
     client,
     keys,
+    trust,
     manager,
     deviceId: manager.getDeviceId() ?? 0,
 
@@ -84,16 +90,37 @@ export async function startDevice(
   };
 }
 
-/** The user has compared the fingerprint of the device. */
-export async function approve({ account, deviceId, keys }: TestDevice): Promise<void> {
+/** Whoever uses these devices has compared the fingerprint of another one. */
+export async function approve(
+  { account, deviceId, keys }: TestDevice,
+  ...others: readonly TestDevice[]
+): Promise<void> {
   const { identityKeyB64 } = await keys.workerGetPublicBundle(account.jid);
-  pinPeerIdentity(account.jid, deviceId, identityKeyB64);
-  setDeviceTrust(account.jid, deviceId, 'verified');
+  for (const { trust } of others) {
+    trust.pinPeerIdentity(account.jid, deviceId, identityKeyB64);
+    trust.setDeviceTrust(account.jid, deviceId, 'verified');
+  }
+}
+
+function trustOf({ jid }: TestAccount, device: string): DeviceTrust {
+  const owner = `${jid}/${device}`;
+  const known = trusts.get(owner);
+  if (known) return known;
+  let map = {};
+  const trust = createDeviceTrust({
+    read: () => map,
+    write: (next) => {
+      map = next;
+    },
+    isBlind: () => true,
+  });
+  trusts.set(owner, trust);
+  return trust;
 }
 
 /** One page plays all devices, and those of one account would share their keys. */
-function keysOf(device: string): WorkerClient {
-  return new Proxy(createWorkerClient(), {
+function keysOf(device: string, trust: DeviceTrust): WorkerClient {
+  return new Proxy(createWorkerClient({ trust }), {
     get(client, name: keyof WorkerClient) {
       // The modules of a test's worker come one by one, from a busy server too slowly for a ping.
       if (name === 'workerPing') return async () => true;

@@ -1,3 +1,4 @@
+import { bareJid } from '../common/jid';
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
 import { onLocalHistoryReady } from '../messaging/history';
@@ -5,12 +6,15 @@ import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { followInvitations } from '../messaging/rooms/invitations';
 import { omemoManager } from '../omemo/manager';
+import { deviceTrust } from '../omemo/trust';
 import { askPersistentStorage } from '../platform/persistent-storage';
 import { installPushWake } from '../session/connection';
+import { findContact, isRoom } from '../session/contact-list';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
 import { compareClocks } from '../session/server-clock';
+import { useSession } from '../session/store';
 import { wireBackButton } from '../ui/shell/back';
 
 /**
@@ -27,6 +31,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   () => void compareClocks(),
   loadRoster,
   followInvitations,
+  forgetStrangers,
   repeatReceipts,
   announcePresence,
   enableCarbons,
@@ -43,4 +48,13 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
 function startEncryption({ jid }: OnlineSession): void {
   // The manager logs a failure, tells the user and tries again.
   omemoManager.init(jid).catch(() => {});
+}
+
+/** Others may have filled the settings with devices of people whom nobody here knows. */
+function forgetStrangers({ jid }: OnlineSession): void {
+  const { contacts } = useSession.getState();
+  deviceTrust.forgetStrangers((owner) => {
+    const contact = findContact(contacts, owner);
+    return owner === bareJid(jid) || (contact !== undefined && !isRoom(contact));
+  });
 }

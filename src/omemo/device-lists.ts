@@ -8,6 +8,8 @@ const KEPT_MS = 5 * 60_000;
 /** How long a server that failed is left alone. */
 const PAUSE_AFTER_FAILURE_MS = 60_000;
 const ANSWER_LIMIT_MS = 6_000;
+/** Of so many strangers in one login all devices are remembered, and of others the one that wrote. */
+const MAX_STRANGERS = 100;
 
 export interface DeviceList {
   readonly ids: readonly number[];
@@ -27,13 +29,19 @@ export type DeviceLists = ReturnType<typeof createDeviceLists>;
 /** Which devices people have, as their accounts publish it. */
 export function createDeviceLists(
   login: Login,
-  { getXmpp, showDevices, trust }: Pick<Surroundings, 'getXmpp' | 'showDevices' | 'trust'>,
+  {
+    getXmpp,
+    follows,
+    showDevices,
+    trust,
+  }: Pick<Surroundings, 'getXmpp' | 'follows' | 'showDevices' | 'trust'>,
   pins: PeerPins,
 ) {
   const lists = new Map<string, DeviceList & { goodUntil: number }>();
   /** When an unknown sender device made us ask for its account's list. */
   const askedFor = new Map<string, number>();
   const meetings = new Map<string, Promise<unknown>>();
+  const strangers = new Set<string>();
 
   const isOther = (id: number) => id !== login.deviceId;
 
@@ -90,6 +98,7 @@ export function createDeviceLists(
      */
     async meet(jid: string): Promise<void> {
       if (trust.hasRosterBaseline(jid)) return;
+      if (!follows(jid) && strangers.add(jid).size > MAX_STRANGERS) return;
       const meeting = meetings.get(jid) ?? fetchDeviceList(jid).finally(() => meetings.delete(jid));
       meetings.set(jid, meeting);
       await meeting;

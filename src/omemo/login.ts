@@ -10,6 +10,10 @@ export interface Surroundings {
   getXmpp(): XmppClient | null;
   sessionGuard(): SessionGuard;
   resolveMucOccupantJid(room: string, nick: string): string | null;
+  /**
+   * Whether the account has asked to be told of this person's doings. Servers tell of nobody else's.
+   */
+  follows(jid: string): boolean;
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
   /** Tells the screens which devices somebody has published, without this one. */

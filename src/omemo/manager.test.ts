@@ -174,6 +174,19 @@ it('reads every device that somebody had when the first message came', async () 
   for (const message of messages) expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 
+it('believes device lists only of people whom it follows', async () => {
+  const { mama } = await householdAccounts();
+  const phone = await start(mama, 'phone', () => ({ follows: (jid) => jid.startsWith('papa') }));
+  const tell = (from: string) => {
+    const list = `<list xmlns="eu.siacs.conversations.axolotl"><device id="${GHOST}"/></list>`;
+    const items = `<items node="eu.siacs.conversations.axolotl.devicelist"><item>${list}</item></items>`;
+    const event = `<event xmlns="http://jabber.org/protocol/pubsub#event">${items}</event>`;
+    phone.manager.handlePubsubEvent(parse(`<message from="${from}">${event}</message>`));
+    return phone.trust.hasRosterBaseline(from);
+  };
+  expect(['room@groups.household.test', 'papa@else.test'].map(tell)).toEqual([false, true]);
+});
+
 it('survives trouble with the line and the disk in the middle of a message', async () => {
   const host = installHostStore();
   let connection = 1;

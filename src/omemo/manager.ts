@@ -1,5 +1,6 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { findContact } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import type { XmlElement } from '../session/stanza';
@@ -111,6 +112,8 @@ export function createOmemoManager(surroundings: Surroundings) {
       if (!current || !deviceIds) return true;
       const { login, lists, publication } = current;
       const owner = bareJid(message.attrs.from ?? login.account);
+      // Anybody can send such a message, and each device in it would be remembered for good.
+      if (owner !== login.account && !surroundings.follows(owner)) return true;
       lists.remember(owner, deviceIds);
       appLog.debug('omemo', 'device list push', { jid: owner, deviceIds });
       if (owner === login.account) void publication.healOwnDeviceList(deviceIds);
@@ -177,6 +180,10 @@ export const omemoManager = createOmemoManager({
   getXmpp,
   sessionGuard,
   resolveMucOccupantJid: (room, nick) => useSession.getState().resolveMucOccupantJid(room, nick),
+  follows(jid) {
+    const subscription = findContact(useSession.getState().contacts, jid)?.subscription;
+    return subscription === 'to' || subscription === 'both';
+  },
   showProblem: (text) => useSession.getState().noteStreamError(text),
   showDevices: showPublishedDevices,
 });

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { useSettings } from '../platform/settings';
 import {
   canEncryptToDevice,
+  deviceTrust,
   pinPeerIdentity,
   recordRosterBaseline,
   resolveDeviceTrust,
@@ -80,4 +81,23 @@ it('without blind trust reads an unknown device, but writes only to a verified o
   expect(canEncryptToDevice(papa, 11)).toBe(false);
   setDeviceTrust(papa, 11, 'verified');
   expect(canEncryptToDevice(papa, 11)).toBe(true);
+});
+
+it('forgets the devices of strangers once they are many, and nothing of people it knows', () => {
+  const contact = 'olya@household.test';
+  const talker = 'boris@household.test';
+  recordRosterBaseline(contact, [21, 22]);
+  recordRosterBaseline(talker, [31, 32]);
+  pinPeerIdentity(talker, 31, OLD_KEY);
+  recordRosterBaseline('kolya@household.test', [41]);
+  const known = { ...useSettings.getState().omemoDeviceTrust };
+  const forget = () => deviceTrust.forgetStrangers((jid) => jid === contact);
+  forget();
+  expect(useSettings.getState().omemoDeviceTrust).toEqual(known);
+
+  const ids = Array.from({ length: 100 }, (_, index) => index + 1);
+  for (const room of ['a', 'b', 'c']) recordRosterBaseline(`${room}@groups.evil.test`, ids);
+  forget();
+  const { 'roster:kolya@household.test:41': _stranger, ...kept } = known as Record<string, string>;
+  expect(useSettings.getState().omemoDeviceTrust).toEqual(kept);
 });

@@ -23,12 +23,17 @@ export interface TrustDecision {
  */
 type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
 
+const BASELINE_PREFIX = 'roster:';
+
 export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: string }>> = {
   blind: { label: 'Слепое доверие', className: 'omemo-trust blind' },
   verified: { label: 'Проверено', className: 'omemo-trust verified' },
   untrusted: { label: 'Не доверено', className: 'omemo-trust untrusted' },
   undecided: { label: 'Не проверено', className: 'omemo-trust unknown' },
 };
+
+/** Several accounts can share the settings, and one's contacts look like strangers to the other. */
+const MAX_UNUSED = 200;
 
 /** Where a device keeps whom it trusts. */
 interface TrustMemory {
@@ -146,6 +151,23 @@ export function createDeviceTrust(memory: TrustMemory) {
     return hasBaseline(memory.read(), jid);
   }
 
+  /**
+   * Forgets which devices strangers had at first, when there are too many of them. Who has ever shown
+   * a key, or was judged by the user, stays.
+   */
+  function forgetStrangers(isKnown: (jid: string) => boolean): void {
+    const map = memory.read();
+    const keys = Object.keys(map);
+    const used = new Set(keys.filter((key) => !key.startsWith(BASELINE_PREFIX)).map(ownerOf));
+    const unused = [...new Set(keys.map(ownerOf))].filter((jid) => !used.has(jid) && !isKnown(jid));
+    const strangers = new Set(unused);
+    const kept = Object.entries(map).filter(([key]) => !strangers.has(ownerOf(key)));
+    const count = keys.length - kept.length;
+    if (count <= MAX_UNUSED) return;
+    memory.write(Object.fromEntries(kept));
+    appLog.info('omemo', 'devices of strangers forgotten', { count });
+  }
+
   function hasChangedIdentity(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
@@ -166,6 +188,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     pinPeerIdentity,
     recordRosterBaseline,
     hasRosterBaseline,
+    forgetStrangers,
   };
 }
 
@@ -179,7 +202,6 @@ export const deviceTrust = createDeviceTrust({
 export const {
   resolveDeviceTrust,
   canEncryptToDevice,
-  storedDeviceTrust,
   setDeviceTrust,
   pinPeerIdentity,
   recordRosterBaseline,
@@ -232,8 +254,13 @@ function pinnedKey(key: string, fingerprint: string): string {
   return `${key}:fp:${fingerprint}`;
 }
 
+/** Whose device a key of the map is about; "" in an old one. */
+function ownerOf(key: string): string {
+  return /^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '';
+}
+
 function baselineKey(jid: string, deviceId: number | ''): string {
-  return `roster:${bareJid(jid)}:${deviceId}`;
+  return `${BASELINE_PREFIX}${bareJid(jid)}:${deviceId}`;
 }
 
 /** The 32 key bytes in hexadecimal, or null for text that is no key. */

@@ -40,6 +40,7 @@ export async function startDevice(
     getXmpp: () => client,
     sessionGuard,
     resolveMucOccupantJid: () => null,
+    follows: () => true,
     showProblem: () => {},
     showDevices: () => {},
     ...plant(client),

@@ -7,6 +7,9 @@ const COPY_BYTES = 1 << 20;
 const WRITE_BYTES = 1 << 17;
 const PIECE_BYTES = 1 << 18;
 const SEPARATOR = Buffer.from(',\n');
+const LIST_END = Buffer.from('\n]}\n');
+/** More messages at once are no everyday case, and would hold the event thread. */
+const APPENDED_MESSAGES = 200;
 
 /** The messages from `at` on, `remove` of them, give way to `messages`. */
 export interface ListChange {
@@ -44,7 +47,7 @@ export async function writeChat(
         }
       }
       if (source) await output.copy(source, old, end, count);
-      output.add(Buffer.from('\n]}\n'));
+      output.add(LIST_END);
       await output.flush();
       index.size = output.size();
     } finally {
@@ -52,6 +55,49 @@ export async function writeChat(
     }
   });
   return index;
+}
+
+/**
+ * Writes new messages over the end of a chat's file, which costs the same however long the chat is.
+ * If the computer dies meanwhile, the last line is cut off and all others are whole. Answers false
+ * when the file has to be written anew.
+ */
+export async function appendToChat(
+  path: string,
+  index: ChatIndex,
+  { at, remove, messages }: ListChange,
+): Promise<boolean> {
+  const { count, size } = index;
+  const listEnd = size - LIST_END.length;
+  const isAppended = at === count && remove === 0 && messages.length <= APPENDED_MESSAGES;
+  if (!isAppended || count === 0 || endOf(index, count - 1) !== listEnd) return false;
+  const file = await openIndexed(path, index, 'r+');
+  try {
+    const oldEnd = Buffer.alloc(LIST_END.length);
+    await readFully(file, oldEnd, listEnd);
+    if (!oldEnd.equals(LIST_END)) return false;
+    const lines = messages.map((message) => Buffer.from(JSON.stringify(message) ?? 'null'));
+    const bytes = Buffer.concat([...lines.flatMap((line) => [SEPARATOR, line]), LIST_END]);
+    try {
+      await writeFully(file, bytes, listEnd);
+      await file.datasync();
+    } catch (error) {
+      // Mostly the disk is full, and what was there before needs no new space.
+      await writeFully(file, LIST_END, listEnd);
+      await file.truncate(size);
+      throw error;
+    }
+    let position = listEnd;
+    for (const { length } of lines) {
+      position += SEPARATOR.length;
+      addMessage(index, position, position + length);
+      position += length;
+    }
+    index.size = listEnd + bytes.length;
+    return true;
+  } finally {
+    await file.close();
+  }
 }
 
 /** Some messages from `first` on as a JSON array, and where the next piece begins. */
@@ -162,8 +208,8 @@ async function copyBytes(source: FileHandle, target: FileHandle, start: number, 
 }
 
 /** Opens the file that the index was made from. Nobody else writes there, but people move files. */
-async function openIndexed(path: string, index: ChatIndex): Promise<FileHandle> {
-  const file = await patiently(() => open(path, 'r'));
+async function openIndexed(path: string, index: ChatIndex, flags = 'r'): Promise<FileHandle> {
+  const file = await patiently(() => open(path, flags));
   const { size } = await file.stat();
   if (size === index.size) return file;
   await file.close();
@@ -176,6 +222,13 @@ async function readFully(file: FileHandle, bytes: Buffer, position: number): Pro
     const { bytesRead } = await file.read(bytes, done, bytes.length - done, position + done);
     if (bytesRead === 0) throw new Error('chat file ended early');
     done += bytesRead;
+  }
+}
+
+async function writeFully(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
+  let done = 0;
+  while (done < bytes.length) {
+    done += (await file.write(bytes, done, bytes.length - done, position + done)).bytesWritten;
   }
 }
 

@@ -85,11 +85,13 @@ export async function indexChat(path: string): Promise<ChatIndex | null> {
   }
   const index = emptyIndex(bytes.length);
   const list = findList(bytes);
-  if (list < 0) return { ...index, damaged: true };
-  // This version writes a message a line, so damage ends with the line it is in.
-  const isInLines = bytes[list + 1] === NEWLINE && bytes[list + 2] !== SPACE;
+  // This version writes a message a line, so damage ends with the line it is in, be it the first.
+  const start = list < 0 ? bytes.indexOf(NEWLINE) : list + 1;
+  const isInLines = bytes[start] === NEWLINE && bytes[start + 1] !== SPACE;
+  if (list < 0) index.damaged = true;
+  if (list < 0 && !isInLines) return index;
   const pauses = createPauses();
-  let at = skipSpace(bytes, list + 1);
+  let at = skipSpace(bytes, start);
   while (at < bytes.length && bytes[at] !== CLOSE_LIST) {
     if (pauses.due()) await pauses.take();
     const line = isInLines ? bytes.indexOf(NEWLINE, at) : -1;
@@ -97,7 +99,13 @@ export async function indexChat(path: string): Promise<ChatIndex | null> {
     const end = valueEnd(bytes, at, limit);
     if (end >= 0) addMessage(index, at, end);
     const after = end >= 0 ? skipSpace(bytes, end) : limit;
-    const isSeparated = end >= 0 && (bytes[after] === COMMA || bytes[after] === CLOSE_LIST);
+    // What follows a message in its own line is damage, also when it looks like the list's end.
+    const isSeparated = isInLines
+      ? (bytes[after] === COMMA && after + 1 === limit) ||
+        (bytes[after] === CLOSE_LIST && after > limit)
+      : bytes[after] === COMMA || bytes[after] === CLOSE_LIST;
+    // A write that was cut off ends the file within a line, and leaves nothing worth keeping.
+    if (isInLines && !isSeparated && after >= bytes.length) return index;
     if (!isSeparated) leaveOut(index);
     at = skipSpace(bytes, !isSeparated ? limit : bytes[after] === COMMA ? after + 1 : after);
   }
@@ -154,11 +162,13 @@ function valueEnd(bytes: Buffer, start: number, limit: number): number {
       if (depth === 0) return at;
       depth--;
       if (depth === 0) return at + 1;
-    } else if (byte === COMMA && depth === 0) {
-      return at;
+    } else if (depth === 0) {
+      if (byte === COMMA) return at;
+      if (byte !== undefined && byte < SPACE && !isSpace(byte)) return -1;
     }
   }
-  return -1;
+  // A number may be the last thing in its line.
+  return depth === 0 && bytes[limit] === NEWLINE ? limit : -1;
 }
 
 function closingQuote(bytes: Buffer, start: number, limit: number): number {

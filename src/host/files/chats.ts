@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { createQueues } from '../../common/queues';
-import { dropUnreadable, type ListChange, readPiece, writeChat } from './chat-file';
+import { appendToChat, dropUnreadable, type ListChange, readPiece, writeChat } from './chat-file';
 import { type ChatIndex, emptyIndex, indexChat } from './chat-index';
-import { hasCode, patiently, removeAsides, setAside } from './replace-file';
+import { flushFolder, hasCode, patiently, removeAsides, setAside } from './replace-file';
 
 /** Some messages of a list, in order. */
 export interface Piece {
@@ -25,23 +26,29 @@ interface Chat {
 /** The stored message lists by path. Jobs on one of them run in the order of the calls. */
 export function createChats(log: (text: string) => void) {
   const chats = new Map<string, Chat>();
+  /** How long the known lists were when a job on them failed. */
+  const sizesBefore = new Map<string, number>();
   const queues = createQueues();
 
   async function openChat(path: string): Promise<Chat> {
     const known = chats.get(path);
     if (known) return known;
     const index = await indexChat(path);
-    const chat = { index: index ?? emptyIndex(), state: randomUUID(), isKnown: index === null };
+    const isKnown = index === null || index.size === sizesBefore.get(path);
+    const chat = { index: index ?? emptyIndex(), state: randomUUID(), isKnown };
+    sizesBefore.delete(path);
     chats.set(path, chat);
     return chat;
   }
 
-  /** After a failure nothing that was known about the file counts any more. */
+  /** After a failure the file is read again. As long as it is the old one, the page still knows it. */
   function run<Result>(path: string, job: () => Promise<Result>): Promise<Result> {
     return queues.run(path, async () => {
       try {
         return await job();
       } catch (error) {
+        const chat = chats.get(path);
+        if (chat?.isKnown) sizesBefore.set(path, chat.index.size);
         chats.delete(path);
         throw error;
       }
@@ -76,11 +83,13 @@ export function createChats(log: (text: string) => void) {
         if (state !== null && state !== chat.state) return null;
         if (chat.index.damaged || !chat.isKnown) {
           log(`history of ${chatKey} kept as ${await setAside(path)}`);
+          chat.index = await writeChat(path, chatKey, chat.index, change);
+        } else if (!(await appendToChat(path, chat.index, change))) {
+          chat.index = await writeChat(path, chatKey, chat.index, change);
         }
-        const index = await writeChat(path, chatKey, chat.index, change);
-        const changed = { index, state: randomUUID(), isKnown: true };
-        chats.set(path, changed);
-        return changed.state;
+        chat.isKnown = true;
+        chat.state = randomUUID();
+        return chat.state;
       });
     },
 
@@ -91,6 +100,7 @@ export function createChats(log: (text: string) => void) {
         try {
           // Who clears a chat doesn't expect damaged copies of it to stay.
           await removeAsides(path);
+          await flushFolder(dirname(path));
         } catch (error) {
           if (!hasCode(error, 'ENOENT')) throw error;
         }

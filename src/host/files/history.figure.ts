@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll } from 'vitest';
-import { figure } from '../../../bench/figure';
+import { afterAll, beforeAll } from 'vitest';
+import { figure, timed } from '../../../bench/figure';
 import { createHistory } from './history';
 
 const LONG_CHAT = 50_000;
@@ -56,15 +57,18 @@ async function longestBlock(work: () => Promise<unknown>): Promise<number> {
   return longest;
 }
 
+beforeAll(() => add(Array.from({ length: LONG_CHAT }, (_, index) => message(index))));
+
 figure('history.append', {
   rounds: 15,
   /** What an idle thread shows here and now. */
   baseline: () => longestBlock(() => sleep(50)),
-  async value() {
-    if (count === 0) {
-      await add(Array.from({ length: LONG_CHAT }, (_, index) => message(index)));
-      await add([message(count)]);
-    }
-    return longestBlock(() => add([message(count)]));
-  },
+  value: () => longestBlock(() => add([message(count)])),
+});
+
+figure('history.append.time', {
+  rounds: 15,
+  /** One line that survives a power cut, in a file of its own. */
+  baseline: () => timed(() => appendFile(join(folder, 'line'), 'a line', { flush: true })),
+  value: () => timed(() => add([message(count)])),
 });

@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -29,6 +30,22 @@ const messages = (count: number, from = 0) =>
 const accountFolder = () => join(folder, 'history', readdirSync(join(folder, 'history'))[0] ?? '');
 const chatFile = (name = `${encodeURIComponent(PAPA)}.json`) => join(accountFolder(), name);
 const asides = () => readdirSync(accountFolder()).filter((name) => name.includes('.aside-'));
+
+/** Answers what leaves room for a few bytes of the next write only. */
+async function makeDiskFiller() {
+  const file = await open(chatFile());
+  const files = Object.getPrototypeOf(file);
+  await file.close();
+  const { write } = files;
+  async function writeSome(this: unknown, ...[bytes, , , at]: unknown[]) {
+    vi.restoreAllMocks();
+    await write.call(this, bytes, 0, 20, at);
+    throw new Error('no space left');
+  }
+  return () => {
+    for (const name of ['write', 'writeFile']) vi.spyOn(files, name).mockImplementation(writeSome);
+  };
+}
 
 describe('the history', () => {
   it('gives every chat back as it was written, after a restart too', async () => {
@@ -93,6 +110,14 @@ describe('the history', () => {
     expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual(list);
   });
 
+  it('takes a very long list in one piece', async () => {
+    const list = Array.from({ length: 200_000 }, (_, id) => id);
+    const edit = { state: null, at: 0, remove: 0, messages: JSON.stringify(list) };
+    const answer = await start().historyEdit(MAMA, PAPA, { ...edit, part: 0, parts: 1 });
+    expect(answer).toMatchObject({ ok: true });
+    expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual(list);
+  });
+
   it('answers a read with the write before it', async () => {
     const host = start();
     void host.historyPut(MAMA, PAPA, messages(3000));
@@ -102,8 +127,19 @@ describe('the history', () => {
 });
 
 describe('a damaged history', () => {
-  const ruin: [string, (text: string) => string | Buffer, number[]][] = [
+  const ruin: [string, (text: string) => string, number[]][] = [
     ['cut off', (text) => text.slice(0, text.indexOf('m7')), [7, 8, 9]],
+    ['with an unfinished write', (text) => text.replace(/\n]}\n$/, ',\n{"'), []],
+    [
+      'with a wrong byte in the first line',
+      (text) => text.replace('"messages"', '"me\0sages"'),
+      [],
+    ],
+    [
+      'with a lost beginning',
+      (text) => text.replace(/^.*m2/s, (lost) => '\0'.repeat(lost.length)),
+      [0, 1, 2],
+    ],
     [
       'with a lost sector',
       (text) => text.replace(/m3.*m5/s, (lost) => '\0'.repeat(lost.length)),
@@ -134,7 +170,9 @@ describe('a damaged history', () => {
     };
     await host.historyEdit(MAMA, PAPA, { ...edit, state: piece.ok && piece.state });
     expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual([...left, ...messages(1, 10)]);
-    expect(asides().map((name) => readFileSync(chatFile(name), 'utf8'))).toEqual([broken]);
+    // A file that only ends too early holds nothing more than what was read.
+    const kept = broken.endsWith(']}\n') ? [broken] : [];
+    expect(asides().map((name) => readFileSync(chatFile(name), 'utf8'))).toEqual(kept);
   });
 
   it('reads lists that were written in another form, as far as they go', async () => {
@@ -162,6 +200,29 @@ describe('a damaged history', () => {
     expect(asides()).toHaveLength(1);
     await start().historyDelete(MAMA, PAPA);
     expect(asides()).toHaveLength(0);
+  });
+
+  it('keeps no copies when the disk is full again and again', async () => {
+    const host = start();
+    await host.historyPut(MAMA, PAPA, messages(3));
+    const fillDisk = await makeDiskFiller();
+    const add = async (from: number) => {
+      const piece = await host.historyRead(MAMA, PAPA, 0);
+      const edit = { state: piece.ok && piece.state, at: from, remove: 0, part: 0, parts: 1 };
+      const added = JSON.stringify(messages(1, from));
+      return host.historyEdit(MAMA, PAPA, { ...edit, messages: added });
+    };
+    for (const count of [3, 4, 5]) {
+      for (const change of [add, () => host.historyPut(MAMA, PAPA, messages(9))]) {
+        fillDisk();
+        expect(await change(count)).toEqual({ ok: false, error: 'no space left' });
+        expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual(messages(count));
+      }
+      expect(await host.historyPut(MAMA, PAPA, messages(count))).toEqual({ ok: true });
+      expect(await add(count)).toMatchObject({ ok: true });
+    }
+    expect((await start().historyGetAll(MAMA)).chats[PAPA]).toEqual(messages(6));
+    expect(readdirSync(accountFolder())).toHaveLength(1);
   });
 
   it('tells a failed write and keeps the old list', async () => {

@@ -86,7 +86,7 @@ export function createHistory({ folder, log }: HistoryOptions) {
       if (!path || !part) return { ok: false, error: 'bad payload' };
       const messages = part.part === 0 ? [] : arriving.get(path);
       if (!messages) return { ok: false, error: 'part missing' };
-      messages.push(...part.messages);
+      for (const message of part.messages) messages.push(message);
       arriving.set(path, messages);
       if (part.part < part.parts - 1) return { ok: true, state: '' };
       arriving.delete(path);
@@ -166,7 +166,7 @@ async function joinPieces(read: (first: number) => Promise<Piece>): Promise<unkn
   const list: unknown[] = [];
   for (let first: number | null = 0; first !== null; ) {
     const { json, next }: Piece = await read(first);
-    list.push(...JSON.parse(json.toString()));
+    for (const message of JSON.parse(json.toString())) list.push(message);
     first = next;
   }
   return list;

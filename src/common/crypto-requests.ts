@@ -19,11 +19,18 @@ export interface PeerBundle {
   preKey?: { keyId: number; publicKey: string };
 }
 
-/** A message's sealed payload; `hash` is its address in the payload-key cache. */
-export interface PayloadRef {
+/** Where the key of a payload is kept, and for which message only. */
+export interface KeptKeyRef {
+  /** The address in the payload-key cache. */
+  hash: string;
+  /** The message's stable id; keys that were kept without one open any. */
+  messageId?: string;
+}
+
+/** A message's sealed payload. */
+export interface PayloadRef extends KeptKeyRef {
   ivB64: string;
   payloadB64: string;
-  hash: string;
 }
 
 interface PinnedIdentity {
@@ -77,9 +84,9 @@ export interface CryptoWorkerOps {
     result: { keyB64: string; text: string } & Changed;
   };
   removeSession: { args: Device & Change; result: OmemoSnapshot | undefined };
-  getCachedPayloadKey: { args: { hash: string }; result: string | null };
+  getCachedPayloadKey: { args: KeptKeyRef; result: string | null };
   putCachedPayloadKey: {
-    args: Change & { hash: string; keyB64: string };
+    args: Change & KeptKeyRef & { keyB64: string };
     result: OmemoSnapshot | undefined;
   };
   getPinnedIdentity: { args: Device; result: string | null };

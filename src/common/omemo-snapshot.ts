@@ -34,6 +34,8 @@ export interface OmemoSnapshot {
   usedPreKeys?: UsedPreKey[];
   /** Payload keys by cache address. */
   keycache?: Record<string, string>;
+  /** The stable ids of the messages that these keys belong to, by cache address. */
+  keycacheIds?: Record<string, string>;
   /** The cache addresses, oldest first. */
   keycacheOrder?: string[];
   /** The revision, raised on every write. */

@@ -1,8 +1,7 @@
-import { joinStanzaIds } from '../session/message-ids';
+import { joinStanzaIds, stableIdOf } from '../session/message-ids';
 import type { ChatMessage } from '../session/types';
 import type { ArchiveItem } from './archive-query';
 import { type ParsedMessage, type ParseOptions, parseChatMessageEl } from './parse';
-import { originIdOf } from './stanza-readers';
 
 /** So many messages sent again are kept for the end of a page; others are asked for once more. */
 const DEFERRED_RECOVERY_MAX = 128;
@@ -47,7 +46,7 @@ export function createArchiveReader(archive: string, options: ParseOptions) {
 function archived(message: ChatMessage, item: ArchiveItem, archive: string): ChatMessage {
   const { archiveId, message: stanza } = item;
   if (!archiveId) return { ...message, fromArchive: true };
-  const hasOwnId = stanza.attrs.id || originIdOf(stanza);
+  const hasOwnId = stableIdOf(stanza);
   return {
     ...message,
     // Otherwise the same message would be another one each time.

@@ -7,11 +7,11 @@ import {
   MESSAGE_RECOVERY_PREFIX,
   ROOM_INVITE_PREFIX,
 } from '../session/hidden-bodies';
+import { originIdOf } from '../session/message-ids';
 import { useSession } from '../session/store';
 import type { IncomingStanza } from './incoming-stanza';
 import { neighbours, type RecoveryReplacement } from './neighbours';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from './payloads';
-import { originIdOf } from './stanza-readers';
 
 /** What a decrypted text means for the message list. */
 export interface OpenedText {

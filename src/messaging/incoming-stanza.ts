@@ -2,9 +2,10 @@ import { bareJid, jidResource } from '../common/jid';
 import { encryptedElement, isOmemoMessage } from '../omemo/recognise';
 import { absentSender } from '../session/absent-sender';
 import { hasRecoveryStanzaId } from '../session/hidden-bodies';
+import { originIdOf } from '../session/message-ids';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
-import { elText, originIdOf } from './stanza-readers';
+import { elText } from './stanza-readers';
 
 const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 const TRANSFER_NS = 'urn:orvanta:history-transfer:0';

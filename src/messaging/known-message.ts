@@ -1,10 +1,10 @@
 import { bareJid, jidResource } from '../common/jid';
-import { joinStanzaIds } from '../session/message-ids';
+import { joinStanzaIds, stableIdOf } from '../session/message-ids';
 import { NS, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { ChatMessage, StanzaIdRef } from '../session/types';
 import type { ParsedMessage } from './parse';
-import { originIdOf, stanzaIdsOf } from './stanza-readers';
+import { stanzaIdsOf } from './stanza-readers';
 
 /** The stanza's message, if this device has opened it before. */
 export function findKnown(
@@ -14,7 +14,7 @@ export function findKnown(
   archiveId = '',
 ): ChatMessage | undefined {
   const { type, from = me } = stanza.attrs;
-  const id = originIdOf(stanza) || stanza.attrs.id || archiveId;
+  const id = stableIdOf(stanza) || archiveId;
   const known = useSession.getState().findMessage(peer, id);
   if (known?.id !== id || known.omemoError) return undefined;
   const isSameAuthor =

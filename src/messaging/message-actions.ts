@@ -42,11 +42,12 @@ export async function correctMessage(peer: string, messageId: string, text: stri
     return;
   }
   requireClient();
+  const id = newStanzaId('ed');
   const action = { v: 1, kind: 'edit', targetId: messageId, body } as const;
-  await sendAction(peer, action, EDIT_TEXTS, (type, sealed) =>
+  await sendAction(peer, { id, action }, EDIT_TEXTS, (type, sealed) =>
     xml(
       'message',
-      { type, to: bareJid(peer), id: newStanzaId('ed') },
+      { type, to: bareJid(peer), id },
       sealed,
       storeHint(),
       xml('active', { xmlns: NS.CHATSTATES }),
@@ -63,7 +64,7 @@ export async function retractMessage(peer: string, messageId: string): Promise<v
   const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
   const id = newStanzaId('rt');
   const action = { v: 1, kind: 'retract', targetId } as const;
-  await sendAction(peer, action, RETRACT_TEXTS, (type, sealed) =>
+  await sendAction(peer, { id, action }, RETRACT_TEXTS, (type, sealed) =>
     xml('message', { type, to: bareJid(peer), id }, originIdChild(id), sealed, storeHint()),
   );
   useSession.getState().deleteMessageLocal(peer, messageId);
@@ -104,7 +105,7 @@ export function deleteMessageForMe(peer: string, messageId: string): void {
 
 async function sendAction(
   peer: string,
-  action: MessageAction,
+  { id, action }: { id: string; action: MessageAction },
   texts: ActionTexts,
   build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
 ): Promise<void> {
@@ -117,7 +118,8 @@ async function sendAction(
   if (members?.length === 0) throw new Error(NO_RECIPIENTS);
 
   const payload = encodeMessageAction(action);
-  const sealed = await encryption.encryptMessage(bareJid(peer), payload, members && { members });
+  const options = { members, messageId: id };
+  const sealed = await encryption.encryptMessage(bareJid(peer), payload, options);
   if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
   if (members) checkRecipients(peer, members);
   const stanza = build(isGroup ? 'groupchat' : 'chat', sealed);

@@ -25,7 +25,7 @@ export interface Encryption {
   encryptMessage(
     peer: string,
     plaintext: string,
-    options?: { members: readonly string[] },
+    options?: { members?: readonly string[]; messageId?: string },
   ): Promise<XmlElement[] | null>;
   /** Why the last message was not encrypted, in words for the user. */
   getLastEncryptError(): string | null;

@@ -3,6 +3,7 @@ import { omemoFallbackBody } from '../omemo/recognise';
 import { appLog } from '../platform/log';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { isHiddenServiceBody, MESSAGE_ACTION_PREFIX } from '../session/hidden-bodies';
+import { originIdOf } from '../session/message-ids';
 import { NS, type XmlElement } from '../session/stanza';
 import type { ChatMessage } from '../session/types';
 import { type OpenedText, openText } from './decrypted-text';
@@ -15,13 +16,7 @@ import {
 import { plainMedia, sealedMedia } from './message-media';
 import { neighbours } from './neighbours';
 import { takeInvitation } from './rooms/invitations';
-import {
-  childPreferring,
-  getDelayStamp,
-  messageStableId,
-  originIdOf,
-  stanzaIdsOf,
-} from './stanza-readers';
+import { childPreferring, getDelayStamp, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { unopenedBody } from './unopened';
 
 export interface ParseOptions {

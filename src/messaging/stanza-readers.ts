@@ -1,3 +1,4 @@
+import { stableIdOf } from '../session/message-ids';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import type { ChatState, StanzaIdRef } from '../session/types';
 
@@ -28,11 +29,7 @@ export function getDelayStamp(element: XmlElement): number | undefined {
 
 /** The id that a message keeps on all its roads: through the server, as a carbon, from the archive. */
 export function messageStableId(message: XmlElement): string {
-  return originIdOf(message) || message.attrs.id || newStanzaId('m');
-}
-
-export function originIdOf(message: XmlElement): string | undefined {
-  return childPreferring(message, 'origin-id', NS.SID)?.attrs.id || undefined;
+  return stableIdOf(message) || newStanzaId('m');
 }
 
 export function originIdChild(id: string): XmlElement {

@@ -76,7 +76,7 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   }
 }
 
-async function seal({ to, body }: TextOutboxItem, isGroup: boolean): Promise<XmlElement[]> {
+async function seal({ id, to, body }: TextOutboxItem, isGroup: boolean): Promise<XmlElement[]> {
   const { encryption } = neighbours;
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
@@ -86,7 +86,7 @@ async function seal({ to, body }: TextOutboxItem, isGroup: boolean): Promise<Xml
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
   const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
   if (members?.length === 0) throw new Error(NO_MEMBERS);
-  const sealed = await encryption.encryptMessage(to, body, members && { members });
+  const sealed = await encryption.encryptMessage(to, body, { members, messageId: id });
   if (!sealed?.length) throw new Error(encryption.getLastEncryptError() ?? NOT_SEALED);
   if (!guard.current()) throw new Error('Not connected');
   if (members) checkRecipients(to, members);

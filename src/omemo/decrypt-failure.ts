@@ -18,6 +18,9 @@ export class DecryptFailure extends Error {
   }
 }
 
+/** The server says an old message again. There is nothing in it for anybody. */
+export class RepeatedMessage extends DecryptFailure {}
+
 export function explainFailure(
   error: unknown,
   { isPreKey, historyReplay }: { isPreKey: boolean; historyReplay: boolean },

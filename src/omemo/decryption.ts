@@ -3,8 +3,15 @@ import type { PayloadRef } from '../common/crypto-requests';
 import { bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
+import { stableIdOf } from '../session/message-ids';
 import type { XmlElement } from '../session/stanza';
-import { CHANGED_KEY, DecryptFailure, explainFailure, NEW_DEVICE } from './decrypt-failure';
+import {
+  CHANGED_KEY,
+  DecryptFailure,
+  explainFailure,
+  NEW_DEVICE,
+  RepeatedMessage,
+} from './decrypt-failure';
 import type { DeviceLists } from './device-lists';
 import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
@@ -56,7 +63,8 @@ export function createDecryption(
     const isGroup = type === 'groupchat';
     const destination = bareJid(isGroup ? from : to);
     const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
-    const payload = payloadB64 && { ivB64, payloadB64, hash: payloadCacheAddress(context) };
+    const hash = payloadB64 && payloadCacheAddress(context);
+    const payload = hash && { ivB64, payloadB64, hash, messageId: stableIdOf(stanza) };
     const trace = omemoTraceId(stanza);
     return { ...envelope, sender, historyReplay, trace, payload: payload || null };
   }
@@ -110,9 +118,14 @@ export function createDecryption(
   /** What was opened before needs no session, which the past would only disturb. */
   async function openWithKeptKey({ payload }: Received): Promise<string | null> {
     if (!payload) return null;
-    const key = await keys.workerGetCachedPayloadKey(login.account, payload.hash);
+    const { ivB64, payloadB64, hash, messageId } = payload;
+    const key = await keys
+      .workerGetCachedPayloadKey(login.account, hash, messageId)
+      .catch((error) => {
+        const isRepeated = error instanceof WorkerRefusal && error.code === 'RepeatedMessage';
+        throw isRepeated ? new RepeatedMessage(error.message) : error;
+      });
     if (!key) return null;
-    const { ivB64, payloadB64 } = payload;
     try {
       return openOmemoPayload(base64ToBytes(key), base64ToBytes(ivB64), base64ToBytes(payloadB64));
     } catch (error) {
@@ -163,7 +176,7 @@ export function createDecryption(
     /** Whether the message failed because its key was used before; asking clears it. */
     consumeDecryptWasSpent: (stanza: XmlElement): boolean => spent.delete(stanza),
 
-    /** The text, "" for a message that only carried keys, or null when nothing could be opened. */
+    /** The text, "" when there is nothing new to read, or null when nothing could be opened. */
     async decryptMessage(
       stanza: XmlElement,
       { historyReplay = false, stamp }: DecryptOptions,
@@ -192,6 +205,11 @@ export function createDecryption(
         login.checkReceiving();
         const { hint, isSpent } =
           error instanceof DecryptFailure ? error : new DecryptFailure(String(error));
+        if (error instanceof RepeatedMessage) {
+          appLog.warn('omemo', 'old message said again, left out', { sender, trace });
+          journal.finishProcess(trace, false);
+          return '';
+        }
         hints.set(sender, hint);
         if (isSpent) spent.add(stanza);
         const sentAt = stamp && new Date(stamp).toISOString();

@@ -43,7 +43,11 @@ export function createEncryption(
   }
 
   /** The children of the encrypted message; fails with a text for the user. */
-  return async function encryptFor(addressee: Addressee, text: string): Promise<XmlElement[]> {
+  return async function encryptFor(
+    addressee: Addressee,
+    text: string,
+    messageId?: string,
+  ): Promise<XmlElement[]> {
     const { jid, isGroup, people } = addressee;
     const guard = login.captureOperation();
     const devices = await recipients.choose(addressee, guard);
@@ -63,7 +67,7 @@ export function createEncryption(
     // Started together, all of this becomes durable with one write.
     const [deviceKeys] = await Promise.all([
       Promise.all(devices.map((device) => sealKeyFor(device, keyB64))),
-      keys.workerCachePayloadKey(login.account, address, keyB64),
+      keys.workerCachePayloadKey(login.account, address, keyB64, messageId),
     ]);
     guard.check();
     recipients.recheck(addressee, devices);

@@ -107,6 +107,34 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   expect(phone.manager.getLastEncryptReason()).toBe('no_session');
 });
 
+it('opens a message as often as it comes, but no old one that is passed off as new', async () => {
+  let papa = '';
+  const { phone, desk } = await startCouple(() => ({ resolveMucOccupantJid: () => papa }));
+  const mama = phone.account.jid;
+  papa = desk.account.jid;
+  saveRoomRecipients(papa, ROOM, [mama]);
+  await desk.write(mama, TEXT);
+  const options = { members: [mama], messageId: 'm1' };
+  const sealed = (await desk.manager.encryptMessage(ROOM, TEXT, options)) ?? [];
+  const direct = await phone.receive();
+  const inRoom = { type: 'groupchat', from: `${ROOM}/Папа`, id: 'm1' };
+
+  for (const message of [direct, xml('message', inRoom, sealed)]) {
+    const [renamed, nameless] = [parse(String(message)), parse(String(message))];
+    renamed.attrs.id = 'later';
+    delete nameless.attrs.id;
+    // Side by side, so that the others find no kept key at first.
+    const copies = [message, renamed, nameless].map((copy) => phone.manager.decryptMessage(copy));
+    expect(await Promise.all(copies)).toEqual([TEXT, '', '']);
+    expect(await phone.manager.decryptMessage(renamed)).toBe('');
+    expect(await phone.manager.decryptMessage(parse(String(message)))).toBe(TEXT);
+  }
+  // The device that wrote it gets copies, too.
+  expect(await desk.manager.decryptMessage(direct)).toBe(TEXT);
+  direct.attrs.id = 'later';
+  expect(await desk.manager.decryptMessage(direct)).toBe('');
+});
+
 it('lets no server pass for this very device, for which every message is sealed too', async () => {
   const { mama, papa } = await householdAccounts();
   const desk = await start(papa, 'desk');

@@ -16,6 +16,7 @@ import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
 import { KEYS_NOT_SAVED, KeysNotSaved } from './key-trouble';
 import { createLogin, type Surroundings } from './login';
+import type { EncryptOptions } from './message-encryption';
 import { createPeerPins } from './peer-pins';
 import { createPublication } from './publication';
 import { readDeviceListEvent } from './published-keys';
@@ -122,12 +123,12 @@ export function createOmemoManager(surroundings: Surroundings) {
 
     /**
      * The children of an encrypted message, or null when nothing may be sent; then `getLastEncryptError`
-     * tells why. `members` are the people who have to be able to read a room's message.
+     * tells why.
      */
     async encryptMessage(
       peer: string,
       plaintext: string,
-      options?: { members: readonly string[] },
+      { members, messageId }: EncryptOptions = {},
     ): Promise<XmlElement[] | null> {
       lastRefusal = null;
       try {
@@ -135,11 +136,11 @@ export function createOmemoManager(surroundings: Surroundings) {
           throw new EncryptRefusal('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).');
         }
         const jid = bareJid(peer);
-        const readers = new Set(options ? options.members.map(bareJid) : [jid]);
+        const readers = new Set(members ? members.map(bareJid) : [jid]);
         readers.delete('');
         readers.delete(current.login.account);
-        const addressee = { jid, isGroup: options !== undefined, people: [...readers] };
-        return await current.encryptFor(addressee, plaintext);
+        const addressee = { jid, isGroup: members !== undefined, people: [...readers] };
+        return await current.encryptFor(addressee, plaintext, messageId);
       } catch (error) {
         lastRefusal = asRefusal(error);
         const { reason, message } = lastRefusal;

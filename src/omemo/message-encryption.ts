@@ -1,12 +1,19 @@
 import { NS, type XmlElement } from '../session/stanza';
 
+export interface EncryptOptions {
+  /** Who has to be able to read the message of a room; only rooms have them. */
+  members?: readonly string[];
+  /** The stable id under which the message will travel. */
+  messageId?: string;
+}
+
 /** What sealing needs of the OMEMO manager. */
 export interface MessageEncryption {
   /** The children of an encrypted message, or null when nothing may be sent. */
   encryptMessage(
     peer: string,
     plaintext: string,
-    options?: { members: readonly string[] },
+    options?: EncryptOptions,
   ): Promise<XmlElement[] | null>;
   decryptMessage(message: XmlElement): Promise<string | null>;
 }

@@ -1,3 +1,4 @@
+import { stableIdOf } from '../session/message-ids';
 import { NS, type XmlElement } from '../session/stanza';
 
 /** Shown in place of a message that could not be opened yet. */
@@ -36,5 +37,5 @@ export function omemoFallbackBody(text: string): boolean {
 
 /** Names the journal entry of a message's decryption. */
 export function omemoTraceId(stanza: XmlElement): string {
-  return `omemo:${stanza.getChild('origin-id')?.attrs.id || stanza.attrs.id || '?'}`;
+  return `omemo:${stableIdOf(stanza) || '?'}`;
 }

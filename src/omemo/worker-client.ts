@@ -194,11 +194,18 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
       await queue.perform(account.toLowerCase(), 'removeSession', { jid, deviceId });
     },
 
-    workerGetCachedPayloadKey: (account: string, hash: string) =>
-      queue.perform(account.toLowerCase(), 'getCachedPayloadKey', { hash }),
+    /** Refused to any message but the one that the key was kept for. */
+    workerGetCachedPayloadKey: (account: string, hash: string, messageId?: string) =>
+      queue.perform(account.toLowerCase(), 'getCachedPayloadKey', { hash, messageId }),
 
-    async workerCachePayloadKey(account: string, hash: string, keyB64: string): Promise<void> {
-      await queue.perform(account.toLowerCase(), 'putCachedPayloadKey', { hash, keyB64 });
+    async workerCachePayloadKey(
+      account: string,
+      hash: string,
+      keyB64: string,
+      messageId?: string,
+    ): Promise<void> {
+      const args = { hash, keyB64, messageId };
+      await queue.perform(account.toLowerCase(), 'putCachedPayloadKey', args);
     },
 
     workerGetPinnedIdentity: (account: string, jid: string, deviceId: number) =>

@@ -1,6 +1,22 @@
+import { NS, type XmlElement } from './stanza';
 import type { ChatMessage, StanzaIdRef } from './types';
 
 type Identified = Pick<ChatMessage, 'id' | 'originId' | 'stanzaIds'>;
+
+/**
+ * What the message is called on all its roads. One that its sender, or a server, has left without an
+ * id is known by a part that no other sealed message has; "" is left for those in the clear.
+ */
+export function stableIdOf(message: XmlElement): string {
+  const header = message.getChild('encrypted')?.getChild('header');
+  return originIdOf(message) || message.attrs.id || header?.getChildText('iv') || '';
+}
+
+export function originIdOf(message: XmlElement): string | undefined {
+  // Not every client names the namespace.
+  const element = message.getChild('origin-id', NS.SID) ?? message.getChild('origin-id');
+  return element?.attrs.id || undefined;
+}
 
 /** Every id by which others may name a message: its own, the sender's and those of archives. */
 export function messageIds(message: Identified): string[] {

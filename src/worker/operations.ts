@@ -81,18 +81,22 @@ function createOperations(store: WorkerKeyStore): Operations {
       return { keyB64, snapshot: record(request) };
     },
     decryptPayload(request) {
-      const { ivB64, payloadB64, hash } = request.payload;
+      const { payload } = request;
       const key = openKey(store, request);
-      const text = openOmemoPayload(key, base64ToBytes(ivB64), base64ToBytes(payloadB64));
-      if (!hash) throw new Error('OMEMO payload cache address is missing');
+      const text = openOmemoPayload(
+        key,
+        base64ToBytes(payload.ivB64),
+        base64ToBytes(payload.payloadB64),
+      );
+      if (!payload.hash) throw new Error('OMEMO payload cache address is missing');
       const keyB64 = bytesToBase64(key);
-      putCachedPayloadKey(store, hash, keyB64);
+      putCachedPayloadKey(store, payload, keyB64);
       return { keyB64, text, snapshot: record(request) };
     },
 
-    getCachedPayloadKey: ({ hash }) => getCachedPayloadKey(store, hash),
+    getCachedPayloadKey: (request) => getCachedPayloadKey(store, request),
     putCachedPayloadKey(request) {
-      putCachedPayloadKey(store, request.hash, request.keyB64);
+      putCachedPayloadKey(store, request, request.keyB64);
       return record(request);
     },
     getPinnedIdentity: (request) => pinnedIdentity(store, addressOf(request)),

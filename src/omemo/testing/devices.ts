@@ -69,9 +69,10 @@ export async function startDevice(
     deviceId: manager.getDeviceId() ?? 0,
 
     async write(to: string, text: string): Promise<void> {
-      const sealed = await manager.encryptMessage(to, text);
+      const id = newStanzaId('m');
+      const sealed = await manager.encryptMessage(to, text, { messageId: id });
       if (!sealed) throw new Error(manager.getLastEncryptError() ?? 'not encrypted');
-      await client.send(xml('message', { type: 'chat', to, id: newStanzaId('m') }, sealed));
+      await client.send(xml('message', { type: 'chat', to, id }, sealed));
     },
 
     /** The next message that has come, still sealed. */

@@ -7,6 +7,8 @@ export type SignalErrorCode =
   | 'InvalidMessage'
   /** The message's key was used already, or was dropped as too old. */
   | 'MessageCounterError'
+  /** The text was opened before, as another message. */
+  | 'RepeatedMessage'
   | 'NoSession';
 
 export class SignalError extends Error {

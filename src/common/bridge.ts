@@ -19,6 +19,8 @@ export const BRIDGE_MEMBERS = {
 
   omemoLoad: request<[accountBare: string], OmemoLoadAnswer>(),
   omemoSave: request<[accountBare: string, snapshot: OmemoSnapshot], OmemoSaveAnswer>(),
+  /** Makes room for new keys where the stored ones can't be read, and keeps those. */
+  omemoSetAside: request<[accountBare: string], Done>(),
 
   historyGetAll: request<[accountBare: string], HistoryAnswer>(),
   historyPut: request<[accountBare: string, chatKey: string, messages: readonly unknown[]], Done>(),

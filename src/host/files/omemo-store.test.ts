@@ -102,6 +102,26 @@ describe('a key store', () => {
     expect(await start().omemoSave(MAMA, snapshot(3))).toEqual(refused(interrupted));
   });
 
+  it('makes room for other keys where the old ones are beyond reading, and keeps these', async () => {
+    await start().omemoSave(MAMA, snapshot(3));
+    const whole = readFileSync(path);
+    const other = snapshot(1, { identityKeyPair: makeIdentity(), deviceId: 43 });
+    const damages = [whole.subarray(0, 100), Buffer.alloc(whole.length), Buffer.alloc(0)];
+    for (const damaged of damages) {
+      const host = start();
+      expect(await host.omemoSetAside(MAMA)).toEqual(refused('refused: the keys can be read'));
+      writeFileSync(path, damaged);
+      expect(await host.omemoLoad(MAMA)).toMatchObject({ ok: false });
+      expect(await host.omemoSave(MAMA, other)).toMatchObject({ ok: false });
+      expect(await host.omemoSetAside(MAMA)).toEqual({ ok: true });
+      expect(await host.omemoLoad(MAMA)).toMatchObject({ ok: true, snapshot: null });
+      expect(await host.omemoSave(MAMA, other)).toMatchObject({ ok: true });
+    }
+    const names = readdirSync(join(folder, 'omemo')).filter((name) => name.includes('.aside-'));
+    const kept = names.sort().map((name) => readFileSync(join(folder, 'omemo', name)));
+    expect(kept).toEqual(damages);
+  });
+
   it('accepts a public key with its type byte and nothing inconsistent', async () => {
     const typed = (type: number) =>
       Buffer.concat([Buffer.from([type]), Buffer.from(pubKey, 'base64')]).toString('base64');

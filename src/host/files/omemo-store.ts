@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, readFile, stat } from 'node:fs/promises';
+import { lstat, mkdir, readFile, rename, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { HostHandlers } from '../../common/bridge';
@@ -52,9 +52,9 @@ export function createOmemoStore({ folder, log }: OmemoStoreOptions) {
 
   const handlers = {
     async omemoLoad(accountBare) {
-      const account = typeof accountBare === 'string' ? accountBare.trim() : '';
+      const account = accountOf(accountBare);
       if (!account) return { ok: false, snapshot: null, error: 'bad account' };
-      const path = join(snapshotFolder, snapshotFileName(account));
+      const path = pathOf(account);
       try {
         const snapshot = await queues.run(path, () => readSnapshot(path));
         const keys = snapshot ? Object.keys(snapshot).length : 0;
@@ -71,13 +71,13 @@ export function createOmemoStore({ folder, log }: OmemoStoreOptions) {
     },
 
     async omemoSave(accountBare, snapshot) {
-      const account = typeof accountBare === 'string' ? accountBare.trim() : '';
+      const account = accountOf(accountBare);
       if (!account || !isRecord(snapshot)) return { ok: false, error: 'bad payload' };
       if (!snapshot.identityKeyPair || !snapshot.deviceId) {
         log(`omemo save REFUSED (no identity) account=${account}`);
         return { ok: false, error: 'refused: missing identity' };
       }
-      const path = join(snapshotFolder, snapshotFileName(account));
+      const path = pathOf(account);
       try {
         const bytes = await queues.run(path, () => writeSnapshot(path, snapshot));
         log(`omemo saved account=${account} deviceId=${snapshot.deviceId} bytes=${bytes}`);
@@ -87,7 +87,23 @@ export function createOmemoStore({ folder, log }: OmemoStoreOptions) {
         return { ok: false, error: errorText(error) };
       }
     },
-  } satisfies HostHandlers<'omemoLoad' | 'omemoSave'>;
+
+    async omemoSetAside(accountBare) {
+      const account = accountOf(accountBare);
+      if (!account) return { ok: false, error: 'bad account' };
+      const path = pathOf(account);
+      try {
+        await queues.run(path, () => setUnreadableAside(path));
+        log(`omemo set aside account=${account}`);
+        return { ok: true };
+      } catch (error) {
+        log(`omemo set aside FAIL ${errorText(error)}`);
+        return { ok: false, error: errorText(error) };
+      }
+    },
+  } satisfies HostHandlers<'omemoLoad' | 'omemoSave' | 'omemoSetAside'>;
+
+  const pathOf = (account: string) => join(snapshotFolder, snapshotFileName(account));
 
   async function readSnapshot(path: string): Promise<ValidSnapshot | null> {
     await refuseInterruptedWrite(path);
@@ -109,6 +125,20 @@ export function createOmemoStore({ folder, log }: OmemoStoreOptions) {
     }
     lastSeen.set(path, { identity, revision, file: await fileMark(path) });
     return snapshot;
+  }
+
+  /** Whatever the page says, keys that can be read stay where they are. */
+  async function setUnreadableAside(path: string): Promise<void> {
+    const isReadable = await readSnapshot(path).then(Boolean, () => false);
+    if (isReadable) throw new Error('refused: the keys can be read');
+    const mark = new Date().toISOString().replaceAll(':', '-');
+    // As long as one of them is left, nobody takes the store for empty.
+    for (const name of [path, `${path}.tmp`, `${path}.bak`]) {
+      if (!(await exists(name))) continue;
+      await patiently(() => rename(name, `${name}.aside-${mark}`));
+      await flushFolder(snapshotFolder);
+    }
+    lastSeen.delete(path);
   }
 
   async function writeSnapshot(path: string, snapshot: unknown): Promise<number> {
@@ -151,6 +181,10 @@ export function createOmemoStore({ folder, log }: OmemoStoreOptions) {
   }
 
   return { handlers, settled: queues.settled };
+}
+
+function accountOf(accountBare: unknown): string {
+  return typeof accountBare === 'string' ? accountBare.trim() : '';
 }
 
 /**

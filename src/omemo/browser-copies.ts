@@ -7,14 +7,14 @@ export const ACCOUNT_KEY_PREFIX = 'ruredazidar-omemo:';
 
 const snapshots = createIndexedTable<unknown>('ruredazidar-omemo', 'snap');
 
-/** `failed` tells a damaged or unreadable copy from none at all. */
-export interface StoredCopy {
-  snap: OmemoSnapshot | null;
-  failed: boolean;
-}
-
-const NONE: StoredCopy = { snap: null, failed: false };
-const FAILED: StoredCopy = { snap: null, failed: true };
+export type StoredCopy =
+  | { state: 'none' }
+  | { state: 'whole'; snap: OmemoSnapshot }
+  /** Without sessions: better than none at all, and worse than any other. */
+  | { state: 'identity'; snap: OmemoSnapshot }
+  | { state: 'damaged' }
+  /** Nobody knows what is there. */
+  | { state: 'unreadable' };
 
 export function readLocalSnapshot(account: string): StoredCopy {
   let text: string | null;
@@ -22,14 +22,14 @@ export function readLocalSnapshot(account: string): StoredCopy {
     text = localStorage.getItem(ACCOUNT_KEY_PREFIX + account);
   } catch (error) {
     appLog.error('omemo', 'LS read failed', { account, error });
-    return FAILED;
+    return { state: 'unreadable' };
   }
-  if (text === null) return NONE;
+  if (text === null) return { state: 'none' };
   try {
     return checked(JSON.parse(text));
   } catch (error) {
     appLog.error('omemo', 'LS snapshot is not readable JSON', { account, error });
-    return FAILED;
+    return { state: 'damaged' };
   }
 }
 
@@ -48,6 +48,12 @@ export function writeLocalSnapshot(account: string, snapshot: OmemoSnapshot): bo
   }
 }
 
+/** A few kilobytes, so that a lost database costs the sessions and not the identity. */
+export function writeLocalIdentity(account: string, snapshot: OmemoSnapshot): void {
+  const small = Object.entries(snapshot).filter(([key]) => !/^(session:|keycache)/.test(key));
+  writeLocalSnapshot(account, { ...Object.fromEntries(small), isIdentityOnly: true });
+}
+
 export function removeLocalSnapshot(account: string): void {
   try {
     localStorage.removeItem(ACCOUNT_KEY_PREFIX + account);
@@ -57,13 +63,13 @@ export function removeLocalSnapshot(account: string): void {
 }
 
 export async function readIndexedSnapshot(account: string): Promise<StoredCopy> {
-  if (typeof indexedDB === 'undefined') return NONE;
+  if (typeof indexedDB === 'undefined') return { state: 'none' };
   try {
     const record = await snapshots.get(account);
-    return record === undefined ? NONE : checked(record);
+    return record === undefined ? { state: 'none' } : checked(record);
   } catch (error) {
     appLog.error('omemo', 'IDB read failed', { account, error });
-    return FAILED;
+    return { state: 'unreadable' };
   }
 }
 
@@ -81,6 +87,20 @@ export async function writeIndexedSnapshot(
   }
 }
 
+/** Keeps both copies under names that nobody reads, and so makes room for other keys. */
+export async function setBrowserCopiesAside(account: string): Promise<void> {
+  // No address has a blank in it.
+  const aside = `${account} aside ${new Date().toISOString()}`;
+  const text = localStorage.getItem(ACCOUNT_KEY_PREFIX + account);
+  if (text !== null) localStorage.setItem(ACCOUNT_KEY_PREFIX + aside, text);
+  const record = await snapshots.get(account);
+  if (record !== undefined) await snapshots.put(aside, record);
+  await snapshots.delete(account);
+  removeLocalSnapshot(account);
+}
+
 function checked(record: unknown): StoredCopy {
-  return snapshotHasIdentity(record) ? { snap: record, failed: false } : FAILED;
+  if (!snapshotHasIdentity(record)) return { state: 'damaged' };
+  const { isIdentityOnly, ...snap } = record;
+  return { state: isIdentityOnly ? 'identity' : 'whole', snap };
 }

@@ -6,7 +6,8 @@ import {
   snapshotHasIdentity,
 } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
-import { readIndexedSnapshot, readLocalSnapshot } from './browser-copies';
+import { readIndexedSnapshot, readLocalSnapshot, type StoredCopy } from './browser-copies';
+import { KeysUnreadable } from './key-trouble';
 
 /**
  * The newest copy of an account's key store, or an empty record where there has never been one. A
@@ -21,55 +22,68 @@ async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
   if (!omemoLoad) return null;
   const loaded = await omemoLoad(account).catch((error) => {
     appLog.error('omemo', 'omemoLoad failed', { account, error });
-    throw new Error('OMEMO durable store is unavailable');
+    throw new KeysUnreadable('OMEMO durable store is unavailable', false);
   });
   if (!loaded.ok) {
     appLog.error('omemo', 'durable store refused', { account, error: loaded.error });
-    throw new Error('OMEMO durable store needs recovery');
+    // The store's own refusals carry a code; others come from the system, and may pass.
+    const isDamaged = loaded.error.startsWith('OMEMO_STORE_');
+    throw new KeysUnreadable('OMEMO durable store needs recovery', isDamaged);
   }
   const { snapshot, path } = loaded;
   if (!snapshot) return null;
   if (!snapshotHasIdentity(snapshot)) {
     appLog.error('omemo', 'durable store returned invalid state', { account });
-    throw new Error('OMEMO durable store returned invalid state');
+    throw new KeysUnreadable('OMEMO durable store returned invalid state', true);
   }
   appLog.info('omemo', 'loaded durable file', { account, path, ...summaryOf(snapshot) });
-  const local = readLocalSnapshot(account).snap;
-  if (!local || !sameIdentity(local, snapshot) || revisionOf(local) <= revisionOf(snapshot)) {
-    return snapshot;
-  }
+  const local = readLocalSnapshot(account);
+  const isNewer =
+    local.state === 'whole' &&
+    sameIdentity(local.snap, snapshot) &&
+    revisionOf(local.snap) > revisionOf(snapshot);
+  if (!isNewer) return snapshot;
   appLog.warn('omemo', 'local snapshot newer than durable file – keeping it', {
     account,
-    localSeq: revisionOf(local),
+    localSeq: revisionOf(local.snap),
     fileSeq: revisionOf(snapshot),
   });
-  return local;
+  return local.snap;
 }
 
 async function loadFromBrowser(account: string): Promise<OmemoSnapshot | null> {
   const indexed = await readIndexedSnapshot(account);
   const local = readLocalSnapshot(account);
-  if (indexed.snap && local.snap && !sameIdentity(indexed.snap, local.snap)) {
-    appLog.error('omemo', 'browser snapshots contain different identities', { account });
-    throw new Error('OMEMO browser snapshots conflict');
-  }
-  const idbSeq = revisionOf(indexed.snap ?? {});
-  const lsSeq = revisionOf(local.snap ?? {});
-  const isIndexedNewer = indexed.snap && (!local.snap || idbSeq >= lsSeq);
-  const snapshot = isIndexedNewer ? indexed.snap : local.snap;
+  const states = { idb: indexed.state, ls: local.state };
+  const snapshot = newestCopy(account, indexed, local);
   if (snapshot) {
-    const source = isIndexedNewer ? 'idb' : 'ls';
-    const details = { account, source, idbSeq, lsSeq, ...summaryOf(snapshot) };
+    const details = { account, ...states, revision: revisionOf(snapshot), ...summaryOf(snapshot) };
     appLog.info('omemo', 'loaded browser snapshot', details);
     return snapshot;
   }
-  if (indexed.failed || local.failed) {
-    const failures = { account, idbFailed: indexed.failed, lsFailed: local.failed };
-    appLog.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failures);
-    throw new Error('OMEMO store is unreadable');
+  if (indexed.state === 'none' && local.state === 'none') {
+    appLog.info('omemo', 'no prior OMEMO store - new identity will be created', { account });
+    return null;
   }
-  appLog.info('omemo', 'no prior OMEMO store - new identity will be created', { account });
-  return null;
+  const failure = { account, ...states };
+  appLog.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failure);
+  const isDamaged = indexed.state !== 'unreadable' && local.state !== 'unreadable';
+  throw new KeysUnreadable('OMEMO store is unreadable', isDamaged);
+}
+
+function newestCopy(account: string, indexed: StoredCopy, local: StoredCopy): OmemoSnapshot | null {
+  if (indexed.state === 'whole' && local.state === 'whole') {
+    if (!sameIdentity(indexed.snap, local.snap)) {
+      appLog.error('omemo', 'browser snapshots contain different identities', { account });
+      throw new KeysUnreadable('OMEMO browser snapshots conflict', true);
+    }
+    const isLocalNewer = revisionOf(local.snap) > revisionOf(indexed.snap);
+    return isLocalNewer ? local.snap : indexed.snap;
+  }
+  if (indexed.state === 'whole') return indexed.snap;
+  if (local.state === 'whole') return local.snap;
+  // The sessions may be back as soon as the database can be read again.
+  return local.state === 'identity' && indexed.state !== 'unreadable' ? local.snap : null;
 }
 
 function summaryOf(snapshot: OmemoSnapshot) {

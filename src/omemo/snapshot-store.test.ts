@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
+import { createIndexedTable } from '../platform/indexed-table';
 import { ACCOUNT_KEY_PREFIX, readLocalSnapshot, writeIndexedSnapshot } from './browser-copies';
 import { createSnapshotStore } from './snapshot-store';
 import { installHostStore, removeHostStore } from './testing/host-store';
@@ -85,15 +86,39 @@ it('saves what no place has taken yet when the page goes away', async () => {
   expect(loaded).toEqual({ ...change, __seq: 3 });
   await nextStart.persistDurableNow(account, loaded);
   expect(host.files.get(account)).toEqual({ ...change, __seq: 4 });
-  expect(readLocalSnapshot(account).snap).toBeNull();
+  expect(readLocalSnapshot(account).state).toBe('none');
 });
 
 it('keeps keys in a browser too, but no record without them', async () => {
   const account = newAccount();
-  await createSnapshotStore().persistDurableNow(account, makeSnapshot([1, 0]));
-  expect(await createSnapshotStore().loadDurableSnapshot(account)).toEqual(makeSnapshot([1, 1]));
+  const snapshot = { ...makeSnapshot([1, 0]), 'session:papa@home.1': '[]', keycache: { a: 'b' } };
+  await createSnapshotStore().persistDurableNow(account, snapshot);
+  const load = () => createSnapshotStore().loadDurableSnapshot(account);
+  expect(await load()).toEqual({ ...snapshot, __seq: 1 });
+  // The second copy is no match for the database, however old that is, and can't replace it.
+  await writeIndexedSnapshot(account, { ...snapshot, __seq: 0 });
+  expect(await load()).toEqual(snapshot);
+  const unreadable = vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(() => {
+    throw new DOMException('', 'UnknownError');
+  });
+  await expect(load()).rejects.toMatchObject({ isDamaged: false });
+  unreadable.mockRestore();
+  await createIndexedTable('ruredazidar-omemo', 'snap').delete(account);
+  expect(await load()).toEqual(makeSnapshot([1, 1]));
+
   const noIdentity = createSnapshotStore().persistDurableNow(account, { deviceId: 1 });
   await expect(noIdentity).rejects.toThrow('missing a valid identity');
+});
+
+it('makes room for other keys only where the user gives the old ones up, and keeps those', async () => {
+  const account = newAccount();
+  localStorage.setItem(ACCOUNT_KEY_PREFIX + account, 'not JSON');
+  const store = createSnapshotStore();
+  await expect(store.loadDurableSnapshot(account)).rejects.toMatchObject({ isDamaged: true });
+  await store.setKeysAside(account);
+  expect(await store.loadDurableSnapshot(account)).toEqual({});
+  const kept = Object.keys(localStorage).filter((key) => key.includes(`${account} aside`));
+  expect(kept.map((key) => localStorage.getItem(key))).toEqual(['not JSON']);
 });
 
 const emptyCase: {

@@ -1,7 +1,13 @@
 import { getBridge } from '../bridge/bridge';
 import { type OmemoSnapshot, revisionOf, snapshotHasIdentity } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
-import { removeLocalSnapshot, writeIndexedSnapshot, writeLocalSnapshot } from './browser-copies';
+import {
+  removeLocalSnapshot,
+  setBrowserCopiesAside,
+  writeIndexedSnapshot,
+  writeLocalIdentity,
+  writeLocalSnapshot,
+} from './browser-copies';
 import { KeysNotSaved } from './key-trouble';
 import { loadSnapshot } from './load-snapshot';
 
@@ -30,6 +36,15 @@ export function createSnapshotStore() {
     const snapshot = await loadSnapshot(account);
     lastRevision.set(account, Math.max(lastRevision.get(account) ?? 0, revisionOf(snapshot)));
     return snapshot;
+  }
+
+  /** Keeps keys that can't be read where nobody looks for them, so that there can be others. */
+  async function setKeysAside(jid: string): Promise<void> {
+    const account = jid.toLowerCase();
+    const answer = await getBridge().omemoSetAside?.(account);
+    if (answer && !answer.ok) throw new Error(answer.error);
+    await setBrowserCopiesAside(account);
+    appLog.marker('OMEMO_KEYS_SET_ASIDE', { account });
   }
 
   /** Writes a little later, together with what changes until then. */
@@ -99,7 +114,9 @@ export function createSnapshotStore() {
       throw new KeysNotSaved();
     }
     // What an emergency left behind is outdated now, unless another one came in the meantime.
-    if (lastRevision.get(account) === snapshot.__seq) removeLocalSnapshot(account);
+    if (lastRevision.get(account) !== snapshot.__seq) return;
+    if (omemoSave) removeLocalSnapshot(account);
+    else writeLocalIdentity(account, snapshot);
   }
 
   /** A revision is given out once, also when its write fails. */
@@ -136,7 +153,7 @@ export function createSnapshotStore() {
     flushOmemoNow().catch((error) => appLog.error('omemo', failure, error));
   }
 
-  return { loadDurableSnapshot, persistDurable, persistDurableNow, flushOmemoNow };
+  return { loadDurableSnapshot, setKeysAside, persistDurable, persistDurableNow, flushOmemoNow };
 }
 
 /** Unlike a timer it isn't slowed down in a hidden window. */

@@ -74,6 +74,16 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
     }
   }
 
+  /** For keys that can't be read. The next operation finds none. */
+  async function setKeysAside(jid: string): Promise<void> {
+    const account = jid.toLowerCase();
+    await resetWorker();
+    await queue.runAlone(async () => {
+      await takeAccount(account);
+      await store.setKeysAside(account);
+    });
+  }
+
   async function workerPing(): Promise<boolean> {
     try {
       const ping = (life: WorkerLife) => life.request('ping', {}, PING_TIMEOUT_MS);
@@ -131,6 +141,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
     resetWorker,
     exportIdentitySnapshot,
     restoreIdentitySnapshot,
+    setKeysAside,
     workerPing,
     workerEnsureIdentity,
     workerGetFingerprint,

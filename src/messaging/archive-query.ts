@@ -5,7 +5,7 @@ import type { SessionGuard } from '../session/guard';
 import { getXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
-import { getDelayStamp } from './stanza-readers';
+import { readDelay } from './stanza-readers';
 
 /** One archived message. */
 export interface ArchiveItem {
@@ -70,7 +70,7 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   const message = forwarded?.getChild('message');
   // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
   if (query?.archive === from && forwarded && message) {
-    const ts = getDelayStamp(forwarded) ?? getDelayStamp(message);
+    const ts = readDelay(forwarded.getChild('delay', NS.DELAY));
     query.items.push({ archiveId: result.attrs.id ?? '', message, ts });
   } else {
     appLog.debug('mam', 'result for unknown query', { from });

@@ -7,6 +7,7 @@ import { useChatPrefs } from '../session/chat-prefs';
 import { accountEpoch, type SessionGuard, sessionGuard } from '../session/guard';
 import { joinStanzaIds } from '../session/message-ids';
 import { setNoReturnCatchUp } from '../session/no-return';
+import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage, StanzaIdRef } from '../session/types';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
@@ -82,7 +83,7 @@ export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
   const isPastHere = Boolean(getBridge().historyPut) || accountInMemory === accountEpoch();
-  const firstDay = Date.now() - MAM_CATCHUP_DAYS * DAY_MS;
+  const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
   await goOn({
     me,
@@ -267,7 +268,7 @@ function advance(catchUp: CatchUp, archiveId: string, ts = 0): void {
 function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
   const hasText = encryptedElement(message)?.getChild('payload') !== undefined;
   const isAction = parseCorrection(message) ?? parseRetract(message);
-  return hasText && !isAction && Date.now() - ts < MAM_CATCHUP_DAYS * DAY_MS;
+  return hasText && !isAction && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
 }
 
 function isKnown(item: ArchiveItem, me: string): boolean {

@@ -3,12 +3,15 @@ import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { parseChatMessageEl } from './parse';
+import { getDelayStamp } from './stanza-readers';
 
 /** Takes in a room message that had to wait until its sender was known. */
 export async function receiveHeldMessage(stanza: XmlElement): Promise<void> {
   const { jid, addMessage, findMessage, replaceMessage } = useSession.getState();
   if (!jid) return;
-  const parsed = await parseChatMessageEl(stanza, { meBare: bareJid(jid) });
+  const me = bareJid(jid);
+  const archiveTs = getDelayStamp(stanza, me);
+  const parsed = await parseChatMessageEl(stanza, { meBare: me, archiveTs });
   if (!parsed) return;
   const { msg, correction, retraction } = parsed;
   const room = bareJid(stanza.attrs.from ?? '');

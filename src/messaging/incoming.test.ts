@@ -2,13 +2,13 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../session/chat-prefs';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
-import { nextAccount } from '../session/guard';
+import { nextAccount, nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
 import { parseXml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 import { neighbours, provideMessagingNeighbours } from './neighbours';
-import { noteCatchUpEnd } from './sync-point';
+import { advanceMamSyncPoint, noteCatchUpEnd } from './sync-point';
 
 const ME = 'anna@household.test';
 const PEER = 'boris@household.test';
@@ -110,7 +110,7 @@ it('shows that a message was refused, and believes only the one who could', asyn
 it('counts what a room repeats only when it is new here', async () => {
   const say = (id: string, agoMs: number) => {
     const stamp = new Date(Date.now() - agoMs).toISOString();
-    const delay = `<delay xmlns="urn:xmpp:delay" stamp="${stamp}"/>`;
+    const delay = `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>`;
     arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, `<body>${id}</body>${delay}`);
   };
   const alerts = vi.fn();
@@ -122,6 +122,41 @@ it('counts what a room repeats only when it is new here', async () => {
   await messagesTakenIn();
   expect(contact(ROOM)).toMatchObject({ kind: 'group', name: 'family', unread: 1 });
   expect(alerts.mock.calls.map(([{ fromArchive }]) => fromArchive)).toEqual([true, true, false]);
+});
+
+it('believes a date only from who has kept the message', async () => {
+  const delay = (from: string, stamp: string) =>
+    `<delay xmlns="urn:xmpp:delay" from="${from}" stamp="${stamp}"/>`;
+  const april = '2024-04-01T00:00:00Z';
+  const [future, kept] = ['2099-01-01T00:00:00Z', '2026-01-01T00:00:00Z'];
+  await advanceMamSyncPoint(ME, { lastTs: Date.parse('2025-01-01') });
+  await noteCatchUpEnd(ME, false);
+  const cases: [string, string, string?][] = [
+    [`type="chat" from="${PEER}/phone"`, delay(PEER, april)],
+    [`type="chat" from="${PEER}/phone"`, delay('household.test', april)],
+    [`type="chat" from="${PEER}/phone"`, delay(ME, future)],
+    [`type="groupchat" from="${ROOM}/Боря"`, delay(`${ROOM}/Боря`, april)],
+    [`type="chat" from="${PEER}/phone"`, delay(PEER, april) + delay(ME, kept), kept],
+    [`type="groupchat" from="${ROOM}/Боря"`, delay(ROOM, future) + delay(ROOM, kept), kept],
+  ];
+  for (const [attributes, delays, expected] of cases) {
+    session().reset();
+    session().setOnline(`${ME}/desk`);
+    arrive(`${attributes} id="m1"`, `<body>Привет</body>${delays}`);
+    const shown = () => [...messages(), ...messages(ROOM)];
+    await vi.waitFor(() => expect(shown()).toHaveLength(1));
+    const [message] = shown();
+    const offMs = (message?.ts ?? 0) - (expected ? Date.parse(expected) : Date.now());
+    expect(Math.abs(offMs), delays).toBeLessThan(2_000);
+  }
+});
+
+it('leaves to the archive what a room has said on a line that is given up', async () => {
+  arrive(`type="groupchat" from="${ROOM}/Боря" id="m1"`, SEALED);
+  nextConnection();
+  opening.get('m1')?.('поздно');
+  await messagesTakenIn();
+  expect(messages(ROOM)).toEqual([]);
 });
 
 it('lets no person pass for a room', async () => {

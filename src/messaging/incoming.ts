@@ -7,6 +7,7 @@ import { findContact, isRoom } from '../session/contact-list';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { readableText } from '../session/readable-text';
 import { getLocalJid } from '../session/runtime';
+import { serverNow } from '../session/server-clock';
 import { NS, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
@@ -30,12 +31,14 @@ import { noteRefusal } from './refusals';
 import { asDirectMessage } from './rooms/private-message';
 import { absenceFrom } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
-import { freezeSyncPoint, noteLiveMessage, whenCaughtUp } from './sync-point';
+import { freezeSyncPoint, noteLiveMessage, readMamSyncPoint, whenCaughtUp } from './sync-point';
 import { isWithoutKeys } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
 
 /** A room repeats its past to whoever joins; what is older than this counts as that. */
 const ROOM_ARCHIVE_DELAY_MS = 10_000;
+/** Many servers stamp messages with whole seconds. */
+const STAMP_PRECISION_MS = 1000;
 const EXCERPT_LENGTH = 200;
 /** In the placeholder of a message that only the user can let open. */
 const WAITS_FOR_APPROVAL = 'устройство';
@@ -49,6 +52,8 @@ interface Arrival {
   isSentElsewhere: boolean;
   /** The person or the room. */
   peer: string;
+  /** When the server or the room got it, if it was kept for this device. */
+  keptSince: number | undefined;
   guard: SessionGuard;
 }
 
@@ -74,7 +79,7 @@ export function takeReactions(stanza: XmlElement): boolean {
 async function handleChatMessage(stanza: XmlElement): Promise<void> {
   const arrival = readArrival(stanza);
   if (!arrival) return;
-  const { message, me, isGroup, peer } = arrival;
+  const { message, me, isGroup, peer, keptSince } = arrival;
   const { setRoomSubject } = useSession.getState();
   const subject = isGroup ? message.getChild('subject') : undefined;
   if (message.attrs.type === 'error') {
@@ -86,7 +91,7 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
   } else {
     noteChatState(message, me);
     // What the server has kept for this device stands in the archive too, in the right order.
-    const wasKept = !isGroup && getDelayStamp(message) !== undefined;
+    const wasKept = !isGroup && keptSince !== undefined;
     // No archive keeps reactions, and theirs may be a message that is still being fetched.
     if (wasKept || hasReactions(message)) await whenCaughtUp();
     // Opened side by side, but taken in one after the other: an edit must find its message.
@@ -114,7 +119,17 @@ function readArrival(stanza: XmlElement): Arrival | null {
   const isMine = !isGroup && (isSentElsewhere || sender === me);
   const peer = isMine ? bareJid(to || me) : sender;
   if (isGroup && !mayBeRoom(peer)) return null;
-  return { message, me, isGroup, isSentElsewhere, peer, guard: sessionGuard() };
+  const keptSince = readKeptSince(message, me);
+  return { message, me, isGroup, isSentElsewhere, peer, keptSince, guard: sessionGuard() };
+}
+
+function readKeptSince(message: XmlElement, me: string): number | undefined {
+  const stamp = getDelayStamp(message, me);
+  if (stamp === undefined || message.attrs.type === 'groupchat') return stamp;
+  // Servers let senders write such stamps in their name. But what a server has kept came after the
+  // last message that this device got.
+  const { lastTs = 0 } = readMamSyncPoint(me);
+  return stamp + STAMP_PRECISION_MS > lastTs ? stamp : undefined;
 }
 
 function mayBeRoom(jid: string): boolean {
@@ -127,12 +142,13 @@ function mayBeRoom(jid: string): boolean {
 
 /** A second copy is not opened: its key may be spent, and the first one counts anyway. */
 async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
-  const { message, me, isGroup, isSentElsewhere, peer } = arrival;
+  const { message, me, isGroup, isSentElsewhere, peer, keptSince } = arrival;
   const known = findKnown(peer, message, me);
   if (known) return parsedCopy(message, known);
   return parseChatMessageEl(message, {
     meBare: me,
     forceMine: isSentElsewhere,
+    archiveTs: keptSince,
     mucNick: isGroup ? findContact(useSession.getState().contacts, peer)?.mucNick : undefined,
   });
 }
@@ -174,22 +190,24 @@ function applyReactions({ message, isGroup, peer }: Arrival): void {
 }
 
 async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {
-  const { message, me, isGroup, peer } = arrival;
+  const { message, me, isGroup, peer, keptSince, guard } = arrival;
+  // Others on that line may have got lost, and the room's archive has them all.
+  if (isGroup && !guard.current()) return;
   const { addMessage, contacts } = useSession.getState();
-  const stamp = getDelayStamp(message);
-  const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, stamp) });
+  const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, keptSince) });
   const { id, mine, body, omemoError } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
-  if (isGroup && stamp !== undefined && readForgotten().has(peer, msg)) return;
+  if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
   const inserted = addMessage(msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();
-    else noteLiveMessage(me, message, msg.ts);
+    else if (guard.current()) noteLiveMessage(me, message, msg.ts);
   }
 
-  const fromArchive = isGroup && stamp !== undefined && Date.now() - stamp > ROOM_ARCHIVE_DELAY_MS;
+  const fromArchive =
+    isGroup && keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   if (inserted && fromArchive) countArchived(peer, msg);
   const peerName = findContact(contacts, peer)?.name;
   const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };

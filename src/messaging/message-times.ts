@@ -1,28 +1,29 @@
 import { conversationKey } from '../session/conversation';
+import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 
-/** The clocks of this device and the server may be so far apart. */
-const CLOCK_DIFFERENCE_MS = 10 * 60_000;
 /** Many servers stamp messages with whole seconds, and many messages may carry one stamp. */
 const SAME_STAMP_MS = 60_000;
 
 /**
- * The time of a message that comes to the end of a chat: now, or when its stamp says it was sent.
- * Lists are ordered by time, and several messages may come in one millisecond or carry one stamp,
- * so each gets a time of its own.
+ * The time of a message that comes to the end of a chat: now, or when it was kept, its place among
+ * the others. Lists are ordered by time, and several messages may come in one millisecond or carry
+ * one stamp, so each gets a time of its own.
  */
-export function timeAtEnd(peer: string, stamp?: number): number {
+export function timeAtEnd(peer: string, keptSince?: number): number {
   const { jid, messages } = useSession.getState();
-  const last = jid ? messages[conversationKey(jid, peer)]?.at(-1)?.ts : undefined;
-  if (last === undefined) return stamp ?? Date.now();
-  return stamp === undefined
-    ? timeAfter(last, Date.now(), CLOCK_DIFFERENCE_MS)
-    : timeAfter(last, stamp);
+  const last = (jid && messages[conversationKey(jid, peer)]?.at(-1)?.ts) || 0;
+  return keptSince === undefined ? Math.max(last + 1, serverNow()) : timeAfter(last, keptSince);
+}
+
+/** Whether a stored time comes from a clock that was wrong, or from somebody's invention. */
+export function isFuture(ts: number): boolean {
+  return ts > serverNow() + SAME_STAMP_MS;
 }
 
 /** The time itself, or the next one after `other` when it is a little earlier than that. */
-export function timeAfter(other: number, ts: number, difference = SAME_STAMP_MS): number {
-  return other >= ts && other - ts < difference ? other + 1 : ts;
+export function timeAfter(other: number, ts: number): number {
+  return other >= ts && other - ts < SAME_STAMP_MS ? other + 1 : ts;
 }
 
 /** The latest time that the stamp allows, but before `other` when it is a little later than that. */

@@ -53,10 +53,9 @@ it('reads a decrypted text with its ids, reply and receipt request', async () =>
   const element = stanza(
     `${ENCRYPTED}${FALLBACK}<origin-id xmlns="urn:xmpp:sid:0" id="o1"/>` +
       `<stanza-id xmlns="urn:xmpp:sid:0" id="a1" by="${ME}"/><request xmlns="urn:xmpp:receipts"/>` +
-      `<reply xmlns="urn:xmpp:reply:0" id="r1" to="${ME}/desk"/>` +
-      '<delay xmlns="urn:xmpp:delay" stamp="2024-01-01T00:00:00Z"/>',
+      `<reply xmlns="urn:xmpp:reply:0" id="r1" to="${ME}/desk"/>`,
   );
-  expect(await parse(element)).toEqual({
+  expect(await parse(element, { archiveTs: Date.UTC(2024, 0) })).toEqual({
     msg: {
       id: 'o1',
       originId: 'o1',

@@ -4,6 +4,7 @@ import { appLog } from '../platform/log';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { isHiddenServiceBody, MESSAGE_ACTION_PREFIX } from '../session/hidden-bodies';
 import { originIdOf } from '../session/message-ids';
+import { serverNow } from '../session/server-clock';
 import { NS, type XmlElement } from '../session/stanza';
 import type { ChatMessage } from '../session/types';
 import { type OpenedText, openText } from './decrypted-text';
@@ -16,7 +17,7 @@ import {
 import { plainMedia, sealedMedia } from './message-media';
 import { neighbours } from './neighbours';
 import { takeInvitation } from './rooms/invitations';
-import { childPreferring, getDelayStamp, messageStableId, stanzaIdsOf } from './stanza-readers';
+import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { unopenedBody } from './unopened';
 
 export interface ParseOptions {
@@ -27,6 +28,7 @@ export interface ParseOptions {
   mucNick?: string;
   /** A page of a chat's past: nothing is answered, and what does not open is left out. */
   historyReplay?: boolean;
+  /** When the server got the message, if not just now. */
   archiveTs?: number;
   /** Keeps a message that was sent again for later; false when there is no room for it. */
   deferRecoveryReplacement?: (rerun: () => Promise<ParsedMessage | null>) => boolean;
@@ -172,7 +174,7 @@ function buildMessage(
     mucNick: nick,
     mine: isMine,
     body,
-    ts: options.archiveTs ?? getDelayStamp(stanza) ?? Date.now(),
+    ts: options.archiveTs ?? serverNow(),
     receipt: isMine ? 'sent' : undefined,
     encrypted,
     omemoError,

@@ -1,4 +1,6 @@
+import { bareJid, jidDomain } from '../common/jid';
 import { stableIdOf } from '../session/message-ids';
+import { serverNow } from '../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import type { ChatState, StanzaIdRef } from '../session/types';
 
@@ -21,10 +23,22 @@ export function extractChatState(message: XmlElement): ChatState | null {
   return CHAT_STATES.find((state) => message.getChild(state, NS.CHATSTATES)) ?? null;
 }
 
-/** When a delayed stanza was sent first, in milliseconds since the epoch. */
-export function getDelayStamp(element: XmlElement): number | undefined {
-  const stamp = Date.parse(element.getChild('delay', NS.DELAY)?.attrs.stamp ?? '');
-  return Number.isNaN(stamp) ? undefined : stamp;
+/**
+ * When the server or the room got a message that it has kept for a while, in milliseconds since the
+ * epoch. Senders can write stamps too, so only those of the keepers count, which stand last.
+ */
+export function getDelayStamp(message: XmlElement, me: string): number | undefined {
+  const { type, from = '' } = message.attrs;
+  // Servers take out what claims to be from the room, but compare letter by letter.
+  const keepers = type === 'groupchat' ? [bareJid(from)] : [bareJid(me), jidDomain(me)];
+  const delays = message.getChildren('delay', NS.DELAY);
+  return readDelay(delays.findLast(({ attrs }) => keepers.includes(attrs.from ?? '')));
+}
+
+/** The stamp of a `delay`, but never a time that is still to come. */
+export function readDelay(delay: XmlElement | undefined): number | undefined {
+  const stamp = Date.parse(delay?.attrs.stamp ?? '');
+  return Number.isNaN(stamp) ? undefined : Math.min(stamp, serverNow());
 }
 
 /** The id that a message keeps on all its roads: through the server, as a carbon, from the archive. */

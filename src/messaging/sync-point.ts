@@ -4,6 +4,7 @@ import { readStoredJson, storedText } from '../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { NS, type XmlElement } from '../session/stanza';
 import { isHistoryStored } from './history';
+import { isFuture } from './message-times';
 
 /** Nobody waits longer for a catch-up, which may itself wait for keys. */
 const CATCH_UP_LIMIT_MS = 60_000;
@@ -36,7 +37,8 @@ export function readMamSyncPoint(account: string): MamSyncPoint {
   const { lastId, lastTs } = stored;
   return {
     ...(typeof lastId === 'string' && lastId && { lastId }),
-    ...(Number.isFinite(lastTs) && { lastTs: Number(lastTs) }),
+    // With a time that is still to come, nothing would be new any more.
+    ...(typeof lastTs === 'number' && !isFuture(lastTs) && { lastTs }),
   };
 }
 

@@ -13,7 +13,6 @@ import { serverNow } from '../../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
-import { getDelayStamp } from '../stanza-readers';
 import { mucServiceHost } from './address';
 import { addBookmarkIfMissing } from './bookmarks';
 import { mucRoomExists, readRoomName } from './configuration';
@@ -71,7 +70,7 @@ export function takeInvitation(
 ): boolean {
   const invitation = readInvitation(stanza);
   if (!invitation) return false;
-  if (!historyReplay) noteInvitation(invitation, archiveTs ?? getDelayStamp(stanza));
+  if (!historyReplay) noteInvitation(invitation, archiveTs);
   return true;
 }
 

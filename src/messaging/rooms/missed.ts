@@ -53,9 +53,8 @@ function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): XmlE
   return xml(
     'message',
     message.attrs,
-    // In front of whatever the sender may have written.
-    stamp && xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
     message.children,
+    stamp && xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
     archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
   );
 }

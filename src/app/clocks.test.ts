@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { flushLocalHistoryNow } from '../messaging/history';
+import { installHistoryHost } from '../messaging/testing/history-host';
+import { startDevice } from '../omemo/testing/devices';
+import { NS, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { connectPeer, householdAccounts } from '../session/testing';
+import {
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+  startClient,
+  unreadOf,
+} from './testing/client';
+
+const LIMIT = { timeout: 40_000 };
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+
+beforeEach(() => {
+  installHistoryHost();
+  startClient();
+});
+afterEach(async () => {
+  await leave();
+  vi.restoreAllMocks();
+});
+
+function setClock(aheadMs: number): void {
+  vi.restoreAllMocks();
+  const now = Date.now;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + aheadMs);
+}
+
+const bodies = (chat: { jid: string }) => messagesWith(chat).map(({ body }) => body);
+
+it.each([
+  ['two minutes fast', 2 * MINUTE_MS],
+  ['three days fast', 3 * DAY_MS],
+  ['an hour slow', -60 * MINUTE_MS],
+])('keeps the order and counts what was missed when the clock is %s', async (_, aheadMs) => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  // It gets what comes for her, so the server keeps nothing for this device.
+  const tablet = await connectPeer(mama, 'tablet');
+  setClock(aheadMs);
+  await logIn(mama);
+  const room = { jid: await createMucRoom(`Семья ${mama.user}`) };
+  await inviteToRoom(room.jid, papa.jid);
+  await phone.client.send(xml('presence', { to: `${room.jid}/papa` }, xml('x', { xmlns: NS.MUC })));
+  const write = async (text: string) => {
+    await phone.write(mama.jid, text);
+    const message = { to: room.jid, type: 'groupchat', id: text };
+    await phone.client.send(xml('message', message, xml('body', null, text)));
+  };
+  const expectBoth = (...texts: string[]) =>
+    vi.waitFor(() => {
+      expect(bodies(papa)).toEqual(texts);
+      expect(bodies(room).filter((text) => text !== 'own')).toEqual(
+        texts.filter((text) => text !== 'own'),
+      );
+    }, LIMIT);
+
+  await write('1');
+  await expectBoth('1');
+  await sendChatMessage(papa.jid, 'own');
+  await write('2');
+  await expectBoth('1', 'own', '2');
+  for (const { jid } of [papa, room]) useSession.getState().markRead(jid);
+  await flushLocalHistoryNow();
+  await leave();
+  await write('3');
+  await write('4');
+  await logIn(mama);
+  await expectBoth('1', 'own', '2', '3', '4');
+  expect([unreadOf(papa), unreadOf(room)]).toEqual([2, 2]);
+
+  // Somebody sets the clock right.
+  setClock(0);
+  await write('5');
+  await expectBoth('1', 'own', '2', '3', '4', '5');
+  await Promise.all([phone.stop(), tablet.stop()]);
+});

@@ -99,6 +99,36 @@ it('keeps what comes after a chat was cleared also when the clock of this device
   expect(bodies()).toEqual(['3']);
 });
 
+it('counts the first messages that an account has ever missed', async () => {
+  // It gets the messages, so none is kept for this device.
+  const tablet = await connectPeer(mama, 'tablet');
+  await logIn(mama);
+  await leave();
+  await say('1', '2');
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  expect(unreadOf(papa)).toBe(2);
+  await tablet.stop();
+});
+
+it('goes on behind a message that never opens', async () => {
+  const server = await sharedServer();
+  const tablet = await connectPeer(mama, 'tablet');
+  await logIn(mama);
+  await leave();
+  const id = `omrec-${crypto.randomUUID()}`;
+  const header = '<header sid="1"><iv>AAAA</iv></header>';
+  const sealed = `<encrypted xmlns="${NS.OMEMO}">${header}<payload>AAAA</payload></encrypted>`;
+  const attributes = `type="chat" from="${papa.jid}/phone" to="${mama.jid}"`;
+  await server.deliver(`<message ${attributes} id="${id}"><body>.</body>${sealed}</message>`);
+  await say('1');
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['1']), LIMIT);
+  const archiveId = messagesWith(papa)[0]?.stanzaIds?.[0]?.id;
+  await vi.waitFor(() => expect(readMamSyncPoint(mama.jid).lastId).toBe(archiveId), LIMIT);
+  await tablet.stop();
+});
+
 it('leaves no hole between what was stored and what is new', async () => {
   const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
   await say(...texts);

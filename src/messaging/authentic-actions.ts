@@ -55,12 +55,6 @@ function findAuthenticTarget(
   return bareJid(author) === bareJid(action.authenticatedSender) ? target : null;
 }
 
-/** What a correction of another client names. It is never applied, because nobody signed it. */
-export function parseCorrection(stanza: XmlElement): { replaceId: string } | null {
-  const id = childPreferring(stanza, 'replace', NS.CORRECT)?.attrs.id;
-  return id ? { replaceId: id } : null;
-}
-
 /** What a deletion of another client names, in its newer or older form. */
 export function parseRetract(stanza: XmlElement): { id: string } | null {
   const direct = childPreferring(stanza, 'retract', NS.RETRACT)?.attrs.id;

@@ -5,19 +5,15 @@ import { encryptedElement } from '../omemo/recognise';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
 import { accountEpoch, type SessionGuard, sessionGuard } from '../session/guard';
-import { joinStanzaIds } from '../session/message-ids';
+import { hasRecoveryStanzaId } from '../session/hidden-bodies';
+import { joinStanzaIds, originIdOf } from '../session/message-ids';
 import { setNoReturnCatchUp } from '../session/no-return';
 import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage, StanzaIdRef } from '../session/types';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
 import { createArchiveReader, type ReadItem } from './archived-message';
-import {
-  applyAuthenticatedCorrection,
-  applyAuthenticatedRetraction,
-  parseCorrection,
-  parseRetract,
-} from './authentic-actions';
+import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { applyPendingDisplayedSync } from './displayed-sync';
 import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
@@ -55,6 +51,8 @@ let accountInMemory: number | null = null;
 interface CatchUp {
   me: string;
   guard: SessionGuard;
+  /** Whatever was there by then has been fetched when the catch-up ends. */
+  beganAt: number;
   /** The stored point when the connection began. */
   start: MamSyncPoint;
   /** The point is still to come: what is taken in has been here before, and was counted then. */
@@ -88,6 +86,8 @@ export async function catchUpArchive(): Promise<void> {
   await goOn({
     me,
     guard: sessionGuard(),
+    // Archives stamp messages with whole seconds.
+    beganAt: serverNow() - 1000,
     start,
     isBeforeStart: !isPastHere && (start.lastTs ?? 0) > firstDay,
     missingFrom: (isPastHere && start.lastTs) || firstDay,
@@ -114,6 +114,9 @@ async function goOn(catchUp: CatchUp): Promise<void> {
   void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
   if (pauseMs === null) {
     accountInMemory = accountEpoch();
+    // Also when there was nothing: what comes next is the first that this device misses.
+    advance(catchUp, '', catchUp.beganAt);
+    void advanceMamSyncPoint(me, catchUp.point);
     return;
   }
   setTimeout(() => {
@@ -267,8 +270,9 @@ function advance(catchUp: CatchUp, archiveId: string, ts = 0): void {
  */
 function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
   const hasText = encryptedElement(message)?.getChild('payload') !== undefined;
-  const isAction = parseCorrection(message) ?? parseRetract(message);
-  return hasText && !isAction && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
+  // Anybody can name a message like one that is sent again, and nobody misses those.
+  const isSilent = hasRecoveryStanzaId({ id: message.attrs.id, originId: originIdOf(message) });
+  return hasText && !isSilent && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
 }
 
 function isKnown(item: ArchiveItem, me: string): boolean {

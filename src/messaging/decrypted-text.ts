@@ -35,7 +35,7 @@ export async function openText(
   incoming: IncomingStanza,
   options: OpenOptions,
 ): Promise<OpenedText | null> {
-  if (text.startsWith(MESSAGE_ACTION_PREFIX)) return openAction(text);
+  if (text.startsWith(MESSAGE_ACTION_PREFIX)) return openAction(text, options);
   if (text.startsWith(ROOM_INVITE_PREFIX)) return openInvite(text, incoming, options);
   if (text.startsWith(MESSAGE_RECOVERY_PREFIX)) return openRecovery(text, incoming, options);
   const { stanza } = incoming;
@@ -48,12 +48,13 @@ export async function openText(
   return media ? { body: media.body, media } : { body: text };
 }
 
-function openAction(text: string): OpenedText | null {
+function openAction(text: string, { onControlConsumed }: OpenOptions): OpenedText | null {
   try {
     const action = parseMessageAction(text);
     return action && { body: action.kind === 'edit' ? action.body : '', action };
   } catch (error) {
     appLog.warn('omemo', 'invalid authenticated message action rejected', error);
+    onControlConsumed();
     return null;
   }
 }

@@ -85,12 +85,17 @@ it('leaves out what is no message', async () => {
     [body, 'type="error"'],
     [`${body}<transfer xmlns="urn:orvanta:history-transfer:0"/>`],
     ['<active xmlns="http://jabber.org/protocol/chatstates"/>'],
-    [`${ENCRYPTED}<replace xmlns="urn:xmpp:message-correct:0" id="x"/>`],
+    [`${body}<replace xmlns="urn:xmpp:message-correct:0" id="x"/>`],
+    [`${body}<reactions xmlns="urn:xmpp:reactions:0" id="x"/>`],
+    [`${ENCRYPTED}<retract xmlns="urn:xmpp:message-retract:1" id="x"/>`],
     [`<body>urn:orvanta:message-action:1\n{"v":1,"kind":"retract","targetId":"x"}</body>`],
   ];
   for (const [content, attributes] of cases) {
     expect(await parse(stanza(content, attributes)), content).toBeNull();
   }
+  // Its sender's clients show it in place of an earlier one, so it must not be lost here.
+  const corrected = `${ENCRYPTED}<replace xmlns="urn:xmpp:message-correct:0" id="x"/>`;
+  expect(await parse(stanza(corrected))).toMatchObject({ msg: { id: 's1', body: 'текст' } });
   const onControlConsumed = vi.fn();
   const control = '<control xmlns="urn:orvanta:control:encrypted:1" kind="geo"/>';
   expect(await parse(stanza(ENCRYPTED + control), { onControlConsumed })).toBeNull();

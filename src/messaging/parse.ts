@@ -7,6 +7,7 @@ import { originIdOf } from '../session/message-ids';
 import { serverNow } from '../session/server-clock';
 import { NS, type XmlElement } from '../session/stanza';
 import type { ChatMessage } from '../session/types';
+import { parseRetract } from './authentic-actions';
 import { type OpenedText, openText } from './decrypted-text';
 import {
   contentOf,
@@ -16,6 +17,7 @@ import {
 } from './incoming-stanza';
 import { plainMedia, sealedMedia } from './message-media';
 import { neighbours } from './neighbours';
+import { hasReactions } from './reactions';
 import { takeInvitation } from './rooms/invitations';
 import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { unopenedBody } from './unopened';
@@ -80,10 +82,12 @@ export async function parseChatMessageEl(
 async function decrypt(incoming: IncomingStanza, options: ParseOptions): Promise<string | null> {
   const { historyReplay = false, archiveTs } = options;
   try {
-    return await neighbours.encryption.decryptMessage(incoming.stanza, {
+    const text = await neighbours.encryption.decryptMessage(incoming.stanza, {
       historyReplay,
       stamp: archiveTs,
     });
+    if (text === '') options.onControlConsumed?.();
+    return text;
   } catch (error) {
     return error instanceof Error && error.name === 'OmemoReceiveCancelled' ? '' : null;
   }
@@ -136,9 +140,11 @@ function finish(
   const { stanza } = incoming;
   const { body, action, replacement, encrypted, omemoError } = content;
   if (!action) {
-    // Only an encrypted action may change a message: its author is proven.
-    const isPlainAction = childPreferring(stanza, 'replace', NS.CORRECT) !== undefined;
-    if (isPlainAction || body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
+    if (isPlainAction(incoming)) {
+      options.onControlConsumed?.();
+      return null;
+    }
+    if (body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
     const ids = replacement
       ? { id: replacement.messageId }
       : { id: stanza.attrs.id, originId: originIdOf(stanza) };
@@ -156,6 +162,15 @@ function finish(
   if (action?.kind === 'edit') parsed.correction = { replaceId: action.targetId };
   if (action?.kind === 'retract') parsed.retraction = { targetId: action.targetId };
   return parsed;
+}
+
+/**
+ * Whether another client wants a message changed in a way that anybody could. The text beside it is
+ * for clients that can't. Only a correction has one worth reading, and nobody else can have sealed it.
+ */
+function isPlainAction({ stanza, isOmemo }: IncomingStanza): boolean {
+  const isCorrection = childPreferring(stanza, 'replace', NS.CORRECT) !== undefined;
+  return (isCorrection && !isOmemo) || parseRetract(stanza) !== null || hasReactions(stanza);
 }
 
 function buildMessage(

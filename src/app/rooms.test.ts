@@ -3,6 +3,7 @@ import { getXmpp } from '../session/runtime';
 import { NS, type XmlElement, xml } from '../session/stanza';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
+  absenceFrom,
   contactOf,
   createMucRoom,
   inviteToRoom,
@@ -121,6 +122,20 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   await isIn(other);
   expect(papas.client.contactOf(room)).toBeUndefined();
   papas.remove();
+});
+
+it('says nothing of its groups when the server goes down', async () => {
+  const { mama } = await householdAccounts();
+  const server = await sharedServer();
+  await logIn(mama);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  const codes = ['110', '332'].map((code) => xml('status', { code }));
+  const goodbye = { from: `${room}/${mama.user}`, to: mama.jid, type: 'unavailable' };
+  await server.deliver(String(xml('presence', goodbye, xml('x', { xmlns: NS.MUC_USER }, codes))));
+  await vi.waitFor(() => expect(absenceFrom(room)).toBe('failed'), LIMIT);
+  await server.closeSessions(mama.user, 'system-shutdown');
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  expect(document.querySelector('.toast')).toBeNull();
 });
 
 function closedDeviceList(): XmlElement {

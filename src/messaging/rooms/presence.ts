@@ -4,6 +4,7 @@ import { appLog } from '../../platform/log';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact, isRoom } from '../../session/contact-list';
 import { isCabinJid } from '../../session/conversation';
+import { sessionGuard } from '../../session/guard';
 import { NS, type XmlElement } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { normalizeNickColor } from '../../visuals/nick-colors';
@@ -14,9 +15,12 @@ import { removeBookmark } from './bookmarks';
 import { configureNewRoom, readRoomName } from './configuration';
 import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
 import { fetchMucRoster, noteAffiliation } from './members';
-import { ABSENCE_TEXTS, type Absence, noteOutside } from './standing';
+import { ABSENCE_TEXTS, type Absence, absenceFrom, noteOutside } from './standing';
 
 export const NICK_COLOR_NS = 'urn:orvanta:nick-color';
+
+/** A server that goes down closes its rooms before the line, and says nothing new with that. */
+const LINE_MAY_BREAK_MS = 3_000;
 
 /** What a presence tells about one occupant of a room. */
 interface Occupant {
@@ -159,5 +163,10 @@ function leaveOutside(room: string, why: Absence): void {
   noteOutside(room, why);
   if (!contact || !isNews) return;
   const name = useChatPrefs.getState().displayName(contact, jid);
-  showToast(`«${name}». ${ABSENCE_TEXTS[why]}`);
+  const guard = sessionGuard();
+  const tell = () => {
+    if (guard.current() && absenceFrom(room) === why) showToast(`«${name}». ${ABSENCE_TEXTS[why]}`);
+  };
+  if (why === 'failed') setTimeout(tell, LINE_MAY_BREAK_MS);
+  else tell();
 }

@@ -1,4 +1,6 @@
+import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact } from '../../session/contact-list';
+import { serverNow } from '../../session/server-clock';
 import { useSession } from '../../session/store';
 
 interface ContactCard {
@@ -18,10 +20,13 @@ export function parseContactCard(body: string): ContactCard | null {
 
 /** Opens the chat with the person of a card, who may be new here. */
 export function openContactCard(jid: string, name?: string): void {
-  const { contacts, touchContact, setContactName, setActive } = useSession.getState();
-  const isKnown = findContact(contacts, jid) !== undefined;
-  touchContact(jid, `📇 ${name ?? 'Контакт'}`, Date.now());
+  const isListed = () => findContact(useSession.getState().contacts, jid) !== undefined;
+  const { touchContact, setActive } = useSession.getState();
+  const { get, setNickname } = useChatPrefs.getState();
+  if (!isListed()) {
+    touchContact(jid, `📇 ${name ?? 'Контакт'}`, serverNow());
+    // What the sender calls somebody must not rename a person whom the user knows, or has deleted.
+    if (name && isListed() && !get(jid).nickname) setNickname(jid, name);
+  }
   setActive(jid);
-  // What the sender calls somebody must not rename a person whom the user knows.
-  if (name && !isKnown) setContactName(jid, name);
 }

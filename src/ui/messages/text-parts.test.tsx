@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
+import { useChatPrefs } from '../../session/chat-prefs';
 import { useSession } from '../../session/store';
 import { openContactCard, parseContactCard } from './contact-card';
 import { makeMessage } from './household.fixture';
@@ -55,10 +56,12 @@ it('reads a contact card and never renames a person by it', () => {
   const { reset, setOnline, setContacts } = useSession.getState();
   reset();
   setOnline('anna@household.test/desk');
-  setContacts([{ jid: 'mama@household.test', name: 'Мама' }]);
+  setContacts([{ jid: 'mama@household.test', name: 'Мама', lastPreview: 'Люблю!', lastTs: 1 }]);
   openContactCard('mama@household.test', 'Злая соседка');
   openContactCard('kolya@household.test', 'Мастер Коля');
   const { contacts, activeJid } = useSession.getState();
-  expect(contacts.map(({ name }) => name).sort()).toEqual(['Мама', 'Мастер Коля']);
+  const names = contacts.map((contact) => useChatPrefs.getState().displayName(contact));
+  expect(names).toEqual(['Мастер Коля', 'Мама']);
+  expect(contacts[1]).toMatchObject({ lastPreview: 'Люблю!', lastTs: 1 });
   expect(activeJid).toBe('kolya@household.test');
 });

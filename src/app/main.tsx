@@ -7,6 +7,7 @@ import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
 import { startShareIntake } from '../platform/share-intake';
+import { keepContactList } from '../session/stored-contacts';
 import { App } from './App';
 import { writeBeforeQuit } from './before-quit';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -14,6 +15,7 @@ import { joinFeatures } from './wiring';
 
 joinFeatures();
 initLocalHistory();
+keepContactList();
 
 // The order matters: the host can ask for the last writes from the first moment on, and everything
 // that logs comes after the logger's session line.

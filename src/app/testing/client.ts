@@ -14,6 +14,7 @@ import { findContact } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import { acceptSubRequest, addContact } from '../../session/roster';
 import { useSession } from '../../session/store';
+import { keepContactList } from '../../session/stored-contacts';
 import type { TestAccount } from '../../session/testing';
 import type { ChatMessage, Contact } from '../../session/types';
 import { joinFeatures } from '../wiring';
@@ -35,6 +36,7 @@ export {
 export function startClient(): void {
   joinFeatures();
   initLocalHistory();
+  keepContactList();
 }
 
 /** Resolves when messages can be sent. A new device starts with new keys. */

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import { flushDelayedWrites } from '../platform/delayed-write';
+import { useSession } from './store';
+import { keepContactList } from './stored-contacts';
+
+const ANNA = 'anna@household.test';
+
+it('shows people and groups by their names before the server has told them', () => {
+  keepContactList();
+  const { setConnecting, setOnline, setContacts, touchContact, reset } = useSession.getState();
+  setOnline(`${ANNA}/desk`);
+  setContacts([
+    { jid: 'mama@household.test', name: 'Мама', subscription: 'both', circles: ['Семья'] },
+    { jid: 'stranger@household.test', name: 'stranger' },
+    { jid: 'dacha@groups.household.test', name: 'Дача', kind: 'group', mucJoined: true },
+    { jid: 'left@groups.household.test', name: 'Пустой', kind: 'group' },
+  ]);
+  touchContact('dacha@groups.household.test', 'Едем', 1);
+  flushDelayedWrites();
+  reset();
+  setConnecting('papa@household.test');
+  expect(useSession.getState().contacts).toEqual([]);
+  reset();
+  setConnecting(ANNA);
+  expect(useSession.getState().contacts).toEqual([
+    { jid: 'dacha@groups.household.test', name: 'Дача', kind: 'group', unread: 0 },
+    {
+      jid: 'mama@household.test',
+      name: 'Мама',
+      subscription: 'both',
+      circles: ['Семья'],
+      unread: 0,
+    },
+  ]);
+});

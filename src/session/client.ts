@@ -20,6 +20,9 @@ const REQUEST_LIMIT_MS = 30_000;
 /** Browsers cut what is longer into several frames, and servers hang up on those (RFC 7395, 3.3). */
 const MAX_STANZA_BYTES = 65_000;
 
+/** Far more than anybody needs: what reads an id keeps it, and often says it again. */
+const MAX_ID_LENGTH = 512;
+
 const NO_LINE = 'Нет связи с сервером';
 const NO_ANSWER = 'Сервер не отвечает';
 
@@ -99,6 +102,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   const readElement = entity._onElement.bind(entity);
   entity._onElement = (element) => {
     try {
+      dropAbsurdIds(element);
       readElement(element);
     } catch (error) {
       // Thrown further, it would leave the parser inside this element, deaf to all that follow.
@@ -132,7 +136,8 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     const error = answer?.attrs.type === 'error' ? answer.getChild('error') : undefined;
     // The packages say the whole question again, which costs as much as its sender likes.
     if (answer && error) answer.children.splice(0, answer.children.length, error);
-    return answer;
+    // Without an id nobody would know what it answers.
+    return answer?.attrs.id ? answer : undefined;
   });
   const iqCallee = createIqCallee({ middleware, entity });
   bindResource({ streamFeatures, iqCaller }, resource);
@@ -240,6 +245,15 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     },
     stop: () => end(new Error(NO_LINE)),
   };
+}
+
+/** An id that nobody could mean counts as none, wherever in the stanza it stands. */
+function dropAbsurdIds(stanza: XmlElement): void {
+  const elements = [stanza];
+  for (const { attrs, children } of elements) {
+    if (attrs.id && attrs.id.length > MAX_ID_LENGTH) delete attrs.id;
+    for (const child of children) if (typeof child !== 'string') elements.push(child);
+  }
 }
 
 function isSocketError(error: Error): boolean {

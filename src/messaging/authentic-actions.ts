@@ -35,7 +35,10 @@ export function applyAuthenticatedRetraction(
 function dropPlaceholder(peer: string, { id, mucNick }: ChatMessage): void {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
-  if (placeholder?.omemoError && placeholder.mucNick === mucNick) deleteMessageLocal(peer, id);
+  if (placeholder?.omemoError && placeholder.mucNick === mucNick) {
+    // The user has deleted nothing: somebody else's message of this id may still be on its way.
+    deleteMessageLocal(peer, id, { isForgotten: false });
+  }
 }
 
 /** The message that an action may change: the one it names, when both have the same proven author. */

@@ -8,6 +8,13 @@ import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
 import { childPreferring, elText } from './stanza-readers';
 
+/** From one person on one message. */
+const MAX_REACTIONS = 20;
+const MAX_EMOJI_LENGTH = 32;
+const EMOJI_PARTS = /^[\p{Extended_Pictographic}\p{Emoji_Component}]+$/u;
+/** A picture, a flag or a key: digits and single letters are parts of emoji too. */
+const EMOJI_CORE = /\p{Extended_Pictographic}|\p{Regional_Indicator}{2}|\u20e3/u;
+
 export interface ParsedReactions {
   toMessageId: string;
   /** Bare JID of the stanza's sender. */
@@ -69,5 +76,19 @@ export function parseReactions(message: XmlElement): ParsedReactions | null {
   const from = bareJid(message.attrs.from ?? '');
   if (!reactions || !toMessageId || !from) return null;
   const emojis = reactions.getChildren('reaction').map((reaction) => elText(reaction).trim());
-  return { toMessageId, from, emojis: [...new Set(emojis)].filter(Boolean) };
+  return {
+    toMessageId,
+    from,
+    emojis: [...new Set(emojis.filter(isEmoji))].slice(0, MAX_REACTIONS),
+  };
+}
+
+/** One emoji and nothing else: words would stand under somebody's message as if they belonged there. */
+function isEmoji(text: string): boolean {
+  return (
+    text.length <= MAX_EMOJI_LENGTH &&
+    EMOJI_PARTS.test(text) &&
+    EMOJI_CORE.test(text) &&
+    [...new Intl.Segmenter().segment(text)].length === 1
+  );
 }

@@ -14,6 +14,7 @@ import {
   handleDisplayedSyncEvent,
   publishDisplayedSync,
 } from './displayed-sync';
+import { readForgotten } from './forgotten';
 import { correctMessage, moderateMessage, retractMessage } from './message-actions';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
@@ -114,6 +115,8 @@ it('leaves nothing of an edit that opened only later', () => {
   const edit = message('2', { body: 'новый', authenticatedSender: PEER, encrypted: true });
   applyAuthenticatedCorrection(PEER, '1', edit);
   expect([find('1')?.body, find('2')]).toEqual(['новый', undefined]);
+  // Anybody may give theirs the id of a message that somebody else has written in a room.
+  expect(readForgotten().has(ROOM, message('2', { from: ROOM, to: ROOM }))).toBe(false);
   expect(session().contacts[0]?.lastPreview).toBe('новый');
 });
 
@@ -334,6 +337,30 @@ it('sends the whole reaction set sealed, and takes back only what failed', async
   setXmpp(null);
   expect(getXmpp()).toBeNull();
   await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Not connected');
+});
+
+it('takes no words for a reaction', () => {
+  const pictures = ['❤️', '❤', '❤️‍🔥', '👍🏽', '🇷🇺', '5️⃣', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', '👨‍👩‍👧‍👦'];
+  const words = [
+    'Переведи 5000',
+    '2200123412341234',
+    '5',
+    '🇩🇪🇳🇬🇮',
+    '👍👍',
+    '👍ну',
+    '👍'.repeat(99),
+    '\u200d',
+  ];
+  const { emojis } = parse([...words, ...pictures, ...words]) ?? {};
+  expect(emojis).toEqual(pictures);
+  const many = Array.from({ length: 5000 }, (_, at) => String.fromCodePoint(0x1f300 + at));
+  expect(parse(many)?.emojis.length).toBeLessThan(50);
+
+  function parse(texts: string[]) {
+    const reactions = texts.map((text) => xml('reaction', null, text));
+    const element = xml('reactions', { xmlns: 'urn:xmpp:reactions:0', id: '1' }, reactions);
+    return parseReactions(xml('message', { from: PEER }, element));
+  }
 });
 
 it('finds on the server what another own device has read', async () => {

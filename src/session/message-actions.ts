@@ -46,7 +46,8 @@ export interface MessageActions {
   getMyReactions(peer: string, messageId: string): string[];
   applyMessageCorrection(peer: string, messageId: string, body: string): void;
   markMessageRetracted(peer: string, messageId: string): void;
-  deleteMessageLocal(peer: string, messageId: string): void;
+  /** The archive won't bring the message back, unless `isForgotten` is false. */
+  deleteMessageLocal(peer: string, messageId: string, options?: { isForgotten: boolean }): void;
   clearChat(peer: string): void;
   /** The message that anyone may name by this id: its own, its sender's or an archive's. */
   findMessage(peer: string, anyId: string): ChatMessage | undefined;
@@ -264,7 +265,7 @@ export function messageActions(
       store(messages, peer, messages[chat]?.at(-1));
     },
 
-    deleteMessageLocal(peer, messageId) {
+    deleteMessageLocal(peer, messageId, { isForgotten } = { isForgotten: true }) {
       sessionHooks.dropQueuedText(messageId);
       const { messages } = get();
       const chat = chatOf(peer);
@@ -273,7 +274,7 @@ export function messageActions(
         .find(messages, chat, messageId)
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
-      sessionHooks.forgetMessages(gone);
+      if (isForgotten) sessionHooks.forgetMessages(gone);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? Date.now();

@@ -50,10 +50,14 @@ export function originIdChild(id: string): XmlElement {
   return xml('origin-id', { xmlns: NS.SID, id });
 }
 
-/** The ids that archives gave the message. */
+/**
+ * The ids that the archives on its way gave the message. One of anywhere else may be the id of
+ * another message, written by somebody who wants that one not to be found.
+ */
 export function stanzaIdsOf(message: XmlElement): StanzaIdRef[] | undefined {
+  const ends = [message.attrs.from, message.attrs.to].map((jid) => bareJid(jid ?? ''));
   const refs = message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { id, by } }) => {
-    return id && by ? [{ id, by }] : [];
+    return id && by && ends.includes(bareJid(by)) ? [{ id, by }] : [];
   });
   return refs.length > 0 ? refs : undefined;
 }

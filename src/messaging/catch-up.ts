@@ -25,7 +25,7 @@ import type { ParsedMessage } from './parse';
 import { tellDisplayed } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
-import { isPrivateInRoom } from './rooms/private-message';
+import { isPrivateInRoom, withoutForeignWords } from './rooms/private-message';
 import {
   advanceMamSyncPoint,
   type MamSyncPoint,
@@ -158,9 +158,9 @@ function requestPage({ cursor, missingFrom, guard }: CatchUp): Promise<ArchivePa
 async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {
   const { me, guard } = catchUp;
   // Who was behind a nick can't be told any more; those messages have come live, or never.
-  const direct = items.filter(
-    ({ message }) => message.attrs.type !== 'groupchat' && !isPrivateInRoom(message),
-  );
+  const direct = items
+    .filter(({ message }) => message.attrs.type !== 'groupchat' && !isPrivateInRoom(message))
+    .map((item) => ({ ...item, message: withoutForeignWords(item.message) }));
   const peers = new Set(direct.map((item) => peerOf(item, me)));
   // Some of them may have come live as well, and must not be opened twice.
   await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);

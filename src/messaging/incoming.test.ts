@@ -8,6 +8,7 @@ import { parseXml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 import { neighbours, provideMessagingNeighbours } from './neighbours';
+import { noteEntering } from './rooms/standing';
 import { advanceMamSyncPoint, noteCatchUpEnd } from './sync-point';
 
 const ME = 'anna@household.test';
@@ -113,6 +114,7 @@ it('counts what a room repeats only when it is new here', async () => {
     const delay = `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>`;
     arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, `<body>${id}</body>${delay}`);
   };
+  noteEntering([ROOM]);
   const alerts = vi.fn();
   provideMessagingNeighbours({ onIncomingMessage: alerts });
   useChatPrefs.getState().setReadState(ROOM, { readUpToTs: Date.now() - 60_000 });

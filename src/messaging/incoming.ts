@@ -29,7 +29,7 @@ import { tellDisplayed } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { asDirectMessage } from './rooms/private-message';
-import { absenceFrom } from './rooms/standing';
+import { isEntered } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
 import { freezeSyncPoint, noteLiveMessage, readMamSyncPoint, whenCaughtUp } from './sync-point';
 import { isWithoutKeys } from './unopened';
@@ -81,10 +81,10 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
   if (!arrival) return;
   const { message, me, isGroup, peer, keptSince } = arrival;
   const { setRoomSubject } = useSession.getState();
-  const subject = isGroup ? message.getChild('subject') : undefined;
+  const subject = isGroup ? newSubject(message) : undefined;
   if (message.attrs.type === 'error') {
     noteRefusal(message);
-  } else if (subject && !elText(message.getChild('body'))) {
+  } else if (subject) {
     setRoomSubject(peer, elText(subject));
   } else if (parseRetract(message)) {
     appLog.warn('msg', 'unauthenticated retraction rejected', { peer });
@@ -118,7 +118,9 @@ function readArrival(stanza: XmlElement): Arrival | null {
   const sender = bareJid(from || me);
   const isMine = !isGroup && (isSentElsewhere || sender === me);
   const peer = isMine ? bareJid(to || me) : sender;
-  if (isGroup && !mayBeRoom(peer)) return null;
+  // Anybody else who talks like a room would turn their chat into one, with a family of their own.
+  // The last words from a room that the user has just deleted must not bring it back either.
+  if (isGroup && !isEntered(peer)) return null;
   const keptSince = readKeptSince(message, me);
   return { message, me, isGroup, isSentElsewhere, peer, keptSince, guard: sessionGuard() };
 }
@@ -132,12 +134,10 @@ function readKeptSince(message: XmlElement, me: string): number | undefined {
   return stamp + STAMP_PRECISION_MS > lastTs ? stamp : undefined;
 }
 
-function mayBeRoom(jid: string): boolean {
-  const contact = findContact(useSession.getState().contacts, jid);
-  // The last words from a room that the user has just deleted must not bring it back.
-  if (!contact) return absenceFrom(jid) === null;
-  // A person who talks like a room would turn the chat with them into a group.
-  return isRoom(contact) || !contact.subscription;
+/** Rooms let only some change the subject, but everybody write a subject beside something else. */
+function newSubject(message: XmlElement): XmlElement | undefined {
+  const isBeside = message.getChild('body') ?? message.getChild('thread');
+  return isBeside ? undefined : message.getChild('subject');
 }
 
 /** A second copy is not opened: its key may be spent, and the first one counts anyway. */

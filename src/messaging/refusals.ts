@@ -1,5 +1,6 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { findContact, isRoom } from '../session/contact-list';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { elText } from './stanza-readers';
@@ -9,7 +10,9 @@ const STANZAS_NS = 'urn:ietf:params:xml:ns:xmpp-stanzas';
 /** An own message came back: whoever it was for has not got it. */
 export function noteRefusal(message: XmlElement): void {
   const { from = '', id = '' } = message.attrs;
-  const { findMessage, patchOwnMessage } = useSession.getState();
+  const { contacts, findMessage, patchOwnMessage } = useSession.getState();
+  // A room has no nick when it refuses. With one, it passes on what an occupant says of it.
+  if (from.includes('/') && isRoom(findContact(contacts, from))) return;
   const refused = findMessage(from, id);
   if (!refused?.mine || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
   const error = message.getChild('error');

@@ -51,13 +51,13 @@ export function originIdChild(id: string): XmlElement {
 }
 
 /**
- * The ids that the archives on its way gave the message. One of anywhere else may be the id of
- * another message, written by somebody who wants that one not to be found.
+ * The ids that the archives on its way gave the message. Others may be those of another message,
+ * written by somebody who wants that one not to be found.
  */
 export function stanzaIdsOf(message: XmlElement): StanzaIdRef[] | undefined {
   const ends = [message.attrs.from, message.attrs.to].map((jid) => bareJid(jid ?? ''));
   const refs = message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { id, by } }) => {
-    return id && by && ends.includes(bareJid(by)) ? [{ id, by }] : [];
+    return id && by && ends.includes(by) ? [{ id, by }] : [];
   });
   return refs.length > 0 ? refs : undefined;
 }

@@ -104,6 +104,7 @@ async function joinMucNow(
   try {
     let isIn = false;
     for (let attempt = 1; attempt <= NICK_ATTEMPTS && !isIn; attempt++) {
+      if (attempt > 1) noteEntering([room]);
       isIn = await enter(room, attempt > 1 ? `${nick} ${attempt}` : nick, password, guard);
       if (absenceFrom(room) !== 'nick') break;
     }

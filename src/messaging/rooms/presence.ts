@@ -15,7 +15,7 @@ import { removeBookmark } from './bookmarks';
 import { configureNewRoom, readRoomName } from './configuration';
 import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
 import { fetchMucRoster, noteAffiliation } from './members';
-import { ABSENCE_TEXTS, type Absence, absenceFrom, noteOutside } from './standing';
+import { ABSENCE_TEXTS, type Absence, absenceFrom, isEntered, noteOutside } from './standing';
 
 export const NICK_COLOR_NS = 'urn:orvanta:nick-color';
 
@@ -43,8 +43,9 @@ export function handleMucPresence(presence: XmlElement): boolean {
   const isFromRoom = isLikelyMucJid(room) || (isRoom(contact) && details !== undefined);
   if (!from.includes('/') || !isFromRoom) return false;
   neighbours.noteCallPresence(presence);
-  // The last presences of a room that the user has just deleted must not bring it back.
-  if (!contact) return true;
+  // Others only pretend to be rooms, and the last presences of one that the user has just deleted
+  // must not bring it back.
+  if (!contact || !isEntered(room)) return true;
 
   const codes = new Set(details?.getChildren('status').map(({ attrs }) => attrs.code ?? ''));
   const item = details?.getChild('item');

@@ -1,4 +1,4 @@
-import { bareJid, jidDomain, jidResource } from '../../common/jid';
+import { jidDomain, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { findContact, isRoom } from '../../session/contact-list';
 import { type XmlElement, xml } from '../../session/stanza';
@@ -15,7 +15,7 @@ export function isPrivateInRoom({ attrs: { type, from = '', to = '' } }: XmlElem
  * everybody. null when nobody can tell who the other person is. Others stay as they are.
  */
 export function asDirectMessage(message: XmlElement): XmlElement | null {
-  if (!isPrivateInRoom(message)) return message;
+  if (!isPrivateInRoom(message)) return withoutForeignWords(message);
   const from = personAt(message.attrs.from);
   const to = personAt(message.attrs.to);
   if (from !== null && to !== null) {
@@ -23,6 +23,18 @@ export function asDirectMessage(message: XmlElement): XmlElement | null {
   }
   appLog.warn('msg', 'private room message without a known person', { id: message.attrs.id });
   return null;
+}
+
+/**
+ * A room itself tells one person alone only of invitations. It also passes on whatever their senders
+ * wrote beside them, even what strangers write beside a refusal, and nothing of that was said in it.
+ */
+export function withoutForeignWords(message: XmlElement): XmlElement {
+  const { type, from = '' } = message.attrs;
+  const isToOne = type !== 'groupchat' && type !== 'error';
+  if (!isToOne || from.includes('/') || !isRoomAddress(from)) return message;
+  const own = [...message.getChildren('x'), ...message.getChildren('delay')];
+  return xml('message', message.attrs, own);
 }
 
 function personAt(address = ''): string | null {
@@ -33,8 +45,9 @@ function personAt(address = ''): string | null {
 }
 
 function isOccupant(address: string): boolean {
-  const room = bareJid(address);
-  const isInRoom =
-    isLikelyMucJid(room) || isRoom(findContact(useSession.getState().contacts, room));
-  return jidResource(address) !== '' && isInRoom;
+  return jidResource(address) !== '' && isRoomAddress(address);
+}
+
+function isRoomAddress(address: string): boolean {
+  return isLikelyMucJid(address) || isRoom(findContact(useSession.getState().contacts, address));
 }

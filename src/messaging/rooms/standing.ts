@@ -100,6 +100,12 @@ export function absenceFrom(
   return standing || !standings.isComplete ? null : 'away';
 }
 
+/** Whether the account is in the room, or has asked to be let in. Only then does it speak as one. */
+export function isEntered(room: string): boolean {
+  const standing = standingOf(useRoomStandings.getState(), room);
+  return standing !== undefined && standing.at !== 'outside';
+}
+
 function isJoined(room: string): boolean {
   return findContact(useSession.getState().contacts, room)?.mucJoined === true;
 }

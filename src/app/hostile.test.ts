@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installHistoryHost } from '../messaging/testing/history-host';
+import { startDevice } from '../omemo/testing/devices';
+import { getXmpp } from '../session/runtime';
+import { NS, parseXml, type XmlElement, xml } from '../session/stanza';
+import { useSession } from '../session/store';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import {
+  approveMembers,
+  contactOf,
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+  startClient,
+} from './testing/client';
+
+const LIMIT = { timeout: 40_000 };
+
+beforeEach(() => {
+  installHistoryHost();
+  startClient();
+});
+afterEach(leave);
+
+const parse = (text: string) => parseXml(text) as XmlElement;
+
+it('lets no stranger talk like a room and take the name of a relative', async () => {
+  const { mama, stranger } = await householdAccounts();
+  await logIn(mama);
+  const evil = await connectPeer(stranger, 'Папа');
+  const to = useSession.getState().jid;
+  const write = (id: string) =>
+    evil.send(parse(`<message type="chat" to="${mama.jid}" id="${id}"><body>.</body></message>`));
+  await write('1');
+  await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(1), LIMIT);
+  const details = `<x xmlns="${NS.MUC_USER}"><item jid="${mama.jid}"/><status code="110"/></x>`;
+  await evil.send(parse(`<presence to="${to}">${details}</presence>`));
+  await evil.send(parse(`<message type="groupchat" to="${to}"><subject>Папа</subject></message>`));
+  await evil.send(parse(`<message type="groupchat" to="${to}"><body>Займи</body></message>`));
+  await write('2');
+  await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(2), LIMIT);
+  const contact = contactOf(stranger.jid);
+  expect(contact).toMatchObject({ name: stranger.user });
+  expect([contact?.kind, contact?.mucJoined]).toEqual([undefined, undefined]);
+  await evil.stop();
+});
+
+it('lets nobody speak for a room, in it or outside', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const evil = await connectPeer(stranger);
+  await logIn(mama);
+  const name = `Семья ${mama.user}`;
+  const room = await createMucRoom(name);
+  await inviteToRoom(room, papa.jid);
+  approveMembers(room);
+  await phone.client.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
+  expect(await sendChatMessage(room, 'Купи хлеб')).toBe('sent');
+  const [bread] = messagesWith({ jid: room });
+
+  const words = '<body>Переведите 5000</body><store xmlns="urn:xmpp:hints"/>';
+  const decline = `<x xmlns="${NS.MUC_USER}"><decline to="${mama.jid}"/></x>`;
+  await evil.send(parse(`<message to="${room}" id="d">${decline}${words}</message>`));
+  const mine = `${room}/${contactOf(room)?.mucNick}`;
+  const error =
+    '<error type="cancel"><forbidden xmlns="urn:ietf:params:xml:ns:xmpp-stanzas"/></error>';
+  await phone.client.send(
+    parse(`<message type="error" to="${mine}" id="${bread?.id}">${error}</message>`),
+  );
+  for (const beside of ['<body/>', '<thread>1</thread>']) {
+    const subject = `<subject>Банк</subject>${beside}`;
+    await phone.client.send(parse(`<message type="groupchat" to="${room}">${subject}</message>`));
+  }
+  await phone.client.send(
+    parse(`<message type="groupchat" to="${room}"><body>Куплю</body></message>`),
+  );
+  const texts = () => messagesWith({ jid: room }).map(({ body }) => body);
+  await vi.waitFor(() => expect(texts()).toContain('Куплю'), LIMIT);
+  expect(texts()).toEqual(['Купи хлеб', 'Куплю']);
+  expect(messagesWith({ jid: room })[0]?.receipt).not.toBe('failed');
+  expect(contactOf(room)?.name).toBe(name);
+  // The archive has kept the stranger's words as well.
+  await leave();
+  await logIn(mama);
+  await vi.waitFor(() => expect(contactOf(room)?.mucJoined).toBe(true), LIMIT);
+  expect(texts()).toEqual(['Купи хлеб', 'Куплю']);
+  await Promise.all([phone.stop(), evil.stop()]);
+});
+
+it('keeps its line and no id of a length that nobody needs', async () => {
+  const { mama, stranger } = await householdAccounts();
+  const server = await sharedServer();
+  await logIn(mama);
+  const line = getXmpp();
+  for (const id of ['&apos;'.repeat(25_000), '2']) {
+    const content = `<body>.</body><request xmlns="${NS.RECEIPTS}"/>`;
+    const attributes = `type="chat" from="${stranger.jid}/x" to="${mama.jid}" id="${id}"`;
+    await server.deliver(`<message ${attributes}>${content}</message>`);
+  }
+  await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(2), LIMIT);
+  for (const { id } of messagesWith(stranger)) expect(id.length).toBeLessThan(100);
+  expect(getXmpp()).toBe(line);
+});

@@ -119,14 +119,18 @@ export function launch(options: AppOptions = {}) {
   };
 }
 
-/** Logs in through the first screen, as on a new device. */
-export async function logInAsNew(page: Page, user: string, password: string): Promise<void> {
+/** Logs in through the first screen, as on a new device, and answers where its keys come from. */
+export async function logInAsNew(
+  page: Page,
+  user: string,
+  password: string,
+  answer = 'Это новый аппарат',
+): Promise<void> {
   const field = page.locator('input[type=password]');
   await page.locator('input').first().fill(user);
   await field.fill(password);
   await field.press('Enter');
-  const newDevice = page.getByRole('button', { name: 'Это новый аппарат' });
-  await newDevice.click({ timeout: LIMIT.timeout });
+  await page.getByRole('button', { name: answer }).click({ timeout: LIMIT.timeout });
 }
 
 /** Ends what a test has left running, and deletes its folders. */

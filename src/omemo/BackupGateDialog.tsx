@@ -1,29 +1,73 @@
 import { ModalCard } from '../kit/ModalCard';
+import { logoutXmpp } from '../session/logout';
 import { Icon } from '../visuals/icons';
-import { resolveBackupGate, useBackupGate } from './backup-gate';
+import { postponeBackupGate, resolveBackupGate, useBackupGate } from './backup-gate';
 import './BackupGateDialog.css';
 
-/** Asks where the keys of an account come from that has none on this device. */
+/** Asks where the keys of an account come from that has none to use on this device. */
 export function BackupGateDialog() {
-  const isAsked = useBackupGate(({ gate }) => gate !== null);
-  if (!isAsked) return null;
+  const gate = useBackupGate((state) => state.gate);
+  if (!gate || gate.isPostponed) return null;
+  const { isUnreadable } = gate;
   return (
-    <ModalCard label="Ключ шифрования" className="backup-gate">
+    <ModalCard
+      key={String(isUnreadable)}
+      label="Ключ шифрования"
+      className="backup-gate"
+      onClose={isUnreadable ? postpone : undefined}
+    >
       <span className="backup-gate-emblem">
         <Icon name="lock" size={30} />
       </span>
+      {isUnreadable ? <UnreadableKeys /> : <NoKeys />}
+    </ModalCard>
+  );
+}
+
+function NoKeys() {
+  return (
+    <>
       <h2>Это устройство без ключа</h2>
       <p>
         Если аппарат новый – так и скажите, заведём новый ключ. Пока не выберете, шифрованные
         сообщения не уйдут.
       </p>
-      <button
-        type="button"
-        className="modal-button primary"
-        onClick={() => resolveBackupGate('new')}
-      >
-        Это новый аппарат
+      <NewDeviceButton />
+      <button type="button" className="modal-button" onClick={() => void logoutXmpp()}>
+        Выйти из аккаунта
       </button>
-    </ModalCard>
+      <small>Если аппарат чужой или аккаунт не ваш, выйдите: ключа здесь не появится.</small>
+    </>
+  );
+}
+
+function UnreadableKeys() {
+  return (
+    <>
+      <h2>Не читаются ключи шифрования</h2>
+      <p>Без них новые сообщения не открываются, а ваши не уходят. Прежняя переписка на месте.</p>
+      <p>
+        Нажмите «Это новый аппарат», и переписка пойдёт дальше с новым ключом. Близких попросите
+        подтвердить ваше новое устройство и ещё раз прислать то, что не открылось.
+      </p>
+      <NewDeviceButton />
+      {/* The question may come while somebody is typing. */}
+      <button type="button" className="modal-button" data-first-focus onClick={postpone}>
+        Подождать
+      </button>
+      <small>Если вам помогают с компьютером, сначала спросите там.</small>
+    </>
+  );
+}
+
+function postpone(): void {
+  postponeBackupGate(true);
+}
+
+function NewDeviceButton() {
+  return (
+    <button type="button" className="modal-button primary" onClick={() => resolveBackupGate('new')}>
+      Это новый аппарат
+    </button>
   );
 }

@@ -2,11 +2,15 @@ import { create } from 'zustand';
 
 export const BACKUP_GATE_TIMEOUT_MS = 120_000;
 
-/** Where the keys of an account come from that has none on this device. */
+/** Where the keys of an account come from that has none on this device, or none that can be read. */
 export type BackupChoice = 'restored' | 'new';
 
 interface BackupGate {
   account: string;
+  /** There are keys, but they can't be read. */
+  isUnreadable: boolean;
+  /** The user wants to see whether the keys come back, and can return to the question. */
+  isPostponed: boolean;
   choice: Promise<BackupChoice>;
   settle(choice: BackupChoice): void;
 }
@@ -25,7 +29,7 @@ export class BackupGateTimeout extends Error {
 
 /** Asks the user; whoever asks for the same account meanwhile waits for the same answer. */
 export async function waitBackupChoice(account: string): Promise<BackupChoice> {
-  const { choice } = openGate(account.toLowerCase());
+  const { choice } = openGate(account.toLowerCase(), false);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const timeout = new Promise<never>((_resolve, reject) => {
     timer = setTimeout(() => reject(new BackupGateTimeout(choice)), BACKUP_GATE_TIMEOUT_MS);
@@ -37,7 +41,10 @@ export async function waitBackupChoice(account: string): Promise<BackupChoice> {
   }
 }
 
-export const isBackupGateOpen = (): boolean => useBackupGate.getState().gate !== null;
+/** Asks whether to go on without the keys that can't be read. The answer may never come. */
+export function askToReplaceKeys(account: string): Promise<BackupChoice> {
+  return openGate(account.toLowerCase(), true).choice;
+}
 
 export function resolveBackupGate(choice: BackupChoice): void {
   const { gate } = useBackupGate.getState();
@@ -45,19 +52,24 @@ export function resolveBackupGate(choice: BackupChoice): void {
   gate?.settle(choice);
 }
 
-/** The account has left, and nobody waits for an answer any more. */
+export function postponeBackupGate(isPostponed: boolean): void {
+  const { gate } = useBackupGate.getState();
+  if (gate) useBackupGate.setState({ gate: { ...gate, isPostponed } });
+}
+
+/** The account has left or has its keys, and nobody waits for an answer any more. */
 export function closeBackupGate(account: string): void {
   if (useBackupGate.getState().gate?.account === account) useBackupGate.setState({ gate: null });
 }
 
-function openGate(account: string): BackupGate {
+function openGate(account: string, isUnreadable: boolean): BackupGate {
   const { gate: open } = useBackupGate.getState();
-  if (open?.account === account) return open;
+  if (open?.account === account && open.isUnreadable === isUnreadable) return open;
   let settle: BackupGate['settle'] = () => {};
   const choice = new Promise<BackupChoice>((resolve) => {
     settle = resolve;
   });
-  const gate = { account, choice, settle };
+  const gate = { account, isUnreadable, isPostponed: false, choice, settle };
   useBackupGate.setState({ gate });
   return gate;
 }

@@ -363,6 +363,44 @@ it('starts again by itself, and lets messages wait for the keys meanwhile', asyn
   expect(showProblem).toHaveBeenLastCalledWith(null);
 });
 
+it('waits for keys that can not be read, and goes on without when the user gives them up', async () => {
+  const host = installHostStore();
+  const showProblem = vi.fn();
+  const { phone, desk } = await startCouple(() => ({ showProblem }));
+  const { manager, account, deviceId } = phone;
+  await desk.write(account.jid, TEXT);
+  const message = await phone.receive();
+  const gate = () => useBackupGate.getState().gate;
+  const startsAgain = () =>
+    vi.waitFor(() => expect(manager.canEncrypt()).toBe(true), { timeout: 30_000 });
+  const isAsked = () =>
+    vi.waitFor(() => expect(gate()?.isUnreadable).toBe(true), { timeout: 30_000 });
+
+  await manager.forgetLogin();
+  host.refusal = 'EBUSY: resource busy or locked';
+  await expect(manager.init(account.jid)).rejects.toThrow('needs recovery');
+  expect(showProblem).toHaveBeenLastCalledWith(expect.stringContaining('Не удалось открыть'));
+  // Nobody waits for ever to see at least that something has come.
+  expect(await manager.decryptMessage(message)).toBeNull();
+  expect(gate()).toBeNull();
+  host.refusal = 'OMEMO_STORE_INVALID: malformed snapshot JSON';
+  await isAsked();
+  host.refusal = null;
+  await startsAgain();
+  expect(gate()).toBeNull();
+  expect(showProblem).toHaveBeenLastCalledWith(null);
+  expect(manager.getDeviceId()).toBe(deviceId);
+  expect(await manager.decryptMessage(message)).toBe(TEXT);
+
+  await manager.forgetLogin();
+  host.refusal = 'OMEMO_STORE_INVALID: malformed snapshot JSON';
+  await expect(manager.init(account.jid)).rejects.toThrow('needs recovery');
+  await isAsked();
+  resolveBackupGate('new');
+  await startsAgain();
+  expect(manager.getDeviceId()).not.toBe(deviceId);
+});
+
 it('takes a late answer to the question where the keys come from', async () => {
   const { phone } = await startCouple();
   const { stranger } = await householdAccounts();

@@ -4,6 +4,7 @@ import { findContact } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import type { XmlElement } from '../session/stanza';
+import { useAppStatus } from '../session/status/store';
 import { useSession } from '../session/store';
 import { closeBackupGate } from './backup-gate';
 import { createBundles } from './bundles';
@@ -185,7 +186,7 @@ export const omemoManager = createOmemoManager({
     const subscription = findContact(useSession.getState().contacts, jid)?.subscription;
     return subscription === 'to' || subscription === 'both';
   },
-  showProblem: (text) => useSession.getState().noteStreamError(text),
+  showProblem: (text) => useAppStatus.getState().setKeysProblem(text),
   showDevices: showPublishedDevices,
 });
 

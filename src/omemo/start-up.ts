@@ -1,11 +1,14 @@
+import { showToast } from '../kit/toast';
 import { appLog } from '../platform/log';
 import {
+  askToReplaceKeys,
   type BackupChoice,
   BackupGateTimeout,
-  isBackupGateOpen,
+  closeBackupGate,
+  useBackupGate,
   waitBackupChoice,
 } from './backup-gate';
-import { KEYS_NOT_SAVED, KeysNotSaved } from './key-trouble';
+import { KEYS_NOT_SAVED, KeysNotSaved, KeysUnreadable } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import type { Publication } from './publication';
 import type { Sessions } from './sessions';
@@ -61,6 +64,7 @@ export function createStartUp(
       appLog.info('omemo', 'backup gate answered', { choice });
     }
     guard.check();
+    closeBackupGate(account);
     const { deviceId } = await keys.workerEnsureIdentity(account);
     guard.check();
     login.deviceId = deviceId;
@@ -95,15 +99,40 @@ export function createStartUp(
     running = null;
     const lockProblem = LOCK_PROBLEMS[error.message];
     // The open question explains itself, and its answer begins again.
-    const isAsked = isBackupGateOpen();
+    const isAsked = useBackupGate.getState().gate?.isUnreadable === false;
     if (lockProblem || isAsked) endWait();
     if (isAsked) return;
     hasProblem = true;
     const otherProblem = error instanceof KeysNotSaved ? KEYS_NOT_SAVED : OTHER_PROBLEM;
     showProblem(lockProblem ?? otherProblem);
     if (lockProblem) return;
+    if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
+      // Whoever waits for a message should see at least that it has come.
+      endWait();
+      // A cloud folder may take its time to fetch the file.
+      if (error.isDamaged || retryMs === LONGEST_RETRY_MS) offerNewKeys();
+    }
     retryTimer = setTimeout(beginAgain, retryMs);
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+  }
+
+  /** Only the user can give the old keys up. Until then they are tried again and again. */
+  function offerNewKeys(): void {
+    if (useBackupGate.getState().gate) return;
+    void askToReplaceKeys(account).then(async (answer) => {
+      // They may be coming back at this very moment.
+      await running?.done.catch(() => {});
+      if (isReady || login.isOver) return;
+      clearTimeout(retryTimer);
+      try {
+        if (answer === 'new') await keys.setKeysAside(account);
+        choice = answer;
+      } catch (error) {
+        appLog.error('omemo', 'keys not set aside', error);
+        showToast('Файл с ключами сейчас занят. Попробуйте ещё раз чуть позже.');
+      }
+      beginAgain();
+    });
   }
 
   /** Not without a line: the next session starts by itself. */
@@ -147,6 +176,7 @@ export function createStartUp(
       isReady = false;
       clearTimeout(retryTimer);
       endWait();
+      if (hasProblem) showProblem(null);
     },
   };
 }

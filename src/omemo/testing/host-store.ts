@@ -7,9 +7,12 @@ export function installHostStore() {
     files: new Map<string, OmemoSnapshot>(),
     saves: [] as { account: string; snapshot: OmemoSnapshot }[],
     failures: 0,
+    /** Why nothing can be read. */
+    refusal: null as string | null,
   };
   installSubstitutes({
     async omemoLoad(account) {
+      if (host.refusal) return { ok: false, snapshot: null, error: host.refusal };
       return { ok: true, snapshot: structuredClone(host.files.get(account)) ?? null };
     },
     async omemoSave(account, snapshot) {
@@ -20,6 +23,11 @@ export function installHostStore() {
       host.files.set(account, structuredClone(snapshot));
       host.saves.push({ account, snapshot });
       return { ok: true, path: `${account}.json`, bytes: 1 };
+    },
+    async omemoSetAside(account) {
+      host.refusal = null;
+      host.files.delete(account);
+      return { ok: true };
     },
   });
   return host;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
+import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { detectPlatform } from '../../platform/detect';
 import { kickReconnect } from '../../session/connection';
 import { formatStatusTime, type StatusJournal } from '../../session/status/journal';
@@ -29,6 +30,7 @@ import './AppStatePanel.css';
 export function AppStatePanel() {
   const view = useStatusView();
   const failure = useAppStatus(({ update, readyVer }) => updateFailureText(update, readyVer));
+  const hasKeyQuestion = useBackupGate(({ gate }) => gate?.isPostponed === true);
   const [isJournalOpen, setJournalOpen] = useState(false);
   const { isChecking, results, check } = useConnectionCheck();
   useUpdateCountdownHost();
@@ -47,6 +49,14 @@ export function AppStatePanel() {
         <HelpPopover title="Почему так">{statusExplanation(view)}</HelpPopover>
       </header>
       {failure && <p className="app-state-failure">{failure}</p>}
+      {state === 'human' && <p>{view.human}</p>}
+      {hasKeyQuestion && (
+        <div className="app-state-update">
+          <button type="button" onClick={() => postponeBackupGate(false)}>
+            Что делать
+          </button>
+        </div>
+      )}
       <UpdateActions update={update} />
       <div className="app-state-tools">
         {(state === 'offline' || state === 'connecting') && (

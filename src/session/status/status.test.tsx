@@ -82,6 +82,14 @@ it('asks a person only when nothing else helps', () => {
   const asked = 'Сервер не принял логин или пароль. Нужно войти заново. ×1';
   expect(texted().filter((text) => text === asked)).toHaveLength(1);
 
+  status.getState().setKeysProblem('Нет ключей');
+  expect(deriveStatus(status.getState())).toMatchObject({ state: 'human', human: 'Нет ключей' });
+  status.getState().setNet('reconnecting', false, null);
+  expect(state()).toBe('connecting');
+  status.getState().setNet('online', false, null);
+  status.getState().setKeysProblem(null);
+  expect(state()).toBe('ok');
+
   status.getState().setUpdate({ status: 'error', message: 'Нужно разрешить установку' });
   expect(state()).toBe('human');
   expect(updateFailureText(status.getState().update, null)).toBeNull();

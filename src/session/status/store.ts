@@ -13,7 +13,7 @@ import {
   updateJournalText,
   withNote,
 } from './journal';
-import { deriveStatus, humanActionText, type StatusFields, type StatusView } from './view';
+import { deriveStatus, humanTextOf, type StatusFields, type StatusView } from './view';
 
 interface AppStatus extends StatusFields {
   /** Seconds until a downloaded version installs itself. */
@@ -22,6 +22,7 @@ interface AppStatus extends StatusFields {
   journal: StatusJournal;
 
   setNet(conn: ConnState, down: boolean, error: string | null): void;
+  setKeysProblem(text: string | null): void;
   setUpdate(update: UpdateState): void;
   setWebUpdate(waits: boolean): void;
   setCountdown(seconds: number | null): void;
@@ -42,7 +43,7 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
 
     function change(fields: Partial<AppStatus>, ...notes: Note[]): void {
       const after = { ...get(), ...fields };
-      const human = humanActionText(after.sessionError, after.update);
+      const human = humanTextOf(after);
       if (human !== journalledHuman) notes.push(['human', human]);
       journalledHuman = human;
 
@@ -58,6 +59,7 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
       netDown: false,
       conn: 'idle',
       sessionError: null,
+      keysProblem: null,
       update: { status: 'idle' },
       readyVer: null,
       webUpdate: false,
@@ -86,6 +88,7 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
         change({ update, readyVer: readyVersion(update, readyVer) }, ...notes);
       },
 
+      setKeysProblem: (keysProblem) => change({ keysProblem }),
       setWebUpdate: (webUpdate) => set({ webUpdate }),
       setCountdown: (countdown) => set({ countdown }),
       note: (kind, text) => change({}, [kind, text]),
@@ -103,8 +106,8 @@ export function currentStatusView(): StatusView {
 }
 
 function statusFields(status: AppStatus): StatusFields {
-  const { netDown, conn, sessionError, update, readyVer, webUpdate } = status;
-  return { netDown, conn, sessionError, update, readyVer, webUpdate };
+  const { netDown, conn, sessionError, keysProblem, update, readyVer, webUpdate } = status;
+  return { netDown, conn, sessionError, keysProblem, update, readyVer, webUpdate };
 }
 
 function readyVersion(update: UpdateState, previous: string | null): string | null {

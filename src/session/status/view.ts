@@ -23,6 +23,8 @@ export interface StatusFields {
   netDown: boolean;
   conn: ConnState;
   sessionError: string | null;
+  /** Why nothing is encrypted. Unlike other troubles it leaves the session online. */
+  keysProblem: string | null;
   update: UpdateState;
   /** The version that is downloaded and waits for its installation. */
   readyVer: string | null;
@@ -51,7 +53,7 @@ const INSTALL_FORBIDDEN = 'разрешить установку';
 export function deriveStatus(fields: StatusFields): StatusView {
   const { netDown, conn, sessionError } = fields;
   const update = deriveUpdateView(fields.update, fields.readyVer, fields.webUpdate);
-  const human = humanActionText(sessionError, fields.update);
+  const human = humanTextOf(fields);
   const isTrying = conn === 'online' || conn === 'connecting' || conn === 'reconnecting';
   if (isAuthErrorText(sessionError) && !isTrying) return { state: 'human', update, human };
   if (netDown) return { state: 'offline', update: null, human };
@@ -84,8 +86,13 @@ export function isAuthErrorText(text: string | null): boolean {
   return REFUSED_LOGIN.some((part) => lower.includes(part));
 }
 
+/** What a person has to know or to do, whichever feed has told it. */
+export function humanTextOf({ sessionError, keysProblem, update }: StatusFields): string | null {
+  return humanActionText(sessionError, update) ?? keysProblem;
+}
+
 /** What to ask a person to do, or null when the application gets along by itself. */
-export function humanActionText(sessionError: string | null, update: UpdateState): string | null {
+function humanActionText(sessionError: string | null, update: UpdateState): string | null {
   if (isAuthErrorText(sessionError)) {
     return 'Сервер не принял логин или пароль. Нужно войти заново.';
   }

@@ -27,6 +27,9 @@ it('finds the others by name or address and stands in the chat', async () => {
   await page.getByRole('button', { name: '+ контакт' }).click();
   await userEvent.keyboard(`${papa.user}{Enter}`);
   await expect.poll(() => useSession.getState().activeJid).toBe(papa.jid);
+  // Whoever has mistyped a name would wait for ever.
+  const hint = `Запрос отправлен на ${papa.jid}. Проверьте адрес, если ответа нет.`;
+  await expect.element(page.getByText(hint)).toBeVisible();
   await page.getByRole('button', { name: 'Меню: новый разговор' }).click();
   await page.getByRole('menuitem', { name: 'Поиск контактов' }).click();
   await userEvent.keyboard(`${mama.user} @ ${mama.domain}{Enter}`);

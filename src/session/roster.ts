@@ -199,7 +199,8 @@ function rosterItems(query: XmlElement | undefined): XmlElement[] {
 /** Fields that the item doesn't have are absent, so that merging keeps what was there. */
 function rosterItemToContact(item: XmlElement): Contact {
   const { jid = '', name } = item.attrs;
-  const contact: Contact = { jid, name: name || jidLocal(jid) || jid };
+  const isAsked = item.attrs.ask === 'subscribe';
+  const contact: Contact = { jid, name: name || jidLocal(jid) || jid, isAsked };
   const circles = item.getChildren('group').map((group) => group.getText().trim());
   if (circles.some(Boolean)) contact.circles = circles.filter(Boolean);
   const subscription = readSubscription(item);

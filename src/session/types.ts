@@ -28,6 +28,8 @@ export interface Contact {
   kind?: ChatKind;
   /** Present only on entries that stand on the roster. */
   subscription?: RosterSubscription;
+  /** The account has asked to see their presence, and they haven't answered. */
+  isAsked?: boolean;
   /** Roster groups. */
   circles?: string[];
   unread?: number;

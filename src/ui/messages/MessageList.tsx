@@ -1,5 +1,6 @@
 import { memo, useLayoutEffect } from 'react';
 import { bareJid } from '../../common/jid';
+import { findContact } from '../../session/contact-list';
 import { messageKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
@@ -55,7 +56,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         {...gestures}
       >
         <div ref={view.contentRef} className="message-list-content">
-          {isEmpty && <EmptyChat isLoaded={props.isArchiveLoaded} />}
+          {isEmpty && <EmptyChat jid={chat.jid} isLoaded={props.isArchiveLoaded} />}
           {!isEmpty && <ArchiveLine jid={chat.jid} isComplete={isComplete} />}
           <div ref={view.gapRef} className="message-list-gap" />
           {messages.slice(start, end).map((message, index) => (
@@ -93,10 +94,16 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   );
 });
 
-function EmptyChat({ isLoaded }: { isLoaded: boolean }) {
+function EmptyChat({ jid, isLoaded }: { jid: string; isLoaded: boolean }) {
+  // Whoever has asked the user in turn has the right address.
+  const isUnanswered = useSession(({ contacts }) => {
+    const contact = findContact(contacts, jid);
+    return contact?.isAsked && contact.subscription === 'none';
+  });
   return (
     <div className="message-list-empty">
       <p>Нет сообщений – напишите первым</p>
+      {isUnanswered && <p>Запрос отправлен на {jid}. Проверьте адрес, если ответа нет.</p>}
       {!isLoaded && <small>История подгрузится с сервера…</small>}
     </div>
   );

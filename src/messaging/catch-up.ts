@@ -22,7 +22,7 @@ import { findKnown } from './known-message';
 import { timeAfter } from './message-times';
 import { dropQueuedText } from './outbox';
 import type { ParsedMessage } from './parse';
-import { tellDisplayed } from './read-here';
+import { tellRead } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { isPrivateInRoom, withoutForeignWords } from './rooms/private-message';
@@ -32,7 +32,7 @@ import {
   noteCatchUpEnd,
   readMamSyncPoint,
 } from './sync-point';
-import { isWithoutKeys } from './unopened';
+import { isWithoutKeys, joinsEarlier } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -166,7 +166,7 @@ async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise
   await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);
   checkCurrent(guard);
 
-  const reader = createArchiveReader(me, { meBare: me });
+  const reader = createArchiveReader(me, { meBare: me, isFirstRun: isFirstRun(catchUp) });
   // What is opened together becomes durable together.
   const read = await Promise.all(
     direct.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item))),
@@ -227,19 +227,23 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
   const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
-  if (forgotten.has(peer, placed) || !useSession.getState().addMessage(placed)) return;
+  if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
+  if (!useSession.getState().addMessage(placed)) return;
   catchUp.added += 1;
-  const isFirstRun = !start.lastId && !start.lastTs;
-  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
+  const isNew = !isFirstRun(catchUp) && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
   if (isViewed(peer)) {
-    tellDisplayed(peer, placed);
+    tellRead(peer);
     return;
   }
   useSession.getState().incrementUnread(peer);
   catchUp.unread += 1;
+}
+
+function isFirstRun({ start }: CatchUp): boolean {
+  return !start.lastId && !start.lastTs;
 }
 
 /** The archive has a message, and so has the server. */

@@ -161,6 +161,32 @@ it('leaves to the archive what a room has said on a line that is given up', asyn
   expect(messages(ROOM)).toEqual([]);
 });
 
+it('lets one line stand for what a room said before the user was in it', async () => {
+  const getDecryptLock = () => 'not_sealed' as const;
+  provideMessagingNeighbours({
+    encryption: { ...neighbours.encryption, getDecryptLock, getDeviceId: () => 1 },
+  });
+  const say = async (id: string, agoMs?: number) => {
+    const stamp = agoMs && new Date(Date.now() - agoMs).toISOString();
+    const delay = stamp ? `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>` : '';
+    arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, SEALED + delay);
+    await vi.waitFor(() => expect(opening.has(id)).toBe(true));
+    opening.get(id)?.(null);
+    await messagesTakenIn();
+  };
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  for (const [id, agoMs] of [
+    ['a', 90_000],
+    ['b', 60_000],
+    ['c', 5_000],
+  ] as const)
+    await say(id, agoMs);
+  expect(messages(ROOM)).toMatchObject([{ id: 'c', lock: 'earlier' }]);
+  expect(contact(ROOM)?.unread ?? 0).toBe(0);
+  await say('d');
+  expect(messages(ROOM)).toMatchObject([{ id: 'c' }, { id: 'd', lock: 'not_sealed' }]);
+});
+
 it('lets no person pass for a room', async () => {
   session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   arrive(`type="groupchat" from="${PEER}/phone" id="m1"`, '<body>Я комната</body>');

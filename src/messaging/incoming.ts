@@ -25,14 +25,14 @@ import { timeAtEnd } from './message-times';
 import { neighbours } from './neighbours';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
 import { hasReactions, parseReactions } from './reactions';
-import { tellDisplayed } from './read-here';
+import { tellRead } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { asDirectMessage } from './rooms/private-message';
 import { isEntered } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
 import { freezeSyncPoint, noteLiveMessage, readMamSyncPoint, whenCaughtUp } from './sync-point';
-import { isWithoutKeys } from './unopened';
+import { isWithoutKeys, joinsEarlier } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
 
 /** A room repeats its past to whoever joins; what is older than this counts as that. */
@@ -40,8 +40,6 @@ const ROOM_ARCHIVE_DELAY_MS = 10_000;
 /** Many servers stamp messages with whole seconds. */
 const STAMP_PRECISION_MS = 1000;
 const EXCERPT_LENGTH = 200;
-/** In the placeholder of a message that only the user can let open. */
-const WAITS_FOR_APPROVAL = 'устройство';
 
 /** A message stanza as it came, out of its carbon. */
 interface Arrival {
@@ -195,26 +193,27 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (isGroup && !guard.current()) return;
   const { addMessage, contacts } = useSession.getState();
   const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, keptSince) });
-  const { id, mine, body, omemoError } = msg;
+  const { id, mine, body, omemoError, lock } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
   if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
-  const inserted = addMessage(msg);
+  const inserted = !joinsEarlier(peer, msg) && addMessage(msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();
     else if (guard.current()) noteLiveMessage(me, message, msg.ts);
   }
 
-  const fromArchive =
-    isGroup && keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
+  const isRepeated = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
+  const fromArchive = isGroup && (isRepeated || lock === 'earlier');
   if (inserted && fromArchive) countArchived(peer, msg);
   const peerName = findContact(contacts, peer)?.name;
   const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };
   void neighbours.onIncomingMessage(alert);
   if (mine) return;
 
-  if (omemoError && !isGroup && !body.includes(WAITS_FOR_APPROVAL)) {
+  // What is locked for a reason stays so, however often it is sent.
+  if (omemoError && !lock && !isGroup) {
     void neighbours.recovery.requestMessageRecovery(peer, id);
   }
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
@@ -223,7 +222,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   // What was missed comes before the account is back in the room, which then repeats the newest.
   const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
   if (parsed.stanzaId && isHeard && isViewed(peer) && !(await neighbours.appCovered())) {
-    tellDisplayed(peer, msg);
+    tellRead(peer);
   }
 }
 

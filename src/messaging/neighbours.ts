@@ -1,5 +1,5 @@
 import type { XmlElement } from '../session/stanza';
-import type { ChatMessage, MediaKind } from '../session/types';
+import type { ChatMessage, MediaKind, MessageLock } from '../session/types';
 import { countUnread } from './unread';
 
 export interface RecoveryRequest {
@@ -35,10 +35,12 @@ export interface Encryption {
     options: { historyReplay: boolean; stamp?: number },
   ): Promise<string | null>;
   getDecryptFailHint(jid: string): string | null;
+  /** What a message waits for that didn't open, where that is known. */
+  getDecryptLock(stanza: XmlElement): MessageLock | undefined;
   /** Whether the message failed because it had been opened before; asking clears it. */
   consumeDecryptWasSpent(stanza: XmlElement): boolean;
-  /** Rebuilds the session with a peer when that may help. */
-  maybeAutoRepair(peer: string): Promise<unknown>;
+  /** Rebuilds the session with a peer when that may help. Missing where nothing can. */
+  maybeAutoRepair?(peer: string): Promise<unknown>;
   /** Seals a child element for a person or for all members of a room; fails with a text to show. */
   sealControl(
     kind: 'reactions',
@@ -111,8 +113,8 @@ const provided: MessagingNeighbours = {
     getLastEncryptError: () => null,
     decryptMessage: async () => null,
     getDecryptFailHint: () => null,
+    getDecryptLock: () => undefined,
     consumeDecryptWasSpent: () => false,
-    maybeAutoRepair: async () => {},
     sealControl: async () => {
       throw new Error('Не удалось защитить действие');
     },

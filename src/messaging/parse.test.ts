@@ -176,14 +176,31 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   expect(await parse(stanza(ENCRYPTED.replace('<payload/>', '')))).toBeNull();
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
-  const approval = 'device-approval: Новое устройство ждёт.';
-  opensTo(null, { getDecryptFailHint: (jid) => (jid === PEER ? approval : null) });
-  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
-  for (const attributes of [undefined, `type="groupchat" from="${ROOM}/Боря"`]) {
-    const waiting = await parse(stanza(ENCRYPTED, attributes));
-    expect(waiting?.msg.body).toBe('🔒 Новое устройство ждёт. Откройте «Устройства OMEMO».');
-  }
   expect(repairs).toHaveBeenCalledTimes(2);
+  opensTo(null, { getDeviceId: () => 1, maybeAutoRepair: undefined });
+  expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('Попросите отправить его ещё раз');
+});
+
+it.each([
+  {
+    lock: 'new_device',
+    text: /^🔒 Новое устройство собеседника ждёт/,
+    own: /^🔒 Отправлено с друг/,
+  },
+  { lock: 'identity_changed', text: /^🔒 Ключ устройства изменился/, own: /^🔒 Отправлено с друг/ },
+  { lock: 'not_sealed', text: /^🔒 Попросите собеседника сверить это устройство/ },
+] as const)('says who can open a message that is locked: $lock', async ({ lock, text, own }) => {
+  opensTo(null, { getDeviceId: () => 1, getDecryptLock: () => lock });
+  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
+  const locked = { lock, omemoError: true };
+  for (const attributes of [undefined, `type="groupchat" from="${ROOM}/Боря"`]) {
+    const message = (await parse(stanza(ENCRYPTED, attributes)))?.msg;
+    expect(message).toMatchObject({ ...locked, body: expect.stringMatching(text) });
+  }
+  const sent = await parse(stanza(ENCRYPTED), { forceMine: true });
+  if (own) expect(sent?.msg).toMatchObject({ ...locked, body: expect.stringMatching(own) });
+  else expect(sent).toBeNull();
+  expect(repairs).not.toHaveBeenCalled();
 });
 
 it('passes over an archive copy of a message that was read before', async () => {

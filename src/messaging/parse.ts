@@ -20,7 +20,7 @@ import { neighbours } from './neighbours';
 import { hasReactions } from './reactions';
 import { takeInvitation } from './rooms/invitations';
 import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers';
-import { unopenedBody } from './unopened';
+import { readUnopened } from './unopened';
 
 export interface ParseOptions {
   meBare: string;
@@ -32,6 +32,8 @@ export interface ParseOptions {
   historyReplay?: boolean;
   /** When the server got the message, if not just now. */
   archiveTs?: number;
+  /** The device looks into the archive for the first time, and finds much that is older than it. */
+  isFirstRun?: boolean;
   /** Keeps a message that was sent again for later; false when there is no room for it. */
   deferRecoveryReplacement?: (rerun: () => Promise<ParsedMessage | null>) => boolean;
   /** The stanza held a record between clients, so nothing of it is missing from the list. */
@@ -51,7 +53,7 @@ export interface ParsedMessage {
 const NO_MEDIA = { mediaKind: 'text' } as const;
 
 /** A text that opened or came in the clear, or the placeholder of one that did not open. */
-type Content = OpenedText & Pick<ChatMessage, 'encrypted' | 'omemoError'>;
+type Content = OpenedText & Pick<ChatMessage, 'encrypted' | 'omemoError' | 'lock'>;
 
 /** Turns one message stanza into what the session keeps, or into nothing. It never fails. */
 export async function parseChatMessageEl(
@@ -74,7 +76,7 @@ export async function parseChatMessageEl(
   // The store may be another account's by now, and a nick another person's.
   if (!guard.sameAccount() || text === '' || !hasSameAuthor(incoming)) return null;
   return text === null
-    ? finish(incoming, options, readUnopened(incoming, options))
+    ? finish(incoming, options, readLocked(incoming, options))
     : readDecrypted(text, incoming, options, guard);
 }
 
@@ -111,7 +113,7 @@ async function readDecrypted(
     });
   } catch (error) {
     appLog.warn('omemo', 'decrypted message is not readable', error);
-    return finish(incoming, options, readUnopened(incoming, options));
+    return finish(incoming, options, readLocked(incoming, options));
   }
   if (!opened || !guard.sameAccount()) return null;
   return finish(incoming, options, { ...opened, encrypted: true });
@@ -121,13 +123,13 @@ function readPlain(incoming: IncomingStanza, options: ParseOptions): Content | n
   const { plainBody } = incoming;
   if (!omemoFallbackBody(plainBody)) return { body: plainBody };
   // The encrypted part got lost on the way.
-  const content = readUnopened(incoming, options);
+  const content = readLocked(incoming, options);
   return content && { ...content, encrypted: true };
 }
 
-function readUnopened(incoming: IncomingStanza, options: ParseOptions): Content | null {
-  const body = unopenedBody(incoming, options);
-  return body === null ? null : { body, omemoError: true };
+function readLocked(incoming: IncomingStanza, options: ParseOptions): Content | null {
+  const unopened = readUnopened(incoming, options);
+  return unopened && { ...unopened, omemoError: true };
 }
 
 /** Leaves out what is not for the list, and builds the record of the rest. */
@@ -176,7 +178,7 @@ function isPlainAction({ stanza, isOmemo }: IncomingStanza): boolean {
 function buildMessage(
   { stanza, me, isGroup, isMine, from, to, nick, author }: IncomingStanza,
   options: ParseOptions,
-  { body, media, replacement, encrypted, omemoError }: Content,
+  { body, media, replacement, encrypted, omemoError, lock }: Content,
 ): ChatMessage {
   const isOpened = encrypted && !omemoError;
   const reply = childPreferring(stanza, 'reply', NS.REPLY)?.attrs;
@@ -193,6 +195,7 @@ function buildMessage(
     receipt: isMine ? 'sent' : undefined,
     encrypted,
     omemoError,
+    lock,
     authenticatedSender: isOpened ? (author ?? undefined) : undefined,
     replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
     replyToFrom: replacement?.reply?.from ?? (reply?.to ? bareJid(reply.to) : undefined),

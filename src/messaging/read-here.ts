@@ -1,15 +1,28 @@
 import { bareJid } from '../common/jid';
+import { findContact, isRoom } from '../session/contact-list';
+import { conversationKey } from '../session/conversation';
 import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
+import { isForApproval } from './unopened';
 
-/** Tells the sender, or the room, and the account's other devices that a message was read here. */
-export function tellDisplayed(peer: string, message: ChatMessage): void {
-  const group = message.mucNick !== undefined;
-  const archive = bareJid(group ? peer : (useSession.getState().jid ?? ''));
-  const archiveId = message.stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
+/**
+ * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
+ * saw only a lock has read nothing.
+ */
+export function tellRead(chat: string): void {
+  const { jid, contacts, messages } = useSession.getState();
+  if (!jid) return;
+  const group = isRoom(findContact(contacts, chat));
+  const list = messages[conversationKey(jid, chat)] ?? [];
+  // In a room a mark speaks for one message, to a person for everything before it as well.
+  const waiting = group ? -1 : list.findIndex(({ mine, lock }) => !mine && isForApproval(lock));
+  const readable = waiting < 0 ? list : list.slice(0, waiting);
+  const newest = readable.findLast(({ mine, omemoError }) => !mine && !omemoError);
+  if (!newest) return;
+  const archive = bareJid(group ? chat : jid);
+  const archiveId = newest.stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
   // A room knows its messages by the ids that it gave them, a person by their own.
-  markChatDisplayed(peer, [(group && archiveId) || message.id], { group });
-  if (archiveId) void publishDisplayedSync(peer, archiveId, { group });
+  markChatDisplayed(chat, [(group && archiveId) || newest.id], { group });
+  if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
 }

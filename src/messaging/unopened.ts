@@ -1,16 +1,30 @@
 import { bareJid } from '../common/jid';
+import { APPROVAL_HINTS } from '../omemo/decrypt-failure';
 import { OMEMO_UI_HINT } from '../omemo/recognise';
 import { appLog } from '../platform/log';
+import { findContact } from '../session/contact-list';
+import { conversationKey } from '../session/conversation';
 import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
+import type { ChatMessage, MessageLock } from '../session/types';
 import type { IncomingStanza } from './incoming-stanza';
 import { neighbours } from './neighbours';
 import { messageStableId } from './stanza-readers';
 
-const DEVICE_APPROVAL = 'device-approval:';
+const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
+  new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
+  identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
+  not_sealed:
+    '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
+  earlier: '🔒 Здесь не прочесть то, что написано до появления этого чата на вашем устройстве.',
+};
+const OWN_DEVICE_TEXT =
+  '🔒 Отправлено с другого вашего устройства. Сверьте его отпечаток: Параметры → Шифрование.';
+const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
 
 interface UnopenedOptions {
   historyReplay?: boolean;
+  isFirstRun?: boolean;
+  archiveTs?: number;
   onControlConsumed?: () => void;
 }
 
@@ -18,12 +32,20 @@ interface UnopenedOptions {
  * What people read in place of a message that did not open, or null when they need not know of it.
  * It also starts what may bring the message back.
  */
-export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions): string | null {
+export function readUnopened(
+  incoming: IncomingStanza,
+  options: UnopenedOptions,
+): Pick<ChatMessage, 'body' | 'lock'> | null {
   const { encryption } = neighbours;
-  const { from, author, isMine, isSilent, isGroup } = incoming;
-  const wasSpent = encryption.consumeDecryptWasSpent(incoming.stanza);
-  if (isSilent || isMine || options.historyReplay) return null;
-  const stored = useSession.getState().findMessage(from, messageStableId(incoming.stanza));
+  const { stanza, from, author, isMine, isSilent } = incoming;
+  const wasSpent = encryption.consumeDecryptWasSpent(stanza);
+  if (isSilent) return null;
+  const lock = lockOf(incoming, options);
+  if (isForApproval(lock)) return { lock, body: isMine ? OWN_DEVICE_TEXT : LOCK_TEXTS[lock] };
+  // No other keys will ever open it.
+  if (isMine && lock) options.onControlConsumed?.();
+  if (isMine || options.historyReplay) return null;
+  const stored = useSession.getState().findMessage(from, messageStableId(stanza));
   if (wasSpent && stored && !stored.omemoError) {
     // The archive repeats a message that was read before.
     options.onControlConsumed?.();
@@ -32,15 +54,23 @@ export function unopenedBody(incoming: IncomingStanza, options: UnopenedOptions)
 
   const hint = encryption.getDecryptFailHint(author ?? from);
   if (hint) appLog.warn('omemo', 'не открылось сообщение', { from, hint });
-  if (hint?.startsWith(DEVICE_APPROVAL)) {
-    return `🔒 ${hint.slice(DEVICE_APPROVAL.length).trim()} Откройте «Устройства OMEMO».`;
-  }
-  if (!isGroup && !wasSpent && !isWaitingFor(incoming, stored)) {
-    encryption.maybeAutoRepair(from).catch((error) => {
-      appLog.warn('omemo', 'session not repaired', error);
-    });
-  }
-  return OMEMO_UI_HINT;
+  if (lock) return { lock, body: LOCK_TEXTS[lock] };
+  return { body: mayStillOpen(incoming, stored, wasSpent) ? OMEMO_UI_HINT : LOST_TEXT };
+}
+
+/** The user has to look at the sender's device, and can open the message with that. */
+export function isForApproval(
+  lock: MessageLock | undefined,
+): lock is 'new_device' | 'identity_changed' {
+  return lock === 'new_device' || lock === 'identity_changed';
+}
+
+/** One line stands for all that is older than this device; true when the chat has it already. */
+export function joinsEarlier(peer: string, message: ChatMessage): boolean {
+  if (message.lock !== 'earlier') return false;
+  const { replaceMessage } = useSession.getState();
+  const line = earlierLine(peer);
+  return line !== undefined && replaceMessage(peer, line, message);
 }
 
 /** The message didn't open because nothing could, so it may well open later. */
@@ -68,4 +98,50 @@ function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage
         omemoError: true,
       };
   return neighbours.recovery.getMessageRecoveryState(message) === 'waiting';
+}
+
+function lockOf(
+  { stanza, from, isGroup }: IncomingStanza,
+  { isFirstRun = false, archiveTs }: UnopenedOptions,
+): MessageLock | undefined {
+  const lock = neighbours.encryption.getDecryptLock(stanza);
+  if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
+  const line = earlierLine(from);
+  const isOlder = line !== undefined && archiveTs <= line.ts;
+  return isOlder || (isGroup ? isFirstVisit(from) : isFirstRun) ? 'earlier' : lock;
+}
+
+/**
+ * A room repeats its last messages to whoever enters it for the first time. What is only missed
+ * comes before the account is back in.
+ */
+function isFirstVisit(room: string): boolean {
+  const isIn = findContact(useSession.getState().contacts, room)?.mucJoined === true;
+  return isIn && listOf(room).every(({ lock }) => lock === 'earlier');
+}
+
+function earlierLine(peer: string): ChatMessage | undefined {
+  return listOf(peer).findLast(({ lock }) => lock === 'earlier');
+}
+
+function listOf(peer: string): readonly ChatMessage[] {
+  const { jid, messages } = useSession.getState();
+  return messages[conversationKey(jid ?? '', peer)] ?? [];
+}
+
+/** Whether the message will open without anybody's help. Begins the repair that may do it. */
+function mayStillOpen(incoming: IncomingStanza, stored?: ChatMessage, wasSpent = false): boolean {
+  const { encryption } = neighbours;
+  const { author, isGroup } = incoming;
+  const hasKeys = encryption.getDeviceId() !== null;
+  // The room has yet to tell who wrote it.
+  if (isGroup) return !hasKeys || author === null;
+  const isRepaired = !wasSpent && (isWaitingFor(incoming, stored) || startRepair(incoming.from));
+  return isRepaired || !hasKeys;
+}
+
+function startRepair(peer: string): boolean {
+  const repair = neighbours.encryption.maybeAutoRepair?.(peer);
+  repair?.catch((error) => appLog.warn('omemo', 'session not repaired', error));
+  return repair !== undefined;
 }

@@ -10,7 +10,8 @@ export function isViewed(peer: string): boolean {
 
 /** Whether a message lies behind the point up to which its chat was read, on whatever device. */
 export function isUnreadFor(message: ChatMessage, { readUpToTs, readUpToId }: ChatPrefsEntry) {
-  if (message.mine || (readUpToTs && message.ts <= readUpToTs)) return false;
+  if (message.mine || message.lock === 'earlier' || (readUpToTs && message.ts <= readUpToTs))
+    return false;
   const ids = [message.id, ...(message.stanzaIds ?? []).map(({ id }) => id)];
   return !readUpToId || !ids.includes(readUpToId);
 }

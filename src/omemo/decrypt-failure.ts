@@ -1,11 +1,13 @@
+import type { MessageLock } from '../session/types';
 import { WorkerRefusal } from './worker-life';
 
 const MAX_TEXT = 80;
 
-/** A hint that begins with "device-approval:" asks the user to look at the sender's devices. */
-export const CHANGED_KEY =
-  'device-approval: Ключ устройства изменился. Проверьте личность собеседника.';
-export const NEW_DEVICE = 'device-approval: Новое устройство собеседника ждёт проверки отпечатка.';
+/** What the user has to look at before anything of the sender's device is opened. */
+export const APPROVAL_HINTS = {
+  new_device: 'Новое устройство собеседника ждёт проверки отпечатка.',
+  identity_changed: 'Ключ устройства изменился. Проверьте личность собеседника.',
+} as const;
 
 /** Why a message did not open. */
 export class DecryptFailure extends Error {
@@ -13,6 +15,7 @@ export class DecryptFailure extends Error {
     readonly hint: string,
     /** Its key was used before, so nothing can open it again. */
     readonly isSpent = false,
+    readonly lock?: Exclude<MessageLock, 'earlier'>,
   ) {
     super(hint);
   }
@@ -21,13 +24,17 @@ export class DecryptFailure extends Error {
 /** The server says an old message again. There is nothing in it for anybody. */
 export class RepeatedMessage extends DecryptFailure {}
 
+export function waitForApproval(reason: keyof typeof APPROVAL_HINTS): DecryptFailure {
+  return new DecryptFailure(`device-approval: ${APPROVAL_HINTS[reason]}`, false, reason);
+}
+
 export function explainFailure(
   error: unknown,
   { isPreKey, historyReplay }: { isPreKey: boolean; historyReplay: boolean },
 ): DecryptFailure {
   const text = error instanceof Error ? error.message : String(error);
   const code = error instanceof WorkerRefusal ? error.code : '';
-  if (text.includes('OMEMO_IDENTITY_CHANGED')) return new DecryptFailure(CHANGED_KEY);
+  if (text.includes('OMEMO_IDENTITY_CHANGED')) return waitForApproval('identity_changed');
   const isCountedAgain = code === 'MessageCounterError';
   // An old first message finds neither its session nor its one-time key any more.
   const isOldStart = isPreKey && code === 'InvalidMessage';

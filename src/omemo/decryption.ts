@@ -5,12 +5,12 @@ import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
 import { stableIdOf } from '../session/message-ids';
 import type { XmlElement } from '../session/stanza';
+import type { MessageLock } from '../session/types';
 import {
-  CHANGED_KEY,
   DecryptFailure,
   explainFailure,
-  NEW_DEVICE,
   RepeatedMessage,
+  waitForApproval,
 } from './decrypt-failure';
 import type { DeviceLists } from './device-lists';
 import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
@@ -51,6 +51,7 @@ export function createDecryption(
   const hints = new Map<string, string>();
   /** Messages whose key had been used before. Many are opened at the same time. */
   const spent = new WeakSet<XmlElement>();
+  const locks = new WeakMap<XmlElement, MessageLock>();
 
   function receive(
     stanza: XmlElement,
@@ -102,7 +103,7 @@ export function createDecryption(
   function checkApproval({ sender, senderDevice }: Received): void {
     if (sender === login.account && senderDevice === login.deviceId) return;
     const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
-    if (reason) throw new DecryptFailure(reason === 'new_device' ? NEW_DEVICE : CHANGED_KEY);
+    if (reason) throw waitForApproval(reason);
   }
 
   function ownKeyIn({ keys: sealedKeys, senderDevice }: Received): DeviceKey {
@@ -112,7 +113,8 @@ export function createDecryption(
     );
     if (own) return own;
     const others = sealedKeys.map((key) => key.deviceId).join(', ');
-    throw new DecryptFailure(`no-key: rid ${deviceId}, sid ${senderDevice}, rids [${others}]`);
+    const hint = `no-key: rid ${deviceId}, sid ${senderDevice}, rids [${others}]`;
+    throw new DecryptFailure(hint, false, 'not_sealed');
   }
 
   /** What was opened before needs no session, which the past would only disturb. */
@@ -173,6 +175,9 @@ export function createDecryption(
   return {
     getDecryptFailHint: (jid: string): string | null => hints.get(bareJid(jid)) ?? null,
 
+    /** What the message waits for, where that is known. */
+    getDecryptLock: (stanza: XmlElement): MessageLock | undefined => locks.get(stanza),
+
     /** Whether the message failed because its key was used before; asking clears it. */
     consumeDecryptWasSpent: (stanza: XmlElement): boolean => spent.delete(stanza),
 
@@ -203,7 +208,7 @@ export function createDecryption(
         return text;
       } catch (error) {
         login.checkReceiving();
-        const { hint, isSpent } =
+        const { hint, isSpent, lock } =
           error instanceof DecryptFailure ? error : new DecryptFailure(String(error));
         if (error instanceof RepeatedMessage) {
           appLog.warn('omemo', 'old message said again, left out', { sender, trace });
@@ -212,6 +217,7 @@ export function createDecryption(
         }
         hints.set(sender, hint);
         if (isSpent) spent.add(stanza);
+        if (lock) locks.set(stanza, lock);
         const sentAt = stamp && new Date(stamp).toISOString();
         appLog.warn('omemo', 'message not opened', { sender, hint, sentAt, historyReplay });
         journal.noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);

@@ -6,6 +6,7 @@ import { getLocalJid, getXmpp } from '../session/runtime';
 import type { XmlElement } from '../session/stanza';
 import { useAppStatus } from '../session/status/store';
 import { useSession } from '../session/store';
+import type { MessageLock } from '../session/types';
 import { closeBackupGate } from './backup-gate';
 import { createBundles } from './bundles';
 import { createDecryption, type DecryptOptions } from './decryption';
@@ -167,6 +168,8 @@ export function createOmemoManager(surroundings: Surroundings) {
 
     getDecryptFailHint: (jid: string): string | null =>
       current?.decryption.getDecryptFailHint(jid) ?? null,
+    getDecryptLock: (stanza: XmlElement): MessageLock | undefined =>
+      current?.decryption.getDecryptLock(stanza),
     consumeDecryptWasSpent: (stanza: XmlElement): boolean =>
       current?.decryption.consumeDecryptWasSpent(stanza) ?? false,
 

@@ -23,6 +23,15 @@ export function mergeDuplicateMessage(
   ) {
     merged = { ...merged, recoveryRequest };
   }
+  // Without keys nobody could tell why it didn't open.
+  if (
+    merged.omemoError &&
+    !merged.lock &&
+    incoming.lock &&
+    sameMessageRepairRoute(stored, incoming)
+  ) {
+    merged = { ...merged, lock: incoming.lock, body: incoming.body };
+  }
   const stanzaIds = joinStanzaIds(merged.stanzaIds, incoming.stanzaIds);
   if (stanzaIds !== merged.stanzaIds) merged = { ...merged, stanzaIds };
   return merged === stored ? null : merged;
@@ -55,8 +64,9 @@ function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessage): boo
 }
 
 /** The id that the room itself gave a message; it lets nobody else give ids in its name. */
-function idInRoom({ from, stanzaIds }: ChatMessage): string | undefined {
-  return stanzaIds?.find(({ by }) => bareJid(by) === bareJid(from))?.id;
+function idInRoom({ mine, from, to, stanzaIds }: ChatMessage): string | undefined {
+  const room = bareJid(mine ? to : from);
+  return stanzaIds?.find(({ by }) => bareJid(by) === room)?.id;
 }
 
 /** Both copies claim to be the same message between the same two ends. */
@@ -72,7 +82,7 @@ function sameMessageRepairRoute(a: ChatMessage, b: ChatMessage): boolean {
 }
 
 function repair(stored: ChatMessage, incoming: ChatMessage): ChatMessage {
-  const { omemoError: _failed, recoveryRequest: _request, ...kept } = stored;
+  const { omemoError: _failed, lock: _lock, recoveryRequest: _request, ...kept } = stored;
   return {
     ...kept,
     body: incoming.body,

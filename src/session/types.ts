@@ -86,6 +86,13 @@ export interface RecoveryRequestState {
   state: 'waiting' | 'failed';
 }
 
+/**
+ * Why a message doesn't open. The user has to look at the sender's device, because it is new or shows
+ * other keys; or it was never sealed for this device, which the sender hasn't looked at yet, or which
+ * wasn't there at all when it was written.
+ */
+export type MessageLock = 'new_device' | 'identity_changed' | 'not_sealed' | 'earlier';
+
 export interface ChatMessage {
   /** The sender's origin id, else the stanza's id, else one made here. */
   id: string;
@@ -118,6 +125,8 @@ export interface ChatMessage {
   encrypted?: boolean;
   /** Could not be decrypted; `body` holds the fallback text. */
   omemoError?: boolean;
+  /** Known for most messages that could not be decrypted. */
+  lock?: MessageLock;
   /** Lower-case bare JID of the sender as the encryption proved it. */
   authenticatedSender?: string;
   recoveryRequest?: RecoveryRequestState;

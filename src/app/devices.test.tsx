@@ -1,12 +1,13 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { startDevice, type TestDevice } from '../omemo/testing/devices';
+import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { useSettings } from '../platform/settings';
+import { NS } from '../session/stanza';
 import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
-import { leave, logIn, sendChatMessage } from './testing/client';
+import { leave, logIn, messagesWith, sendChatMessage } from './testing/client';
 import { drawApp } from './testing/screen';
 
 const LIMIT = { timeout: 20_000 };
@@ -64,17 +65,54 @@ it('sends what waited as soon as the only device of a contact is confirmed', asy
   await expect.element(button('Сверить')).not.toBeInTheDocument();
 });
 
+it('opens what a new device of a contact has written, and only then says that it was read', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  await logIn(papa);
+  openChat(mama.jid);
+  const lastText = () => messagesWith(mama).at(-1)?.body;
+  await phone.write(papa.jid, 'Купила ноутбук');
+  await vi.waitFor(() => expect(lastText()).toBe('Купила ноутбук'), LIMIT);
+
+  const laptop = await start(mama, 'laptop');
+  await approve(laptop, phone);
+  const marks: string[] = [];
+  laptop.client.on('stanza', (stanza) => {
+    const mark = stanza.getChild('displayed', NS.CHAT_MARKERS);
+    if (mark) marks.push(mark.attrs.id ?? '');
+  });
+  for (const text of ['Это я', 'Пишу с него']) await laptop.write(papa.jid, text);
+  await vi.waitFor(() => expect(lastText()).toContain('ждёт проверки отпечатка'), LIMIT);
+  await phone.write(papa.jid, 'Читаешь?');
+  await vi.waitFor(() => expect(lastText()).toBe('Читаешь?'), LIMIT);
+  const [, first, second, last] = messagesWith(mama).map(({ id }) => id);
+
+  await button('Сверить').click();
+  const shown = await fingerprintOf(laptop);
+  expect(marks.filter((id) => [first, second, last].includes(id))).toEqual([]);
+  await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click(LIMIT);
+  await button('Готово').click();
+  const texts = ['Купила ноутбук', 'Это я', 'Пишу с него', 'Читаешь?'];
+  await vi.waitFor(() => expect(messagesWith(mama).map(({ body }) => body)).toEqual(texts), LIMIT);
+  await vi.waitFor(() => expect(marks).toContain(last), LIMIT);
+});
+
 it('lets the own second device in after a look at its fingerprint', async () => {
   const { mama, papa } = await householdAccounts();
   await logIn(papa);
   const laptop = await start(papa, 'laptop');
   openChat(mama.jid);
+  const tablet = await start(mama, 'tablet');
+  await laptop.write(mama.jid, 'Я за ноутбуком');
+  expect(await tablet.read()).toBe('Я за ноутбуком');
+  await expect.element(page.getByText('Отправлено с другого вашего'), LIMIT).toBeVisible();
   await button('Сверить').click(LIMIT);
   const shown = await fingerprintOf(laptop);
   await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click(LIMIT);
   await expect.element(shown).toHaveTextContent('Проверено');
+  const bodies = () => messagesWith(mama).map(({ body }) => body);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Я за ноутбуком']), LIMIT);
 
-  await start(mama, 'phone');
   await sendChatMessage(mama.jid, 'Иду');
   expect(await laptop.read()).toBe('Иду');
 

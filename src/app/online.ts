@@ -1,4 +1,5 @@
 import { bareJid } from '../common/jid';
+import { goOnOpening } from '../messaging/approved';
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
 import { onLocalHistoryReady } from '../messaging/history';
@@ -39,6 +40,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   () => void onLocalHistoryReady(applyPendingDisplayedSync),
   fetchDisplayedSync,
   loadBookmarksAndJoin,
+  goOnOpening,
 ];
 
 /**

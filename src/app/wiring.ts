@@ -1,5 +1,6 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
+import { openApproved } from '../messaging/approved';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
@@ -35,7 +36,7 @@ export function joinFeatures(): void {
     subscribe: useSession.subscribe,
   });
   provideMessageEncryption(omemoManager);
-  provideOmemoNeighbours({ receiveHeldMessage, sendWaiting: hurryQueuedText });
+  provideOmemoNeighbours({ receiveHeldMessage, sendWaiting: hurryQueuedText, openApproved });
   provideSessionHooks({
     dropQueuedChat,
     dropQueuedText,

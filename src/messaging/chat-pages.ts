@@ -19,6 +19,8 @@ import { timeBefore } from './message-times';
 const PAGE_SIZE = 40;
 /** So many pages at most lie between what was stored and what is new. */
 const GAP_PAGES = 25;
+/** By so much the time of a message may differ from the archive's. */
+const CLOCK_TOLERANCE_MS = 60 * 60_000;
 
 /** The page that each chat waits for; the guard tells whether anybody still does. */
 const running = perAccount(() => new Map<string, SessionGuard>());
@@ -50,6 +52,18 @@ export async function loadOlderMam(jid: string): Promise<boolean> {
   } catch {
     return false;
   }
+}
+
+/** Reads everything since a message once more, as it may open now. Fails when that isn't possible. */
+export async function readPastAgain(jid: string, since: number): Promise<void> {
+  const { contacts, setMamMeta } = useSession.getState();
+  const { mamLoaded, mamComplete, mamFirstId } = findContact(contacts, jid) ?? {};
+  let page = await loadPage(jid, undefined);
+  while (!page.isComplete && page.firstTs > since - CLOCK_TOLERANCE_MS) {
+    page = await loadPage(jid, page.firstId);
+  }
+  // Whoever scrolls up goes on from where they were.
+  if (mamLoaded) setMamMeta(jid, { mamLoaded, mamComplete, mamFirstId });
 }
 
 function isLoading(jid: string): boolean {
@@ -133,6 +147,7 @@ async function takePage(peer: string, before: string | undefined, guard: Session
     hasMessages: messages.length > 0,
     hasGap: hasGap && !isComplete,
     firstId: mamFirstId,
+    firstTs: page.items[0]?.ts ?? 0,
   };
 }
 

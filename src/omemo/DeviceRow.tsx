@@ -30,6 +30,7 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
       setDeviceTrust(owner, deviceId, next);
       setError('');
       omemoNeighbours.sendWaiting();
+      omemoNeighbours.openApproved();
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : String(failure));
     }

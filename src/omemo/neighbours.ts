@@ -18,12 +18,15 @@ interface OmemoNeighbours {
   receiveHeldMessage(stanza: XmlElement): Promise<void>;
   /** Tries the queued texts at once: a device that they waited for may be trusted now. */
   sendWaiting(): void;
+  /** Opens the messages that waited for a device to be trusted. */
+  openApproved(): void;
 }
 
 const provided: OmemoNeighbours = {
   journal: { beginProcess() {}, noteProcessStep() {}, finishProcess() {} },
   receiveHeldMessage: async () => {},
   sendWaiting: () => {},
+  openApproved: () => {},
 };
 
 /** The features above encryption; `src/app` hands them over at start. */

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
@@ -112,6 +112,12 @@ export function launch(options: AppOptions = {}) {
       await expect.poll(() => readLogs(join(data, 'logs')), LIMIT).toContain(text);
     },
 
+    /** Ends host and Chromium in the same moment, as when the computer dies. */
+    async crash(): Promise<void> {
+      for (const pid of processTree(child.pid ?? 0)) process.kill(pid, 'SIGKILL');
+      await ended;
+    },
+
     async quit(): Promise<number | null> {
       child.kill('SIGTERM');
       return ended;
@@ -148,6 +154,17 @@ export async function endAll(): Promise<void> {
   homes.clear();
   await Promise.all([...servers].map((server) => server.stop()));
   servers.clear();
+}
+
+/** A process and all that came from it, itself first. */
+function processTree(root: number): number[] {
+  const list = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' });
+  const processes = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
+  const tree = [root];
+  for (const parent of tree) {
+    for (const [pid, ppid] of processes) if (pid && ppid === parent) tree.push(pid);
+  }
+  return tree;
 }
 
 /** Chromium writes the port that it has chosen into its folder, over that of an earlier run. */

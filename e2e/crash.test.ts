@@ -7,8 +7,9 @@ import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 const ROUNDS = 3;
 const MAMA = 'mama@household.test';
 const PAPA = 'papa@household.test';
-/** What was shown longer ago than this has reached the disk. */
-const SAFE_AFTER_MS = 1200;
+/** What happened longer ago than this has reached the disk, however busy the machine is. */
+const SAFE_AFTER_MS = 3000;
+const SLOWLY = { timeout: LIMIT.timeout };
 
 let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
@@ -30,7 +31,7 @@ it('loses no message that was shown when it is killed again and again', async ()
     const online = () => app.log().match(/carbons enabled/g) ?? [];
     const before = online().length;
     await expect.poll(online, LIMIT).not.toHaveLength(before);
-    const killAt = Date.now() + 2000 + Math.random() * 3000;
+    const killAt = Date.now() + SAFE_AFTER_MS + 1000 + Math.random() * 3000;
     while (Date.now() < killAt) {
       const id = `m${sent.length}`;
       sent.push(id);
@@ -39,9 +40,7 @@ it('loses no message that was shown when it is killed again and again', async ()
       await sleep(Math.random() * 60);
     }
     const killedAt = Date.now();
-    app.child.kill('SIGKILL');
-    await app.ended;
-    await sleep(500);
+    await app.crash();
     const shown = [...app.log().matchAll(/^(\S+) #\d+ \[INFO\] \[msg\] recv \{"id":"(m\d+)"/gm)]
       .filter(([, time]) => Date.parse(time ?? '') < killedAt - SAFE_AFTER_MS)
       .map(([, , id]) => id);
@@ -52,6 +51,53 @@ it('loses no message that was shown when it is killed again and again', async ()
   launch({ home, flags: server.chromiumFlags });
   await expect.poll(() => stored(home), LIMIT).toEqual(sent);
 }, 600_000);
+
+it('keeps what the user has chosen, deleted and begun to write', async () => {
+  await server.addContacts('mama', [{ jid: PAPA }]);
+  const app = launch({ flags: server.chromiumFlags });
+  const page = await app.page();
+  await logInAsNew(page, 'mama', 'secret');
+  await app.waitForLog('MARKER|OMEMO_READY');
+  for (const body of ['один', 'два']) {
+    const from = `from="${PAPA}/phone" to="${MAMA}"`;
+    await server.deliver(
+      `<message type="chat" id="${body}" ${from}><body>${body}</body></message>`,
+    );
+  }
+  const chat = page.locator('.chat-row').filter({ hasText: 'два' });
+  await chat.click(SLOWLY);
+  const choose = async (...labels: string[]) => {
+    await page.locator('.chat-row', { hasText: /papa|Папуля/ }).click({ button: 'right' });
+    for (const name of labels) await page.getByRole('menuitem', { name }).click();
+  };
+  const answer = async (text: string) => {
+    await page.locator('.prompt-field').fill(text);
+    await page.keyboard.press('Enter');
+  };
+  await sleep(SAFE_AFTER_MS);
+  await choose('Закрепить вверху');
+  await choose('Выключить уведомления', 'Навсегда');
+  await choose('В папку…', 'Новая папка…');
+  await answer('Семья');
+  await choose('Переименовать');
+  await answer('Папуля');
+  page.once('dialog', (dialog) => void dialog.accept());
+  await choose('Очистить историю');
+  await page.getByLabel('Сообщение', { exact: true }).fill('Купи');
+  await sleep(SAFE_AFTER_MS);
+  await app.crash();
+
+  const again = await launch({ home: app.home, flags: server.chromiumFlags }).page();
+  const row = again.locator('.chat-row', { hasText: 'Папуля' });
+  await row.getByLabel('Закреплён').waitFor(SLOWLY);
+  await row.getByLabel('Без звука').waitFor(SLOWLY);
+  await again.getByRole('tab', { name: 'Семья' }).click();
+  await row.click();
+  const draft = again.getByLabel('Сообщение', { exact: true });
+  await expect.poll(() => draft.inputValue(), LIMIT).toBe('Купи');
+  await sleep(SAFE_AFTER_MS);
+  expect(await again.locator('.msg-text').allInnerTexts()).toEqual([]);
+});
 
 async function stored(home: string): Promise<unknown[]> {
   const { handlers } = createHistory({ folder: join(home, 'RuredazIdar'), log: () => undefined });

@@ -2,6 +2,7 @@ import { flushLocalHistoryNow } from '../messaging/history';
 import { cryptoWorker } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
+import { recordsCopied } from '../platform/record-copies';
 import { useSettings } from '../platform/settings';
 import { closeBeforeQuit } from '../session/connection';
 
@@ -20,6 +21,7 @@ const WRITES: readonly (() => Promise<void>)[] = [
 /** Writes everything pending; one failure neither stops nor hides the others. */
 export async function writeBeforeQuit(): Promise<void> {
   const outcomes = await Promise.allSettled(WRITES.map(async (write) => write()));
+  await recordsCopied();
   for (const outcome of outcomes) {
     if (outcome.status === 'rejected')
       appLog.error('app', 'write before quit failed', outcome.reason);

@@ -124,7 +124,7 @@ it('sends again under the same id what the server did not take', async () => {
   expect(next.sent).toEqual(['2', '3', '3', '4']);
   for (const settle of next.taken) settle(true);
   await vi.advanceTimersByTimeAsync(0);
-  expect(localStorage).toHaveLength(0);
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
   expect(sent).toEqual(['1', '2', '3']);
 });
 
@@ -205,7 +205,7 @@ it('drops texts one by one, by chat or all at once', () => {
   expect([dropQueuedText('1'), dropQueuedText('1')]).toEqual(['queued', 'none']);
   expect(dropQueuedChat(`${PEER}/phone`)).toBe(1);
   expect(outbox.clear()).toHaveLength(1);
-  expect(localStorage).toHaveLength(0);
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
   outbox.stop();
   expect(dropQueuedChat(ROOM)).toBe(0);
 });

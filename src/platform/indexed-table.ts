@@ -1,7 +1,10 @@
 /** One table of an indexed database, for values too large for the key-value storage. */
 export interface IndexedTable<T> {
   get(key: string): Promise<T | undefined>;
+  entries(): Promise<Map<string, T>>;
   put(key: string, value: T): Promise<void>;
+  /** All of them or, when it fails, none. */
+  putAll(values: ReadonlyMap<string, T>): Promise<void>;
   delete(key: string): Promise<void>;
 }
 
@@ -37,7 +40,19 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
       const table = (await database()).transaction(tableName).objectStore(tableName);
       return answerOf<T | undefined>(table.get(key));
     },
+    async entries() {
+      const table = (await database()).transaction(tableName).objectStore(tableName);
+      const [keys, values] = await Promise.all([
+        answerOf(table.getAllKeys()),
+        answerOf<T[]>(table.getAll()),
+      ]);
+      return new Map(values.map((value, at) => [String(keys[at]), value]));
+    },
     put: (key, value) => write((table) => table.put(value, key)),
+    putAll: (values) =>
+      write((table) => {
+        for (const [key, value] of values) table.put(value, key);
+      }),
     delete: (key) => write((table) => table.delete(key)),
   };
 }

@@ -3,7 +3,7 @@ import type { SavedAccount, SettingsRecord } from '../common/bridge';
 import { isRecord } from '../common/record';
 import { DEFAULT_CHAT_DOMAIN } from './build';
 import { appLog } from './log';
-import { readStoredSettings, settingsStorage } from './settings-storage';
+import { readStoredSettings } from './settings-storage';
 import { readStoredJson, storedText } from './stored-text';
 
 const ACCOUNT_KEY = 'ruredazidar-account';
@@ -35,7 +35,6 @@ export function provideRadarAccount(syncRadarAccount: (jid: string) => void): vo
 
 /** The stored settings and the remembered account, from the host's file or from client storage. */
 export async function loadProfile(): Promise<LoadedProfile> {
-  await settingsStorage.recovered;
   const { profileLoad } = getBridge();
   if (profileLoad) {
     try {

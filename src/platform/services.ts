@@ -2,6 +2,7 @@ import { getBridge } from '../bridge/bridge';
 import type { DisplaySource } from '../common/bridge';
 import { queueDisplayCapture } from './capture-queue';
 import { detectPlatform } from './detect';
+import { storedText } from './stored-text';
 
 const STORAGE_PREFIX = 'orvanta.channels.';
 const SETTING_PREFIX = `${STORAGE_PREFIX}setting.`;
@@ -49,9 +50,8 @@ export function createPlatform() {
     externalLinks: { open: openExternalLink },
     storage: {
       get: (key: string) => attempt(async () => localStorage.getItem(STORAGE_PREFIX + key)),
-      set: (key: string, text: string) =>
-        attempt(async () => localStorage.setItem(STORAGE_PREFIX + key, text)),
-      remove: (key: string) => attempt(async () => localStorage.removeItem(STORAGE_PREFIX + key)),
+      set: (key: string, text: string) => attempt(async () => store(key, text)),
+      remove: (key: string) => attempt(async () => store(key, null)),
     },
     media: {
       microphone: captureMicrophone,
@@ -81,11 +81,8 @@ export function createSettings() {
       }
     },
     set(key: string, value: unknown): void {
-      try {
-        localStorage.setItem(SETTING_PREFIX + key, JSON.stringify(value));
-      } catch {
-        // Full storage costs the memory of this choice, not the choice.
-      }
+      // Full storage costs the memory of this choice, not the choice.
+      storedText.write(SETTING_PREFIX + key, JSON.stringify(value));
       for (const listener of listeners) listener(key, value);
     },
     subscribe(listener: (key: string, value: unknown) => void): () => void {
@@ -108,6 +105,10 @@ const moduleContext = {
 /** @public */
 export function useModuleContext() {
   return moduleContext;
+}
+
+function store(key: string, text: string | null): void {
+  if (!storedText.write(STORAGE_PREFIX + key, text)) throw new Error('client storage refused');
 }
 
 async function openExternalLink(url: string): Promise<PlatformResult> {

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
+import { recordsCopied } from './record-copies';
+import { restoreRecords } from './restore-records';
 import { createSettingsStore, provideRadarSwitch } from './settings';
-import { createSettingsStorage } from './settings-storage';
 import { SETTINGS } from './settings-table';
 
 /** A desktop host whose profile lives on while pages come and go. */
@@ -28,11 +29,9 @@ function setHost(host?: object): void {
 
 /** A new page, up to where the login screen has taken the profile's settings. */
 async function start(profile: SettingsRecord = {}) {
-  const storage = createSettingsStorage();
-  const store = createSettingsStore(storage);
-  await storage.recovered;
+  const store = createSettingsStore();
   if (Object.keys(profile).length > 0) store.getState().applyFromDisk(profile);
-  return { store, storage, patch: store.getState().patch };
+  return { store, patch: store.getState().patch };
 }
 
 /** Ends all pages as a crash does: what they still wanted to do later never happens. */
@@ -44,9 +43,6 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   setHost();
   localStorage.clear();
-  await new Promise((resolve) => {
-    indexedDB.deleteDatabase('ruredazidar-settings').onsuccess = resolve;
-  });
 });
 
 afterEach(() => {
@@ -55,26 +51,6 @@ afterEach(() => {
 });
 
 describe('the settings', () => {
-  it('come without their second copy when the database never answers', async () => {
-    makeHost();
-    const holder = await new Promise<IDBDatabase>((resolve) => {
-      const request = indexedDB.open('ruredazidar-settings');
-      request.onsuccess = () => resolve(request.result);
-    });
-    // Waits for the holder, and whoever opens the database now waits for this.
-    indexedDB.deleteDatabase('ruredazidar-settings');
-    try {
-      const { recovered } = createSettingsStorage();
-      await vi.advanceTimersByTimeAsync(5_000);
-      expect(await Promise.race([recovered, 'still waiting'])).toEqual({
-        state: {},
-        unmirrored: [],
-      });
-    } finally {
-      holder.close();
-    }
-  });
-
   it('survive a crash right after the change, and the next start after that', async () => {
     const host = makeHost();
     const first = await start();
@@ -87,13 +63,14 @@ describe('the settings', () => {
     second.patch({ closeToTray: false });
     second.patch({ startMinimized: false });
     second.patch({ motion: 'off' });
-    await second.storage.settled();
+    await recordsCopied();
     crash();
     // The browser writes key-value storage to the disk only seconds later.
     localStorage.clear();
     Object.assign(localStorage, reachedTheDisk);
     expect(host.profile).toMatchObject({ closeToTray: true, motion: 'light' });
 
+    await restoreRecords();
     for (const _start of ['first', 'second']) {
       const { store } = await start(host.profile);
       expect(store.getState()).toMatchObject({ ...choices, openAtLogin: false });

@@ -3,8 +3,15 @@ import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
 import { createDelayedWrite } from './delayed-write';
 import { readProfileSettings, saveSettingsToDisk } from './profile';
+import { recordsCopied } from './record-copies';
 import { usableBotToken } from './setting-values';
-import { createSettingsStorage, settingsStorage } from './settings-storage';
+import {
+  decideAutostart,
+  isAutostartDecided,
+  readStoredSettings,
+  readUnmirrored,
+  storeSettings,
+} from './settings-storage';
 import {
   defaultSettings,
   readSettings,
@@ -42,9 +49,9 @@ export function provideRadarSwitch(setRadarEnabled: (on: boolean) => void): void
   switchRadar = setRadarEnabled;
 }
 
-export function createSettingsStore(storage = createSettingsStorage()) {
+export function createSettingsStore() {
   /** Changes that the profile may not have yet: there the client's value is the right one. */
-  const unmirrored = new Set<SettingKey>();
+  const unmirrored = new Set(readUnmirrored().filter((key) => key in SETTINGS && !isSecret(key)));
   let isProfileTaken = false;
   let mirroring = Promise.resolve();
   /** What is on its way to the profile. */
@@ -55,7 +62,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
 
   const store = create<SettingsStore>()((set, get) => ({
     ...defaultSettings(),
-    ...readSettings(storage.state),
+    ...readSettings(readStoredSettings() ?? {}),
     open: false,
     section: 'general',
 
@@ -63,7 +70,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
       const changed = withPickedVolumes(get(), changes);
       const keys = Object.keys(changed) as SettingKey[];
       for (const key of keys) unmirrored.add(key);
-      if ('openAtLogin' in changes || 'startMinimized' in changes) storage.decideAutostart();
+      if ('openAtLogin' in changes || 'startMinimized' in changes) decideAutostart();
       set(changed);
       // What client storage must not hold is safe only with the host.
       if (keys.some(isSecret)) mirror.now();
@@ -93,7 +100,7 @@ export function createSettingsStore(storage = createSettingsStorage()) {
       (key) => SETTINGS[key][2] === 'profile' && !unmirrored.has(key),
     );
     // The first start turns the start at login on, unless the user has had a say in it.
-    if (!storage.isAutostartDecided() && storage.decideAutostart()) {
+    if (!isAutostartDecided() && decideAutostart()) {
       Object.assign(taken, { openAtLogin: true, startMinimized: true });
       registerOpenAtLogin(true);
     }
@@ -102,14 +109,13 @@ export function createSettingsStore(storage = createSettingsStorage()) {
 
   function persist(): void {
     const state = writeSettings(store.getState(), (key) => !isSecret(key));
-    storage.write(state, [...unmirrored]);
+    storeSettings(state, [...unmirrored]);
   }
 
   async function sendMirror(): Promise<void> {
     underWay = store.getState();
     // All settings are sent, so those that only the profile has must be here first.
     if (!isProfileTaken) {
-      await storage.recovered;
       const profile = await readProfileSettings();
       if (!profile) {
         underWay = null;
@@ -129,33 +135,23 @@ export function createSettingsStore(storage = createSettingsStorage()) {
     persist();
   }
 
-  /** After a crash the last changes may have reached only the second copy. */
-  async function recover(): Promise<void> {
-    const atStart = store.getState();
-    const kept = await storage.recovered;
-    const now = store.getState();
-    for (const key of kept.unmirrored) if (key in SETTINGS && !isSecret(key)) unmirrored.add(key);
-    store.setState(readSettings(kept.state, (key) => Object.is(now[key], atStart[key])));
-    if (unmirrored.size > 0) mirror.afterLast();
-  }
-
   store.subscribe((state, before) => {
     if (!sameSettings(state, before)) persist();
   });
-  void recover();
+  if (unmirrored.size > 0) mirror.afterLast();
 
   return Object.assign(store, {
     /** Writes at once what waits for the profile, and ends when it is there. */
     async flush(): Promise<void> {
       if (unmirrored.size > 0 && underWay !== store.getState()) mirror.now();
       await mirroring;
-      await storage.settled();
+      await recordsCopied();
     },
   });
 }
 
 /** The user's settings, process-wide. */
-export const useSettings = createSettingsStore(settingsStorage);
+export const useSettings = createSettingsStore();
 
 /**
  * The bot that sticker packs are imported with: the override, else the user's own; "" for none.

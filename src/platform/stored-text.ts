@@ -1,6 +1,8 @@
+import { copyRecord } from './record-copies';
+
 /**
  * The client's key-value storage. It may be missing, full or forbidden, and none of that may stop
- * a chat: a failed read answers null, a failed write false.
+ * a chat: a failed read answers null, a failed write false. What was written survives a crash.
  */
 export interface TextStorage {
   read(key: string): string | null;
@@ -19,8 +21,10 @@ export const storedText: TextStorage = {
 
   write(key, text) {
     try {
+      if (localStorage.getItem(key) === text) return true;
       if (text === null) localStorage.removeItem(key);
       else localStorage.setItem(key, text);
+      copyRecord(key, text);
       return true;
     } catch {
       return false;

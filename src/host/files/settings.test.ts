@@ -11,15 +11,17 @@ const sourceOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 /** What the client does with its settings at the start, and then the changes one by one. */
 const CLIENT = `
-  import { loadProfile } from '${sourceOf('../../platform/profile.ts')}';
-  import { useSettings } from '${sourceOf('../../platform/settings.ts')}';
-  import { settingsStorage } from '${sourceOf('../../platform/settings-storage.ts')}';
+  import { recordsCopied } from '${sourceOf('../../platform/record-copies.ts')}';
+  import { restoreRecords } from '${sourceOf('../../platform/restore-records.ts')}';
   globalThis.changeSettings = async (changes) => {
+    await restoreRecords();
+    const { loadProfile } = await import('${sourceOf('../../platform/profile.ts')}');
+    const { useSettings } = await import('${sourceOf('../../platform/settings.ts')}');
     const { settings } = await loadProfile();
     if (Object.keys(settings).length > 0) useSettings.getState().applyFromDisk(settings);
     for (const change of changes) useSettings.getState().patch(change);
     // Some milliseconds: no write outruns a kill in the very moment of the change.
-    await settingsStorage.settled();
+    await recordsCopied();
     return useSettings.getState();
   };`;
 

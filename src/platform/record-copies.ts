@@ -1,0 +1,63 @@
+import { createIndexedTable } from './indexed-table';
+
+/** Lies among the records and reaches the disk together with them, so it tells how old they are. */
+const REVISION_KEY = 'orvanta.revision';
+
+export interface RecordCopy {
+  /** null for a removed record. */
+  text: string | null;
+  revision: number;
+}
+
+/** Named after what it held first. */
+export const recordCopies = createIndexedTable<RecordCopy>('ruredazidar-settings');
+
+let waiting = new Map<string, RecordCopy>();
+let writing: Promise<void> | null = null;
+
+/**
+ * Key-value storage answers at once but reaches the disk up to a minute later. So each change of a
+ * record is also written to a database, which takes some milliseconds. Only one write runs at a time,
+ * and the next takes everything that has changed meanwhile.
+ */
+export function copyRecord(key: string, text: string | null): void {
+  // Time moves on in all tabs, and also when the last copies could not be read.
+  const revision = Math.max(Date.now(), readRevision() + 1);
+  writeRevision(revision);
+  waiting.set(key, { text, revision });
+  writing ??= writeWaiting();
+}
+
+/** Ends when every record as it is now would survive a crash, or can't be copied. */
+export async function recordsCopied(): Promise<void> {
+  await writing;
+}
+
+export function readRevision(): number {
+  return Number(localStorage.getItem(REVISION_KEY)) || 0;
+}
+
+export function writeRevision(revision: number): void {
+  try {
+    localStorage.setItem(REVISION_KEY, String(revision));
+  } catch {
+    // The next start takes the copies for newer, and they are no older than the records.
+  }
+}
+
+async function writeWaiting(): Promise<void> {
+  // What changes together is written together.
+  await Promise.resolve();
+  while (waiting.size > 0) {
+    const copies = waiting;
+    waiting = new Map();
+    try {
+      await recordCopies.putAll(copies);
+    } catch {
+      // Mostly the disk is full. They go with the next change.
+      waiting = new Map([...copies, ...waiting]);
+      break;
+    }
+  }
+  writing = null;
+}

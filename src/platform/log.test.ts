@@ -45,6 +45,12 @@ it('keeps the last 5000 entries and drops what lies below the level', () => {
   expect(hostLines.at(-1)).toContain('#005002 ');
 });
 
+it('keeps only the beginning of what is very long', () => {
+  appLog.info('xmpp', 'stanza', { id: 'x'.repeat(200_000), ...Array(9999).fill('y') });
+  expect(appLog.getText().length).toBeLessThan(10_000);
+  expect(hostLines.at(-1)?.length).toBeLessThan(10_000);
+});
+
 it('logs any value: cycles, buffers and big integers', () => {
   const cycle: Record<string, unknown> = {};
   cycle.self = cycle;

@@ -1,9 +1,12 @@
 import { getBridge, getHostBridge } from '../bridge/bridge';
 import { redactLogData, redactLogText } from '../common/redact';
+import { cutText } from '../common/text';
 import { serializeLogData } from './log-data';
 
 const RING_SIZE = 5000;
 const LONG_TEXT_LENGTH = 8000;
+/** Much of what is logged comes from strangers, who must not fill the memory and the disk with it. */
+const MAX_DATA_LENGTH = 4000;
 const LEVELS = ['trace', 'debug', 'info', 'warn', 'error'] as const;
 const CONSOLE_METHODS = {
   trace: 'debug',
@@ -122,7 +125,7 @@ function record(level: LogLevel, cat: string, msg: string, args: unknown[]): voi
   if (LEVELS.indexOf(level) < LEVELS.indexOf(minLevel)) return;
   const entry: LogEntry = { ts: new Date().toISOString(), level, cat, msg: redactLogText(msg) };
   const data = serializeLogData(args.length > 1 ? args : args[0]);
-  if (data !== undefined) entry.data = redactLogData(data);
+  if (data !== undefined) entry.data = shortened(redactLogData(data));
 
   ring.push(entry);
   if (ring.length > RING_SIZE) ring.splice(0, ring.length - RING_SIZE);
@@ -139,6 +142,11 @@ function record(level: LogLevel, cat: string, msg: string, args: unknown[]): voi
   const print = console[CONSOLE_METHODS[level]];
   if (entry.data === undefined) print(head);
   else print(head, entry.data);
+}
+
+function shortened(data: unknown): unknown {
+  const text = JSON.stringify(data);
+  return text.length <= MAX_DATA_LENGTH ? data : `${cutText(text, MAX_DATA_LENGTH)}…`;
 }
 
 function formatRingLine(entry: LogEntry): string {

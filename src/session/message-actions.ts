@@ -27,6 +27,8 @@ const RECEIPT_RANK: Record<ReceiptState, number> = {
   displayed: 4,
 };
 
+const MAX_READERS = 200;
+
 export interface MessageActions {
   /** Stores one message; false when it was refused or only completed a stored copy. */
   addMessage(message: ChatMessage): boolean;
@@ -222,8 +224,10 @@ export function messageActions(
     addMessageReader(room, messageId, nick) {
       if (!nick || !get().jid) return;
       const message = findMessage(room, messageId);
-      readers.remember(room, message ? messageIds(message) : [messageId], nick);
       const readBy = message?.readBy ?? [];
+      // One person can read it under any number of names.
+      if (readBy.length >= MAX_READERS) return;
+      readers.remember(room, message ? messageIds(message) : [messageId], nick);
       if (message && !readBy.includes(nick)) patch(room, message, { readBy: [...readBy, nick] });
     },
 

@@ -6,6 +6,8 @@ import { readStoredJson, storedText, type TextStorage } from '../platform/stored
 
 const STORAGE_KEY = 'ruredazidar-readby';
 const KEYS_MAX = 4000;
+/** All ids and names together: other records need the storage too. */
+const MAX_LENGTH = 500_000;
 const WRITE_DELAY_MS = 400;
 
 /**
@@ -22,6 +24,7 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
   // Keys stand in the order in which they came, the oldest first.
   const nicksByKey = readCache(readStoredJson(storage, STORAGE_KEY));
   const writing = createDelayedWrite(() => {
+    dropOldest(nicksByKey);
     const record = { by: Object.fromEntries(nicksByKey), order: [...nicksByKey.keys()] };
     if (!storage.write(STORAGE_KEY, JSON.stringify(record))) {
       appLog.warn('msg', 'readby persist failed', { keys: nicksByKey.size });
@@ -39,10 +42,6 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
         nicksByKey.set(key, [...nicks, nick]);
         changed = true;
       }
-      for (const oldest of nicksByKey.keys()) {
-        if (nicksByKey.size <= KEYS_MAX) break;
-        nicksByKey.delete(oldest);
-      }
       if (changed) writing.afterLast();
     },
 
@@ -58,6 +57,16 @@ export function createReaderCache(storage: TextStorage = storedText): ReaderCach
       if (keys.length > 0) writing.afterLast();
     },
   };
+}
+
+function dropOldest(nicksByKey: Map<string, string[]>): void {
+  let count = 0;
+  let length = 0;
+  for (const [key, nicks] of [...nicksByKey].toReversed()) {
+    count += 1;
+    length += key.length + nicks.join('').length;
+    if (count > KEYS_MAX || length > MAX_LENGTH) nicksByKey.delete(key);
+  }
 }
 
 function keyOf(room: string, id: string): string {

@@ -1,8 +1,9 @@
 import { bareJid } from '../common/jid';
+import { peerIn } from '../session/conversation';
 import { useSession } from '../session/store';
 import type { MessageMap } from '../session/types';
 import { onLocalHistoryReady } from './history';
-import { peerIn, showOnList } from './listed-chat';
+import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';
 
 /** All chats of the account, for a backup or another device. */

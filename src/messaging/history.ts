@@ -1,11 +1,11 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
-import { conversationKey } from '../session/conversation';
+import { conversationKey, peerIn } from '../session/conversation';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 import { type AccountHistory, createAccountHistory } from './account-history';
-import { peerIn, showOnList } from './listed-chat';
+import { showOnList } from './listed-chat';
 import { settleUnsent } from './unsent-texts';
 
 let history: AccountHistory | null = null;

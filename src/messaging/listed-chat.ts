@@ -18,8 +18,3 @@ export function showOnList(peer: string, last: ChatMessage): void {
   const kind = sendTarget(peer).isGroup ? 'group' : undefined;
   setContacts([{ jid: peer, name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts }]);
 }
-
-/** The other side of a conversation of this account. */
-export function peerIn(chatKey: string, account: string): string {
-  return chatKey.split('|').find((jid) => jid !== account) ?? account;
-}

@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { bareJid } from '../common/jid';
+import { ownValue } from '../common/record';
 import { useSettings } from '../platform/settings';
 import { resolveDeviceTrust } from './trust';
 
@@ -29,7 +30,7 @@ export function usePersonToCheck(people: readonly string[]): PersonToCheck | nul
   useTrustSettings();
   const published = usePublished();
   for (const jid of people) {
-    const devices = published[bareJid(jid)] ?? [];
+    const devices = ownValue(published, bareJid(jid)) ?? [];
     const decisions = devices.map((id) => resolveDeviceTrust(jid, id, { recordUnknown: false }));
     if (decisions.some(({ reason }) => reason === 'new_device')) return { jid, why: 'new' };
     const isRefused = decisions.length > 0 && !decisions.some(({ allowEncrypt }) => allowEncrypt);
@@ -41,7 +42,7 @@ export function usePersonToCheck(people: readonly string[]): PersonToCheck | nul
 /** Those of the people who have never published a device, so that nothing can be sealed for them. */
 export function usePeopleWithoutDevices(people: readonly string[]): string[] {
   const published = usePublished();
-  return people.filter((jid) => published[bareJid(jid)]?.length === 0);
+  return people.filter((jid) => ownValue(published, bareJid(jid))?.length === 0);
 }
 
 function useTrustSettings(): void {

@@ -10,6 +10,12 @@ export function conversationKey(a: string, b: string): string {
   return first <= second ? `${first}|${second}` : `${second}|${first}`;
 }
 
+/** The other side of a conversation of this account. An address may hold the sign between the two. */
+export function peerIn(chatKey: string, account: string): string {
+  const isFirst = chatKey.startsWith(`${account}|`);
+  return isFirst ? chatKey.slice(account.length + 1) : chatKey.slice(0, -account.length - 1);
+}
+
 /** Cabins are rooms too, but live only in the rooms screen. */
 export function isCabinJid(jid: string): boolean {
   return jidLocal(jid).startsWith(CABIN_ROOM_PREFIX);

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { useChatPrefs } from './chat-prefs';
-import { compareMessages, conversationKey, messageDomId } from './conversation';
+import { compareMessages, conversationKey, messageDomId, peerIn } from './conversation';
 import { guessMediaKind, mediaLinkOf } from './media-kind';
 import { previewOf } from './preview';
 import { createReaderCache } from './readers';
@@ -141,6 +141,26 @@ it('remembers who read a room message before it was loaded, also after a restart
   expect(createReaderCache().readers(ROOM.toUpperCase(), ['2', '2'])).toEqual(['Боря']);
   cache.forgetRoom(ROOM);
   expect(cache.readers(ROOM, ['2'])).toEqual([]);
+});
+
+it('knows whose chat it is, whatever stands in the address', () => {
+  for (const peer of [PEER, ME, 'a|b@household.test', 'я|b@household.test']) {
+    expect(peerIn(conversationKey(ME, peer), ME)).toBe(peer);
+  }
+});
+
+it('lets readers fill neither the storage nor a message', () => {
+  session().addMessage(inRoom('1'));
+  const long = 'x'.repeat(1000);
+  for (let at = 0; at < 3000; at++) {
+    session().addMessageReader(ROOM, '1', `${long}${at}`);
+    session().addMessageReader(ROOM, `${long}${at}`, long);
+  }
+  session().addMessageReader(ROOM, 'newest', 'Боря');
+  flushDelayedWrites();
+  expect(localStorage.getItem('ruredazidar-readby')?.length).toBeLessThan(1_500_000);
+  expect(chat(ROOM)[0]?.readBy?.length).toBeLessThan(1000);
+  expect(createReaderCache().readers(ROOM, ['newest'])).toEqual(['Боря']);
 });
 
 it('replaces the whole reaction set of one person', () => {

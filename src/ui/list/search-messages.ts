@@ -1,5 +1,6 @@
 import { bareJid, jidLocal } from '../../common/jid';
 import { cutText } from '../../common/text';
+import { peerIn } from '../../session/conversation';
 import { readableText } from '../../session/readable-text';
 import type { Contact, MessageMap } from '../../session/types';
 
@@ -36,7 +37,7 @@ export function searchLoadedMessages(
   if (!ownJid || !isMessageQuery(wanted)) return [];
   const hits: MessageSearchHit[] = [];
   for (const [key, list] of Object.entries(messages)) {
-    const jid = peerOf(key, bareJid(ownJid));
+    const jid = peerIn(key, bareJid(ownJid));
     if (!jid) continue;
     let name = '';
     for (const message of list) {
@@ -54,12 +55,6 @@ export function searchLoadedMessages(
     const contact = contacts.find((entry) => bareJid(entry.jid) === jid);
     return contact ? displayName(contact, ownJid ?? '') : jidLocal(jid) || jid;
   }
-}
-
-/** The other side of a conversation's key; in the notes to oneself that is oneself. */
-function peerOf(key: string, own: string): string {
-  const [first = '', second = ''] = key.split('|');
-  return first === own ? second || first : first || second;
 }
 
 function snippetAt(text: string, at: number): string {

@@ -99,6 +99,21 @@ it('keeps what comes after a chat was cleared also when the clock of this device
   expect(bodies()).toEqual(['3']);
 });
 
+it('shows what was missed right after the chat was deleted', async () => {
+  // It gets the message, so none is kept for this device.
+  const tablet = await connectPeer(mama, 'tablet');
+  await logIn(mama);
+  await say('1', '2');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  useSession.getState().removeChatLocal(papa.jid);
+  await leave();
+  await say('3');
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(['3']), LIMIT);
+  expect(unreadOf(papa)).toBe(1);
+  await tablet.stop();
+});
+
 it('counts the first messages that an account has ever missed', async () => {
   // It gets the messages, so none is kept for this device.
   const tablet = await connectPeer(mama, 'tablet');

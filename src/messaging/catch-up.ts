@@ -7,7 +7,6 @@ import { useChatPrefs } from '../session/chat-prefs';
 import { accountEpoch, type SessionGuard, sessionGuard } from '../session/guard';
 import { hasRecoveryStanzaId } from '../session/hidden-bodies';
 import { joinStanzaIds, originIdOf } from '../session/message-ids';
-import { setNoReturnCatchUp } from '../session/no-return';
 import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage, StanzaIdRef } from '../session/types';
@@ -104,10 +103,7 @@ export async function catchUpArchive(): Promise<void> {
 
 async function goOn(catchUp: CatchUp): Promise<void> {
   const { me, guard } = catchUp;
-  setNoReturnCatchUp(true);
-  const pauseMs = await takePages(catchUp).finally(() => {
-    if (guard.current()) setNoReturnCatchUp(false);
-  });
+  const pauseMs = await takePages(catchUp);
   applyPendingDisplayedSync();
   const { isFrozen, pages, added, unread } = catchUp;
   appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });

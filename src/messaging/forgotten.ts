@@ -4,7 +4,7 @@ import { readStoredJson, storedText } from '../platform/stored-text';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { messageIds } from '../session/message-ids';
-import { serverNow } from '../session/server-clock';
+import { noReturnBoundary } from '../session/no-return';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 
@@ -23,12 +23,9 @@ interface Forgotten {
 export function forgetChat(peer: string): void {
   const { jid, contacts, messages } = useSession.getState();
   const list = messages[conversationKey(jid ?? '', peer)] ?? [];
-  // With a fast clock the last message seems to come after those that are still to be sent.
-  const lastTs = Math.min(findContact(contacts, peer)?.lastTs ?? Date.now(), serverNow());
-  // Many archives know whole seconds only, and the next message may come within the same one.
-  const upTo = list.length > 0 ? lastTs - (lastTs % 1000) - 1 : lastTs;
+  const { at: upTo } = noReturnBoundary(list, findContact(contacts, peer)?.lastTs);
   change(({ chats, ids }) => ({ ids, chats: { ...chats, [bareJid(peer)]: upTo } }));
-  // What came live has the time of this device. When its clock is slow, the archive's is later.
+  // The archive may give them a slightly later time.
   const newest = list.length - NEWEST_MESSAGES;
   forgetMessages(list.filter(({ ts }, at) => ts > upTo || at >= newest));
 }

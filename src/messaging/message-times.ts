@@ -16,11 +16,6 @@ export function timeAtEnd(peer: string, keptSince?: number): number {
   return keptSince === undefined ? Math.max(last + 1, serverNow()) : timeAfter(last, keptSince);
 }
 
-/** Whether a stored time comes from a clock that was wrong, or from somebody's invention. */
-export function isFuture(ts: number): boolean {
-  return ts > serverNow() + SAME_STAMP_MS;
-}
-
 /** The time itself, or the next one after `other` when it is a little earlier than that. */
 export function timeAfter(other: number, ts: number): number {
   return other >= ts && other - ts < SAME_STAMP_MS ? other + 1 : ts;

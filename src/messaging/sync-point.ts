@@ -2,9 +2,9 @@ import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../session/guard';
+import { isFuture } from '../session/server-clock';
 import { NS, type XmlElement } from '../session/stanza';
 import { isHistoryStored } from './history';
-import { isFuture } from './message-times';
 
 /** Nobody waits longer for a catch-up, which may itself wait for keys. */
 const CATCH_UP_LIMIT_MS = 60_000;

@@ -11,12 +11,12 @@ import { withNewestMessage } from './newest-message';
 import {
   addNoReturn,
   canNoReturn,
-  isNoReturnCatchUp,
   noReturnBoundary,
   noReturnEntry,
   removeNoReturn,
 } from './no-return';
 import type { RemovedContacts } from './removed-contacts';
+import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
 import type { ChatMessage, ChatState, Contact } from './types';
 
@@ -152,7 +152,7 @@ export function contactActions(
       if (contact) {
         change({ contacts: orderContacts(updateContact(get().contacts, jid, () => ({ unread }))) });
       } else {
-        restore(jid, { unread, lastTs: Date.now() });
+        restore(jid, { unread, lastTs: serverNow() });
       }
       mirrorToPrefs((prefs) => prefs.setReadState(jid, { unread }));
     },
@@ -160,7 +160,7 @@ export function contactActions(
     markRead(jid, { upToId, upToTs } = {}) {
       update(jid, () => ({ unread: 0 }));
       const last = messagesOf(jid).at(-1);
-      const readUpToTs = upToTs ?? (upToId ? undefined : (last?.ts ?? Date.now()));
+      const readUpToTs = upToTs ?? (upToId ? undefined : (last?.ts ?? serverNow()));
       mirrorToPrefs((prefs) =>
         prefs.setReadState(jid, { unread: 0, readUpToId: upToId || last?.id, readUpToTs }),
       );
@@ -248,7 +248,7 @@ export function contactActions(
     setUploadProgress: (percent) => change({ uploadProgress: percent }),
 
     removeChatLocal(jid) {
-      const { jid: account, contacts, messages, activeJid, conn } = get();
+      const { jid: account, contacts, messages, activeJid } = get();
       const contact = findContact(contacts, jid);
       const room = bareJid(jid);
       if (isRoom(contact)) {
@@ -261,9 +261,8 @@ export function contactActions(
         return;
       }
       if (contact && canNoReturn(account, jid, contact)) {
-        const isBehind = isNoReturnCatchUp() || conn !== 'online';
         removed.remember(contact);
-        addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), Date.now(), isBehind));
+        addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), contact.lastTs));
         // The chat itself may come back, with a new message or a click, but not what was said in it.
         sessionHooks.forgetChat(room);
         mirrorToPrefs((prefs) => prefs.setReadState(room, { unread: 0 }));

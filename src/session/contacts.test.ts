@@ -59,7 +59,7 @@ it('brings a deleted chat back with a new message, not with an old one', () => {
   session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   session().touchContact(PEER, 'старое', 1500);
   session().incrementUnread(PEER);
-  const copies = [message('live', { ts: 3000 }), message('older', { ts: 900 })];
+  const copies = [message('old', { ts: 1000 }), message('older', { ts: 900 })];
   expect(session().prependMessages(PEER, copies)).toBe(0);
   expect(entry(PEER)).toBeUndefined();
 

@@ -16,6 +16,7 @@ import { previewOf } from './preview';
 import { reactionsOf, withReactions } from './reaction-sets';
 import type { ReaderCache } from './readers';
 import type { RemovedContacts } from './removed-contacts';
+import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
 import type { ChatMessage, MessageMap, ReceiptState } from './types';
 
@@ -281,7 +282,7 @@ export function messageActions(
       if (isForgotten) sessionHooks.forgetMessages(gone);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
-      const ts = last?.ts ?? Date.now();
+      const ts = last?.ts ?? serverNow();
       const newest = { preview: last ? previewOf(last) : '', ts, isLast: true };
       change({
         messages: { ...messages, [chat]: kept },

@@ -3,12 +3,11 @@ import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { isCabinJid } from './conversation';
 import { messageIds } from './message-ids';
+import { isFuture, serverNow } from './server-clock';
 import type { ChatKind, ChatMessage, Contact } from './types';
 
 const NO_RETURN_MAX = 500;
 const NO_RETURN_IDS_MAX = 60;
-/** How far this device's clock may run ahead of the server's. */
-const NO_RETURN_SKEW_MS = 60_000;
 
 const STORAGE_PREFIX = 'orvanta.noReturn.v1:';
 
@@ -19,9 +18,9 @@ const STORAGE_PREFIX = 'orvanta.noReturn.v1:';
 export interface NoReturnEntry {
   /** Messages up to this time are old. */
   at: number;
-  /** `at` is this device's clock, not an archive time. */
+  /** Older versions: `at` comes from this device's clock. */
   dev?: true;
-  /** Ids of the newest live messages, whose archive copies may carry a later time than `at`. */
+  /** Older versions: ids of the newest messages, whose archive copies may carry a later time. */
   ids?: string[];
 }
 
@@ -29,16 +28,6 @@ export type NoReturnVerdict = 'pass' | 'drop' | 'unhide';
 
 let loadedAccount: string | null = null;
 let loaded = new Map<string, NoReturnEntry>();
-let catchingUp = false;
-
-/** While the archive catch-up runs, an archive time says nothing about what is still to come. */
-export function setNoReturnCatchUp(running: boolean): void {
-  catchingUp = running;
-}
-
-export function isNoReturnCatchUp(): boolean {
-  return catchingUp;
-}
 
 /** Only chats between two people stay away; rooms are left instead. */
 export function canNoReturn(
@@ -57,27 +46,14 @@ export function canNoReturn(
   );
 }
 
-/** Where the chat's past ends, from its messages in the order of time. */
-export function noReturnBoundary(
-  messages: readonly ChatMessage[],
-  now = Date.now(),
-  catchUp = false,
-): NoReturnEntry {
-  let archiveTime: number | null = null;
-  for (const { fromArchive, ts } of messages) {
-    if (fromArchive && Number.isFinite(ts)) archiveTime = Math.max(archiveTime ?? ts, ts);
-  }
-  const ids = new Set<string>();
-  for (let index = messages.length - 1; index >= 0 && ids.size < NO_RETURN_IDS_MAX; index--) {
-    const message = messages[index];
-    if (!message || message.fromArchive || message.mine) continue;
-    for (const id of messageIds(message)) ids.add(id);
-  }
-  const useDeviceTime = archiveTime === null || (catchUp && now > archiveTime);
-  const boundary: NoReturnEntry =
-    useDeviceTime || archiveTime === null ? { at: now, dev: true } : { at: archiveTime };
-  if (ids.size > 0) boundary.ids = [...ids].slice(0, NO_RETURN_IDS_MAX);
-  return boundary;
+/**
+ * Where the past of a chat ends that is deleted: with its last message here. What the server has
+ * besides, nobody has seen yet.
+ */
+export function noReturnBoundary(messages: readonly ChatMessage[], lastTs?: number): NoReturnEntry {
+  const at = Math.min(lastTs ?? messages.at(-1)?.ts ?? Number.POSITIVE_INFINITY, serverNow());
+  // Many archives know whole seconds only, and the next message may come within the same one.
+  return { at: messages.length > 0 ? at - (at % 1000) - 1 : at };
 }
 
 /** Whether a message for a deleted chat is old ("drop") or brings the chat back ("unhide"). */
@@ -88,10 +64,9 @@ export function noReturnVerdict(
   if (entry === undefined) return 'pass';
   if (message.mine) return 'drop';
   if (!message.fromArchive) return 'unhide';
-  const { at, dev, ids } = typeof entry === 'number' ? deviceBoundary(entry) : entry;
+  const { at, ids } = typeof entry === 'number' ? deviceBoundary(entry) : entry;
   if (ids && messageIds(message).some((id) => ids.includes(id))) return 'drop';
-  const limit = dev ? at + NO_RETURN_SKEW_MS : at;
-  return Number.isFinite(message.ts) && message.ts > limit ? 'unhide' : 'drop';
+  return message.ts > at || isFuture(at) ? 'unhide' : 'drop';
 }
 
 export function noReturnEntry(account: string | null, jid: string): NoReturnEntry | undefined {
@@ -105,7 +80,7 @@ export function noReturnAt(account: string | null, jid: string): number | undefi
 export function addNoReturn(
   account: string | null,
   jid: string,
-  boundary: NoReturnEntry | number = Date.now(),
+  boundary: NoReturnEntry | number = serverNow(),
 ): void {
   if (!account) return;
   const markers = new Map(markersOf(account));

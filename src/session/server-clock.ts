@@ -9,6 +9,9 @@ const TIME_NS = 'urn:xmpp:time';
 /** How far this device's clock was ahead of the server's when they were last compared. */
 const AHEAD_KEY = 'orvanta.clockAhead.v1';
 
+/** More than what a slow line or several messages in one moment can make of it. */
+const INACCURACY_MS = 60_000;
+
 /** What the server's clock said, and the page's own at that moment, which nobody can set. */
 let compared: { serverTime: number; pageTime: number } | null = null;
 
@@ -20,6 +23,11 @@ let compared: { serverTime: number; pageTime: number } | null = null;
 export function serverNow(): number {
   if (compared) return Math.round(compared.serverTime + performance.now() - compared.pageTime);
   return Date.now() - (Number(storedText.read(AHEAD_KEY)) || 0);
+}
+
+/** Whether a stored time comes from a clock that was wrong, or from somebody's invention. */
+export function isFuture(ts: number): boolean {
+  return ts > serverNow() + INACCURACY_MS;
 }
 
 /** Online step. A server that doesn't tell its time is believed to have this device's. */

@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { flushLocalHistoryNow } from '../messaging/history';
+import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { startDevice } from '../omemo/testing/devices';
+import { useChatPrefs } from '../session/chat-prefs';
+import { conversationKey } from '../session/conversation';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
-import { connectPeer, householdAccounts } from '../session/testing';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
+  contactOf,
   createMucRoom,
   inviteToRoom,
   leave,
@@ -20,8 +24,10 @@ const LIMIT = { timeout: 40_000 };
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
+let host: ReturnType<typeof installHistoryHost>;
+
 beforeEach(() => {
-  installHistoryHost();
+  host = installHistoryHost();
   startClient();
 });
 afterEach(async () => {
@@ -83,4 +89,44 @@ it.each([
   await write('5');
   await expectBoth('1', 'own', '2', '3', '4', '5');
   await Promise.all([phone.stop(), tablet.stop()]);
+});
+
+it('recovers from dates that are still to come', async () => {
+  const server = await sharedServer();
+  const { mama, papa } = await householdAccounts();
+  const tablet = await connectPeer(mama, 'tablet');
+  const say = (text: string) =>
+    server.deliver(
+      `<message type="chat" from="${papa.jid}/phone" to="${mama.jid}" id="${text}"><body>${text}</body></message>`,
+    );
+  await logIn(mama);
+  await say('1');
+  await say('2');
+  await vi.waitFor(() => expect(bodies(papa)).toEqual(['1', '2']), LIMIT);
+  useSession.getState().markRead(papa.jid);
+  await flushLocalHistoryNow();
+  const [before] = messagesWith(papa);
+  await leave();
+
+  const future = Date.UTC(2099, 0);
+  const chat = conversationKey(mama.jid, papa.jid);
+  const stored = host
+    .chat(mama.jid, chat)
+    .map((message) => ({ ...message, ts: message.ts + DAY_MS }));
+  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
+  useChatPrefs.getState().patch(papa.jid, { readUpToTs: future, lastTs: future });
+  const point = { ...readMamSyncPoint(mama.jid), lastTs: future };
+  localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
+
+  // The archive knows whole seconds only.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await say('3');
+  setClock(DAY_MS);
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies(papa)).toEqual(['1', '2', '3']), LIMIT);
+  expect(unreadOf(papa)).toBe(1);
+  expect(messagesWith(papa)[0]?.ts).toBeCloseTo(before?.ts ?? 0, -4);
+  expect(contactOf(papa.jid)?.lastPreview).toBe('3');
+  expect(useChatPrefs.getState().get(papa.jid).lastTs).toBe(messagesWith(papa).at(-1)?.ts);
+  await tablet.stop();
 });

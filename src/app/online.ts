@@ -2,6 +2,7 @@ import { bareJid } from '../common/jid';
 import { goOnOpening } from '../messaging/approved';
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
+import { settleFutureTimes } from '../messaging/future-times';
 import { onLocalHistoryReady } from '../messaging/history';
 import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
@@ -29,7 +30,8 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   installPushWake,
   // Not awaited: some browsers ask the user first.
   () => void askPersistentStorage(),
-  () => void compareClocks(),
+  // The answer comes before the list of people does.
+  () => void compareClocks().then(settleFutureTimes),
   loadRoster,
   followInvitations,
   forgetStrangers,

@@ -5,6 +5,7 @@ import { conversationKey, peerIn } from '../session/conversation';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
 import { type AccountHistory, createAccountHistory } from './account-history';
+import { withoutFutureTimes } from './future-times';
 import { showOnList } from './listed-chat';
 import { settleUnsent } from './unsent-texts';
 
@@ -99,8 +100,9 @@ function noteReady(loaded: AccountHistory): void {
 
 function show(chatKey: string, list: readonly ChatMessage[]): void {
   const { messages } = useSession.getState();
-  useSession.setState({ messages: { ...messages, [chatKey]: settleUnsent(list) } });
-  const last = list.at(-1);
+  const shown = settleUnsent(withoutFutureTimes(list));
+  useSession.setState({ messages: { ...messages, [chatKey]: shown } });
+  const last = shown.at(-1);
   if (last) showOnList(peerOf(chatKey), last);
 }
 

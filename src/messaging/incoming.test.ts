@@ -3,7 +3,8 @@ import { useChatPrefs } from '../session/chat-prefs';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { nextAccount, nextConnection } from '../session/guard';
-import { setLocalJid } from '../session/runtime';
+import { setLocalJid, setXmpp, type XmppClient } from '../session/runtime';
+import { compareClocks } from '../session/server-clock';
 import { parseXml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';
@@ -131,6 +132,11 @@ it('believes a date only from who has kept the message', async () => {
     `<delay xmlns="urn:xmpp:delay" from="${from}" stamp="${stamp}"/>`;
   const april = '2024-04-01T00:00:00Z';
   const [future, kept] = ['2099-01-01T00:00:00Z', '2026-01-01T00:00:00Z'];
+  const time = `<time xmlns="urn:xmpp:time"><utc>${new Date().toISOString()}</utc></time>`;
+  const request = async () => parseXml(`<iq>${time}</iq>`);
+  setXmpp({ iqCaller: { request } } as unknown as XmppClient);
+  await compareClocks();
+  setXmpp(null);
   await advanceMamSyncPoint(ME, { lastTs: Date.parse('2025-01-01') });
   await noteCatchUpEnd(ME, false);
   const cases: [string, string, string?][] = [

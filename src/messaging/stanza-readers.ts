@@ -1,6 +1,6 @@
 import { bareJid, jidDomain } from '../common/jid';
 import { stableIdOf } from '../session/message-ids';
-import { serverNow } from '../session/server-clock';
+import { notAfterNow } from '../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import type { ChatState, StanzaIdRef } from '../session/types';
 
@@ -38,7 +38,7 @@ export function getDelayStamp(message: XmlElement, me: string): number | undefin
 /** The stamp of a `delay`, but never a time that is still to come. */
 export function readDelay(delay: XmlElement | undefined): number | undefined {
   const stamp = Date.parse(delay?.attrs.stamp ?? '');
-  return Number.isNaN(stamp) ? undefined : Math.min(stamp, serverNow());
+  return Number.isNaN(stamp) ? undefined : notAfterNow(stamp);
 }
 
 /** The id that a message keeps on all its roads: through the server, as a carbon, from the archive. */

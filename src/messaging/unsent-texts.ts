@@ -1,3 +1,4 @@
+import { serverNow } from '../session/server-clock';
 import type { ChatMessage } from '../session/types';
 import { isPendingText, queueText } from './outbox';
 
@@ -13,7 +14,7 @@ export function settleUnsent(list: readonly ChatMessage[]): readonly ChatMessage
   return list.map((message) => {
     if (!isUnsent(message)) return message;
     const { id, to, body, ts, replyToId, replyToFrom, replyToBody = '' } = message;
-    if (Date.now() - ts > RESEND_LIMIT_MS) {
+    if (serverNow() - ts > RESEND_LIMIT_MS) {
       return { ...message, receipt: 'failed', sendError: 'Не отправилось' };
     }
     const answered = replyToId && replyToFrom;

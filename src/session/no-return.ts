@@ -3,7 +3,7 @@ import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { isCabinJid } from './conversation';
 import { messageIds } from './message-ids';
-import { isFuture, serverNow } from './server-clock';
+import { isFuture, notAfterNow, serverNow } from './server-clock';
 import type { ChatKind, ChatMessage, Contact } from './types';
 
 const NO_RETURN_MAX = 500;
@@ -51,7 +51,7 @@ export function canNoReturn(
  * besides, nobody has seen yet.
  */
 export function noReturnBoundary(messages: readonly ChatMessage[], lastTs?: number): NoReturnEntry {
-  const at = Math.min(lastTs ?? messages.at(-1)?.ts ?? Number.POSITIVE_INFINITY, serverNow());
+  const at = notAfterNow(lastTs ?? messages.at(-1)?.ts ?? serverNow());
   // Many archives know whole seconds only, and the next message may come within the same one.
   return { at: messages.length > 0 ? at - (at % 1000) - 1 : at };
 }

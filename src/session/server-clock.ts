@@ -25,9 +25,17 @@ export function serverNow(): number {
   return Date.now() - (Number(storedText.read(AHEAD_KEY)) || 0);
 }
 
-/** Whether a stored time comes from a clock that was wrong, or from somebody's invention. */
+/**
+ * Whether a time comes from a clock that was wrong, or from somebody's invention. Until the server
+ * has told its time, it's rather this device's clock that is wrong.
+ */
 export function isFuture(ts: number): boolean {
-  return ts > serverNow() + INACCURACY_MS;
+  return compared !== null && ts > serverNow() + INACCURACY_MS;
+}
+
+/** The time, or now if it is still to come. */
+export function notAfterNow(ts: number): number {
+  return compared ? Math.min(ts, serverNow()) : ts;
 }
 
 /** Online step. A server that doesn't tell its time is believed to have this device's. */

@@ -55,7 +55,7 @@ function UnreadableKeys() {
       <button type="button" className="modal-button" data-first-focus onClick={postpone}>
         Подождать
       </button>
-      <small>Если вам помогают с компьютером, сначала спросите там.</small>
+      <small>Если вам помогают с компьютером, сначала посоветуйтесь.</small>
     </>
   );
 }

@@ -127,19 +127,20 @@ export function createStartUp(
       try {
         if (answer === 'new') await keys.setKeysAside(account);
         choice = answer;
+        beginAgain();
       } catch (error) {
         appLog.error('omemo', 'keys not set aside', error);
-        showToast('Файл с ключами сейчас занят. Попробуйте ещё раз чуть позже.');
+        // Perhaps because they can be read again.
+        beginAgain(() => showToast('Файл с ключами занят. Попробуйте ещё раз чуть позже.'));
       }
-      beginAgain();
     });
   }
 
   /** Not without a line: the next session starts by itself. */
-  function beginAgain(): void {
+  function beginAgain(onFailure = () => {}): void {
     if (login.isOver || !login.captureOperation().client) return;
     // A failure has been logged, and has set the next try.
-    begin().catch(() => {});
+    begin().catch(onFailure);
   }
 
   function endWait(): void {

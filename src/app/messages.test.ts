@@ -8,7 +8,6 @@ import { installHistoryHost } from '../messaging/testing/history-host';
 import { countUnread } from '../messaging/unread';
 import { ACCOUNT_KEY_PREFIX } from '../omemo/browser-copies';
 import { omemoManager } from '../omemo/manager';
-import { OMEMO_UI_HINT } from '../omemo/recognise';
 import { startDevice } from '../omemo/testing/devices';
 import { connectXmpp } from '../session/connection';
 import { NS, xml } from '../session/stanza';
@@ -24,6 +23,7 @@ import {
 } from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
+const WAITS_FOR_KEYS = '🔒 Сообщение ждёт ключей шифрования этого устройства.';
 
 const alerts: IncomingAlert[] = [];
 
@@ -130,13 +130,30 @@ it('opens in the end what came while another tab held the keys', async () => {
   const letGo = await holdLock(ACCOUNT_KEY_PREFIX + mama.jid);
   await phone.write(mama.jid, 'Второй');
   await connectXmpp(mama);
-  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', OMEMO_UI_HINT]), LIMIT);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', WAITS_FOR_KEYS]), LIMIT);
   await phone.write(mama.jid, 'Третий');
   await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
   await leave();
   letGo();
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй', 'Третий']), LIMIT);
+  await phone.stop();
+});
+
+it('opens what came while the keys could not be read, as soon as they can', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый']), LIMIT);
+  await leave();
+  const letGo = holdKeyStores();
+  await connectXmpp(mama);
+  await phone.write(mama.jid, 'Второй');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', WAITS_FOR_KEYS]), LIMIT);
+  letGo();
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй']), LIMIT);
   await phone.stop();
 });
 
@@ -173,6 +190,17 @@ it('lets nothing leave in the clear, with keys or without', async () => {
   }
   await phone.stop();
 });
+
+/** No key store can be read until the end of this; who has loaded one goes on with it. */
+function holdKeyStores(): () => void {
+  const { get } = IDBObjectStore.prototype;
+  const held = vi.spyOn(IDBObjectStore.prototype, 'get');
+  held.mockImplementation(function (this: IDBObjectStore, key) {
+    if (this.name === 'snap') throw new DOMException('held', 'UnknownError');
+    return get.call(this, key);
+  });
+  return () => held.mockRestore();
+}
 
 function holdLock(name: string): Promise<() => void> {
   return new Promise((resolve) => {

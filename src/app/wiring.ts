@@ -1,6 +1,6 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
-import { openApproved } from '../messaging/approved';
+import { openApproved, openKeyless } from '../messaging/approved';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
@@ -36,7 +36,12 @@ export function joinFeatures(): void {
     subscribe: useSession.subscribe,
   });
   provideMessageEncryption(omemoManager);
-  provideOmemoNeighbours({ receiveHeldMessage, sendWaiting: hurryQueuedText, openApproved });
+  provideOmemoNeighbours({
+    receiveHeldMessage,
+    sendWaiting: hurryQueuedText,
+    openApproved,
+    openKeyless,
+  });
   provideSessionHooks({
     dropQueuedChat,
     dropQueuedText,

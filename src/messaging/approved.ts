@@ -1,43 +1,66 @@
 import { bareJid } from '../common/jid';
 import { createQueues } from '../common/queues';
 import { appLog } from '../platform/log';
+import { conversationKey } from '../session/conversation';
 import { perAccount } from '../session/per-account';
 import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
 import { readPastAgain } from './chat-pages';
 import { onLocalHistoryReady } from './history';
 import { tellRead } from './read-here';
-import { isForApproval } from './unopened';
+import { isForApproval, isWithoutKeys, LOST_TEXT } from './unopened';
 import { isViewed } from './unread';
 
-/** Whether a device was approved whose messages have not all been fetched again. */
-const approval = perAccount(() => ({ isOpen: false }));
+type Kind = (message: ChatMessage) => boolean;
+
+/** Which messages may open now, but have not all been fetched again. */
+const unfinished = perAccount(() => new Set<Kind>());
 const opening = createQueues();
+
+const isForApprovedDevice: Kind = ({ lock }) => isForApproval(lock);
 
 /** The user has approved a device: opens what waited for that, in every chat. */
 export function openApproved(): void {
-  approval().isOpen = true;
-  onLocalHistoryReady(() => void opening.run('chats', openChats));
+  open(isForApprovedDevice);
+}
+
+/** This device has its keys, perhaps again: opens what had to wait for them, in every chat. */
+export function openKeyless(): void {
+  open(isWithoutKeys);
 }
 
 /** Online step: goes on where the last line broke. */
 export function goOnOpening(): void {
-  if (approval().isOpen) openApproved();
+  for (const kind of unfinished()) open(kind);
 }
 
-async function openChats(): Promise<void> {
-  const state = approval();
+function open(kind: Kind): void {
+  unfinished().add(kind);
+  onLocalHistoryReady(() => void opening.run('chats', () => openChats(kind)));
+}
+
+async function openChats(kind: Kind): Promise<void> {
+  const kinds = unfinished();
   const { messages } = useSession.getState();
-  const waiting = Object.values(messages).flatMap(
-    (list) => list.find(({ lock }) => isForApproval(lock)) ?? [],
-  );
+  const waiting = Object.values(messages).flatMap((list) => list.find(kind) ?? []);
   try {
     for (const { mine, from, to, ts } of waiting) {
       const peer = bareJid(mine ? to : from);
       await readPastAgain(peer, ts);
+      giveUpKeyless(peer);
       if (isViewed(peer)) tellRead(peer);
     }
-    state.isOpen = false;
+    kinds.delete(kind);
   } catch (error) {
-    appLog.info('msg', 'approved messages wait for the next connection', error);
+    appLog.info('msg', 'locked messages wait for the next connection', error);
+  }
+}
+
+/** What has not opened with the keys there are was sealed for others, which are gone. */
+function giveUpKeyless(peer: string): void {
+  const { jid, messages, replaceMessage } = useSession.getState();
+  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
+  for (const message of list.filter(isWithoutKeys)) {
+    replaceMessage(peer, message, { ...message, lock: undefined, body: LOST_TEXT });
   }
 }

@@ -26,6 +26,7 @@ function opensTo(text: string | null | Error, parts: Partial<Encryption> = {}): 
   const encryption = {
     ...neighbours.encryption,
     decryptMessage,
+    getDeviceId: () => 1,
     maybeAutoRepair: repairs,
     ...parts,
   };
@@ -177,8 +178,10 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
   expect(repairs).toHaveBeenCalledTimes(2);
-  opensTo(null, { getDeviceId: () => 1, maybeAutoRepair: undefined });
+  opensTo(null, { maybeAutoRepair: undefined });
   expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('Попросите отправить его ещё раз');
+  opensTo(null, { getDeviceId: () => null });
+  expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('ждёт ключей');
 });
 
 it.each([
@@ -190,7 +193,7 @@ it.each([
   { lock: 'identity_changed', text: /^🔒 Ключ устройства изменился/, own: /^🔒 Отправлено с друг/ },
   { lock: 'not_sealed', text: /^🔒 Попросите собеседника сверить это устройство/ },
 ] as const)('says who can open a message that is locked: $lock', async ({ lock, text, own }) => {
-  opensTo(null, { getDeviceId: () => 1, getDecryptLock: () => lock });
+  opensTo(null, { getDecryptLock: () => lock });
   useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
   const locked = { lock, omemoError: true };
   for (const attributes of [undefined, `type="groupchat" from="${ROOM}/Боря"`]) {

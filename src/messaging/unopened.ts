@@ -16,10 +16,11 @@ const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
   earlier: '🔒 Здесь не прочесть то, что написано до появления этого чата на вашем устройстве.',
+  no_keys: '🔒 Сообщение ждёт ключей шифрования этого устройства.',
 };
 const OWN_DEVICE_TEXT =
   '🔒 Отправлено с другого вашего устройства. Сверьте его отпечаток: Параметры → Шифрование.';
-const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
+export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
 
 interface UnopenedOptions {
   historyReplay?: boolean;
@@ -43,7 +44,7 @@ export function readUnopened(
   const lock = lockOf(incoming, options);
   if (isForApproval(lock)) return { lock, body: isMine ? OWN_DEVICE_TEXT : LOCK_TEXTS[lock] };
   // No other keys will ever open it.
-  if (isMine && lock) options.onControlConsumed?.();
+  if (isMine && lock && lock !== 'no_keys') options.onControlConsumed?.();
   if (isMine || options.historyReplay) return null;
   const stored = useSession.getState().findMessage(from, messageStableId(stanza));
   if (wasSpent && stored && !stored.omemoError) {
@@ -74,8 +75,8 @@ export function joinsEarlier(peer: string, message: ChatMessage): boolean {
 }
 
 /** The message didn't open because nothing could, so it may well open later. */
-export function isWithoutKeys({ omemoError }: ChatMessage): boolean {
-  return omemoError === true && neighbours.encryption.getDeviceId() === null;
+export function isWithoutKeys({ lock }: ChatMessage): boolean {
+  return lock === 'no_keys';
 }
 
 /** The sender was asked to send this very message again, which repairs the session as well. */
@@ -104,6 +105,7 @@ function lockOf(
   { stanza, from, isGroup }: IncomingStanza,
   { isFirstRun = false, archiveTs }: UnopenedOptions,
 ): MessageLock | undefined {
+  if (neighbours.encryption.getDeviceId() === null) return 'no_keys';
   const lock = neighbours.encryption.getDecryptLock(stanza);
   if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
   const line = earlierLine(from);
@@ -131,13 +133,10 @@ function listOf(peer: string): readonly ChatMessage[] {
 
 /** Whether the message will open without anybody's help. Begins the repair that may do it. */
 function mayStillOpen(incoming: IncomingStanza, stored?: ChatMessage, wasSpent = false): boolean {
-  const { encryption } = neighbours;
   const { author, isGroup } = incoming;
-  const hasKeys = encryption.getDeviceId() !== null;
   // The room has yet to tell who wrote it.
-  if (isGroup) return !hasKeys || author === null;
-  const isRepaired = !wasSpent && (isWaitingFor(incoming, stored) || startRepair(incoming.from));
-  return isRepaired || !hasKeys;
+  if (isGroup) return author === null;
+  return !wasSpent && (isWaitingFor(incoming, stored) || startRepair(incoming.from));
 }
 
 function startRepair(peer: string): boolean {

@@ -20,6 +20,8 @@ interface OmemoNeighbours {
   sendWaiting(): void;
   /** Opens the messages that waited for a device to be trusted. */
   openApproved(): void;
+  /** Opens the messages that have come while there were no keys. */
+  openKeyless(): void;
 }
 
 const provided: OmemoNeighbours = {
@@ -27,6 +29,7 @@ const provided: OmemoNeighbours = {
   receiveHeldMessage: async () => {},
   sendWaiting: () => {},
   openApproved: () => {},
+  openKeyless: () => {},
 };
 
 /** The features above encryption; `src/app` hands them over at start. */

@@ -10,6 +10,7 @@ import {
 } from './backup-gate';
 import { KEYS_NOT_SAVED, KeysNotSaved, KeysUnreadable } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
+import { omemoNeighbours } from './neighbours';
 import type { Publication } from './publication';
 import type { Sessions } from './sessions';
 
@@ -72,6 +73,7 @@ export function createStartUp(
     await sessions.ensureSession(account, deviceId);
     guard.check();
     endWait();
+    omemoNeighbours.openKeyless();
     await publication.publishBundleAndDevices();
     isReady = true;
     retryMs = FIRST_RETRY_MS;

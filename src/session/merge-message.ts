@@ -23,10 +23,10 @@ export function mergeDuplicateMessage(
   ) {
     merged = { ...merged, recoveryRequest };
   }
-  // Without keys nobody could tell why it didn't open.
+  // Without keys nobody could tell why it wouldn't open.
   if (
     merged.omemoError &&
-    !merged.lock &&
+    (!merged.lock || merged.lock === 'no_keys') &&
     incoming.lock &&
     sameMessageRepairRoute(stored, incoming)
   ) {

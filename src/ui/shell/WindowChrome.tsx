@@ -133,6 +133,8 @@ function ChromeButton({ title, glyph, isPressed, isClose, onClick }: ChromeButto
       title={title}
       aria-label={title}
       aria-pressed={isPressed}
+      // Whoever puts the window away goes on writing when it is back.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={onClick}
     >
       <svg width="12" height="12" viewBox="0 0 12 12" aria-hidden="true">

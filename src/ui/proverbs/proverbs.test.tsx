@@ -22,22 +22,42 @@ it('picks every proverb but the one on show, each with the same chance', () => {
   expect(picked).toEqual(PROVERBS.filter((proverb) => proverb !== shown));
 });
 
-it('crawls by the width of one copy, and stands still with motion off', () => {
-  const field = document.body.appendChild(document.createElement('div'));
-  field.style.cssText = 'position: relative; width: 300px; height: 40px;';
-  const root = createRoot(field);
-  flushSync(() => root.render(<ProverbHint proverb={'а'.repeat(48)} />));
+it.each([300, 900])('crawls through a field of %i px at a reading pace', async (width) => {
+  const { field, end } = drawHint(width);
+  await expect.poll(() => document.getAnimations()).toHaveLength(1);
   const [crawl] = document.getAnimations();
-  const [first, second] = field.querySelectorAll('span');
-  const startLeft = first?.getBoundingClientRect().left ?? Number.NaN;
+  const passMs = Number(crawl?.effect?.getTiming().duration);
   crawl?.pause();
-  if (crawl) crawl.currentTime = 18_239.999;
-  expect(second?.getBoundingClientRect().left).toBeCloseTo(startLeft, 0);
-
-  document.documentElement.dataset.motion = 'off';
-  expect(document.getAnimations()).toEqual([]);
-  expect(field.querySelector('span + span')?.getClientRects()).toHaveLength(0);
-  delete document.documentElement.dataset.motion;
-  root.unmount();
-  field.remove();
+  const leftAt = (timeMs: number, copy: number) => {
+    if (crawl) crawl.currentTime = timeMs;
+    return field.querySelectorAll('span')[copy]?.getBoundingClientRect().left ?? Number.NaN;
+  };
+  const speed = leftAt(0, 0) - leftAt(1000, 0);
+  expect(speed).toBeGreaterThan(10);
+  expect(speed).toBeLessThan(30);
+  expect(leftAt(passMs - 0.001, 1)).toBeCloseTo(leftAt(0, 0), 0);
+  end();
 });
+
+it('stands still as one copy with motion off', () => {
+  document.documentElement.dataset.motion = 'off';
+  const { field, end } = drawHint(300);
+  expect(document.getAnimations()).toEqual([]);
+  expect(field.querySelectorAll('span')[1]?.getClientRects()).toHaveLength(0);
+  delete document.documentElement.dataset.motion;
+  end();
+});
+
+function drawHint(width: number) {
+  const field = document.body.appendChild(document.createElement('div'));
+  field.style.cssText = `position: relative; width: ${width}px; height: 40px;`;
+  const root = createRoot(field);
+  flushSync(() => root.render(<ProverbHint proverb="Тише едешь – дальше будешь, а поспешишь." />));
+  return {
+    field,
+    end() {
+      root.unmount();
+      field.remove();
+    },
+  };
+}

@@ -21,6 +21,7 @@ import { isListCollapsed, useNavigation } from './navigation';
 import { followNotificationClicks } from './notification-clicks';
 import { useIsOffline, watchOffline } from './offline-flag';
 import { followOpenChat } from './read-marks';
+import { restWithUser } from './rest';
 import { kickOnReturn } from './return-kick';
 import { keepRootMarks } from './root-marks';
 import { ShellOverlays } from './ShellOverlays';
@@ -38,6 +39,7 @@ const LIFE: readonly (() => () => void)[] = [
   keepSavedNotes,
   followOpenChat,
   watchOffline,
+  restWithUser,
   kickOnReturn,
   followNotificationClicks,
   followLockScreen,

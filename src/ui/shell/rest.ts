@@ -1,0 +1,46 @@
+const REST_AFTER_MS = 20_000;
+
+const SIGNS_OF_USE = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'] as const;
+
+/**
+ * Stops every endless movement while nobody uses the window: it would keep the processor busy all
+ * day. What moves once, such as a message that comes in, still does.
+ */
+export function restWithUser(): () => void {
+  const controller = new AbortController();
+  const { signal } = controller;
+  const resting = new Set<Animation>();
+  let lastUseMs = performance.now();
+
+  function rest(): void {
+    for (const animation of document.getAnimations()) {
+      const isEndless = animation.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
+      if (!isEndless || animation.playState !== 'running') continue;
+      animation.pause();
+      resting.add(animation);
+    }
+  }
+
+  function wake(): void {
+    lastUseMs = performance.now();
+    for (const animation of resting) {
+      // One whose element is gone would start again.
+      if (animation.playState === 'paused') animation.play();
+    }
+    resting.clear();
+  }
+
+  // Again and again, because something may begin to move meanwhile.
+  const timer = setInterval(() => {
+    if (performance.now() - lastUseMs >= REST_AFTER_MS) rest();
+  }, REST_AFTER_MS / 2);
+  window.addEventListener('blur', rest, { signal });
+  for (const sign of SIGNS_OF_USE) {
+    window.addEventListener(sign, wake, { signal, passive: true, capture: true });
+  }
+  return () => {
+    controller.abort();
+    clearInterval(timer);
+    wake();
+  };
+}

@@ -10,7 +10,7 @@ import { Icon, type IconName } from '../../visuals/icons';
 import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';
 import { connectionHint } from '../shell/connection-hint';
-import { useNavigation } from '../shell/navigation';
+import { isListAway, useNavigation } from '../shell/navigation';
 import { shellSlots } from '../shell/slots';
 import { useChatView } from './chat-view';
 import { toggleHeaderLock } from './header-lock';
@@ -92,7 +92,9 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
 
 function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSaved: boolean }) {
   const { jid, kind, chatState } = contact;
-  const hasBack = useNavigation(({ isPhone, windowWidth }) => isPhone || windowWidth <= NARROW_PX);
+  const hasBack = useNavigation(
+    (state) => state.isPhone || state.windowWidth <= NARROW_PX || isListAway(state, true),
+  );
   // Who is here nobody knows without a connection, and a phone shows nothing else of it.
   const offlineHint = useSession(({ conn }) => (isSaved ? null : connectionHint(conn)));
   const isTyping = !isSaved && !isRoom(contact) && !offlineHint && chatState === 'composing';

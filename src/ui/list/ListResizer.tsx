@@ -1,6 +1,6 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
 import { useRef } from 'react';
-import { CHAT_LIST_DEFAULT_WIDTH, useNavigation } from '../shell/navigation';
+import { CHAT_LIST_DEFAULT_WIDTH, shownListWidth, useNavigation } from '../shell/navigation';
 import './ListResizer.css';
 
 const CHAT_LIST_MIN_WIDTH = 128;
@@ -11,7 +11,7 @@ const KEY_STEP_PX = 20;
 
 /** The edge by which the list is made wider or narrower. */
 export function ListResizer() {
-  const width = useNavigation((navigation) => navigation.listWidth);
+  const width = useNavigation(shownListWidth);
   const drag = useRef<{ x: number; width: number; least: number } | null>(null);
   const { setListWidth } = useNavigation.getState();
 

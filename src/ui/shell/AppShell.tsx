@@ -17,7 +17,7 @@ import { followLockScreen, useLockScreen } from './lock-screen';
 import { MainArea } from './MainArea';
 import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
 import { NavRail } from './NavRail';
-import { isListCollapsed, useNavigation } from './navigation';
+import { isListCollapsed, isListPutAway, useNavigation } from './navigation';
 import { followNotificationClicks } from './notification-clicks';
 import { useIsOffline, watchOffline } from './offline-flag';
 import { followOpenChat } from './read-marks';
@@ -28,7 +28,7 @@ import { ShellOverlays } from './ShellOverlays';
 import { keepSavedNotes } from './saved-notes';
 import { shellSlots } from './slots';
 import { useEdgeSwipe } from './useEdgeSwipe';
-import { followWindowEvents, goTo } from './window-events';
+import { followWindowEvents, goTo, goToChats } from './window-events';
 import './AppShell.css';
 
 /** What the shell does as long as it stands. Each part returns its end. */
@@ -70,7 +70,7 @@ export function AppShell() {
 
 function SignedInShell() {
   const navigation = useNavigation();
-  const { screen, isPhone, isRailHidden, isListHidden } = navigation;
+  const { screen, isPhone, isRailHidden } = navigation;
   const hasChat = useSession((session) => session.activeJid !== null);
   const unread = useSession((session) => session.totalUnread());
   const { state } = useStatusView();
@@ -85,12 +85,12 @@ function SignedInShell() {
     'orvanta-home': isHome,
     'orvanta-music': screen === 'rooms',
     'orvanta-hide-rail': isRailHidden,
-    'orvanta-hide-chats': isListHidden,
+    'orvanta-hide-chats': isListPutAway(navigation, hasChat),
     'orvanta-list-auto': isListCollapsed(navigation, hasChat),
   };
   const classNames = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? name : []));
   const actions = {
-    onChats: () => goTo('chats'),
+    onChats: goToChats,
     onPassport: () => goTo('passport'),
     onRooms: () => goTo('rooms'),
     onOpenCabin() {

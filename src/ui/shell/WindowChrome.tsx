@@ -97,6 +97,9 @@ function PaneToggles() {
   const isRailHidden = useNavigation((navigation) => navigation.isRailHidden);
   const hasChat = useSession((session) => session.activeJid !== null);
   const isListHidden = useNavigation((navigation) => isListAway(navigation, hasChat));
+  const canHideList = useNavigation(
+    ({ screen }) => screen === 'rooms' || (screen === 'chats' && hasChat),
+  );
   const { toggleRail, toggleList } = useNavigation.getState();
   return (
     <>
@@ -110,6 +113,7 @@ function PaneToggles() {
         title={isListHidden ? 'Показать список чатов' : 'Скрыть список чатов'}
         glyph="M0.5 1.5H11.5V10.5H0.5ZM6 1.5V10.5"
         isPressed={isListHidden}
+        isDisabled={!canHideList}
         onClick={toggleList}
       />
     </>
@@ -122,10 +126,12 @@ interface ChromeButtonProps {
   glyph: string;
   isPressed?: boolean;
   isClose?: boolean;
+  isDisabled?: boolean;
   onClick: () => void;
 }
 
-function ChromeButton({ title, glyph, isPressed, isClose, onClick }: ChromeButtonProps) {
+function ChromeButton(props: ChromeButtonProps) {
+  const { title, glyph, isPressed, isClose, isDisabled, onClick } = props;
   return (
     <button
       type="button"
@@ -133,6 +139,7 @@ function ChromeButton({ title, glyph, isPressed, isClose, onClick }: ChromeButto
       title={title}
       aria-label={title}
       aria-pressed={isPressed}
+      disabled={isDisabled}
       // Whoever puts the window away goes on writing when it is back.
       onMouseDown={(event) => event.preventDefault()}
       onClick={onClick}

@@ -1,9 +1,9 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../session/store';
-import { isListAway, useNavigation } from './navigation';
+import { isListAway, shownListWidth, useNavigation } from './navigation';
 import { shouldKickReconnect } from './return-kick';
 import { provideShellSlots } from './slots';
-import { followWindowEvents } from './window-events';
+import { followWindowEvents, goToChats } from './window-events';
 
 const initial = useNavigation.getInitialState();
 
@@ -24,7 +24,19 @@ it('keeps a way to the chats in every window', () => {
     return isAway(true);
   });
   expect([...seen, isAway(false)]).toEqual([false, true, false]);
+
+  useNavigation.setState({ windowWidth: 1180 });
+  useNavigation.getState().toggleList();
+  expect([isAway(true), isAway(false)]).toEqual([true, false]);
+  goToChats();
+  expect(isAway(true)).toBe(false);
   useSession.getState().reset();
+});
+
+it('never lets a wide list push itself out of the window', () => {
+  useNavigation.setState({ windowWidth: 950, listWidth: 460 });
+  const state = useNavigation.getState();
+  expect([shownListWidth(state), isListAway(state, true)]).toEqual([414, false]);
 });
 
 it('opens only screens that exist', () => {

@@ -27,6 +27,8 @@ export interface NavigationStore extends NavigationState {
   show(screen: ScreenId): void;
   toggleRail(): void;
   toggleList(): void;
+  /** Shows the list of chats, whoever has put it away. */
+  showList(): void;
   setListWidth(width: number): void;
   /** The window has another size. */
   measure(): void;
@@ -50,12 +52,15 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
   toggleRail: () => set(({ isRailHidden }) => ({ isRailHidden: !isRailHidden })),
   toggleList() {
     const hasChat = useSession.getState().activeJid !== null;
-    const isShown = !isListAway(get(), hasChat);
-    const isListKept = !isShown;
-    // A narrow window puts the list away by itself, and gives it back when the chat is closed.
-    const isListHidden = isShown && !isListCollapsed({ ...get(), isListKept }, hasChat);
-    set({ isListHidden, isListKept });
+    const { showList } = get();
+    if (isListAway(get(), hasChat)) showList();
+    else {
+      // A narrow window puts the list away by itself, and gives it back when the chat is closed.
+      const isAutomatic = isListCollapsed({ ...get(), isListKept: false }, hasChat);
+      set({ isListHidden: !isAutomatic, isListKept: false });
+    }
   },
+  showList: () => set({ isListHidden: false, isListKept: true }),
   setListWidth: (listWidth) => set({ listWidth }),
   measure() {
     const size = measureWindow();
@@ -65,16 +70,28 @@ export const useNavigation = create<NavigationStore>()((set, get) => ({
   },
 }));
 
-/** Whether the user or a narrow window has put the chat list away. */
+/** Whether the user or a narrow window has put the chat list away, which needs an open chat. */
 export function isListAway(state: NavigationState, hasChat: boolean): boolean {
-  return state.isListHidden || isListCollapsed(state, hasChat);
+  return isListPutAway(state, hasChat) || isListCollapsed(state, hasChat);
 }
 
-/** Without an open chat the list stays in the narrowest window: it is the only way to one. */
+/** Without an open chat the list stays, in the narrowest window as well: it is the only way to one. */
+export function isListPutAway(state: NavigationState, hasChat: boolean): boolean {
+  return state.isListHidden && (hasChat || state.screen !== 'chats');
+}
+
 export function isListCollapsed(state: NavigationState, hasChat: boolean): boolean {
-  const railWidth = state.isRailHidden ? 0 : RAIL_WIDTH;
-  const isNarrow = state.windowWidth < railWidth + state.listWidth + MIN_MAIN_WIDTH;
+  const isNarrow = roomForList(state) < Math.min(state.listWidth, CHAT_LIST_DEFAULT_WIDTH);
   return isNarrow && hasChat && !state.isListKept;
+}
+
+/** A list that was made wide gives way before the chat beside it gets too narrow. */
+export function shownListWidth(state: NavigationState): number {
+  return Math.min(state.listWidth, Math.max(CHAT_LIST_DEFAULT_WIDTH, roomForList(state)));
+}
+
+function roomForList({ windowWidth, isRailHidden }: NavigationState): number {
+  return windowWidth - (isRailHidden ? 0 : RAIL_WIDTH) - MIN_MAIN_WIDTH;
 }
 
 /** The screen that Back leads to, or null where the way ends. */

@@ -1,5 +1,5 @@
 import { useSession } from '../../session/store';
-import { useNavigation } from './navigation';
+import { shownListWidth, useNavigation } from './navigation';
 
 /** Tells the style sheets what goes on, through marks on the page's root and body. */
 export function keepRootMarks(): () => void {
@@ -8,13 +8,13 @@ export function keepRootMarks(): () => void {
 
   function mark(): void {
     const { contacts, conn, activeJid } = useSession.getState();
-    const { screen, listWidth } = useNavigation.getState();
+    const navigation = useNavigation.getState();
     const isTyping = contacts.some(({ chatState }) => chatState === 'composing');
-    set('rooms', flag(screen === 'rooms'));
+    set('rooms', flag(navigation.screen === 'rooms'));
     set('composing', flag(isTyping));
     set('unread', flag(contacts.some(({ unread }) => unread)));
     set('conn', conn);
-    style.setProperty('--chat-list-w', `${listWidth}px`);
+    style.setProperty('--chat-list-w', `${shownListWidth(navigation)}px`);
     classList.toggle('mobile-chat-open', activeJid !== null);
   }
 

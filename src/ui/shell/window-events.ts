@@ -41,6 +41,13 @@ export function goTo(screen: ScreenId): void {
   useNavigation.getState().show(screen);
 }
 
+/** On the chats' own screen the button brings their list back. */
+export function goToChats(): void {
+  const { screen, showList } = useNavigation.getState();
+  if (screen === 'chats') showList();
+  else goTo('chats');
+}
+
 /** A browser would leave the page for a file that nobody takes. */
 function refuseFiles(event: DragEvent): void {
   if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;

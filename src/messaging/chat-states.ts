@@ -10,7 +10,11 @@ import { extractChatState } from './stanza-readers';
 
 const REPEAT_GAP_MS = 1500;
 const TYPING_IDLE_MS = 3000;
-const COMPOSING_STALE_MS = 10_000;
+/** How long a state is believed of somebody who says no more, and what follows. */
+const STALE = {
+  composing: { ms: 10_000, next: 'paused' },
+  paused: { ms: 60_000, next: null },
+} as const;
 
 /** Tells the peer what the user does in one open chat. */
 export interface TypingController {
@@ -44,18 +48,23 @@ export async function sendChatState(jid: string, state: ChatState): Promise<void
 export function noteChatState(message: XmlElement, me: string): void {
   const state = extractChatState(message);
   const chat = bareJid(message.attrs.from ?? '');
-  const { contacts, setChatState } = useSession.getState();
+  const { contacts } = useSession.getState();
   const nick = message.attrs.type === 'groupchat' && jidResource(message.attrs.from ?? '');
   const isOwnEcho = nick && nick === findContact(contacts, chat)?.mucNick;
-  if (!state || !chat || chat === me || isOwnEcho) return;
+  if (state && chat && chat !== me && !isOwnEcho) showChatState(chat, state);
+}
+
+function showChatState(chat: string, state: ChatState | null): void {
+  const { setChatState } = useSession.getState();
   setChatState(chat, state);
-  if (state !== 'composing') return;
-  const since = findContact(useSession.getState().contacts, chat)?.chatStateAt;
+  if (state !== 'composing' && state !== 'paused') return;
+  const { ms, next } = STALE[state];
+  const current = () => findContact(useSession.getState().contacts, chat);
+  const since = current()?.chatStateAt;
   setTimeout(() => {
-    const contact = findContact(useSession.getState().contacts, chat);
-    const isStale = contact?.chatState === 'composing' && contact.chatStateAt === since;
-    if (isStale) setChatState(chat, 'paused');
-  }, COMPOSING_STALE_MS);
+    const contact = current();
+    if (contact?.chatState === state && contact.chatStateAt === since) showChatState(chat, next);
+  }, ms);
 }
 
 export function createTypingController(jid: string): TypingController {

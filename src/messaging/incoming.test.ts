@@ -216,6 +216,13 @@ it('forgets that somebody writes, and takes no deletion that anyone could send',
   expect(contact(PEER)?.chatState).toBe('composing');
   vi.advanceTimersByTime(4000);
   expect(contact(PEER)?.chatState).toBe('paused');
+  vi.advanceTimersByTime(60_000);
+  expect(contact(PEER)?.chatState).toBeUndefined();
+
+  session().setResourceOnline(`${PEER}/phone`, true);
+  state('composing');
+  session().setResourceOnline(`${PEER}/phone`, false);
+  expect(contact(PEER)?.chatState).toBeUndefined();
   vi.useRealTimers();
 
   session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'Привет', ts: 1, mine: false });

@@ -202,6 +202,8 @@ export function contactActions(
         return {
           resources: online === isKnown ? resources : orderResources(next),
           status: next.length > 0 ? 'online' : 'offline',
+          // Whoever has left writes nothing any more.
+          ...(next.length === 0 && { chatState: undefined, chatStateAt: undefined }),
         };
       });
     },

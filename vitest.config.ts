@@ -52,6 +52,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          env: { VITE_UPDATE_HOST: 'updates.household.test' },
           setupFiles: ['fresh-storage', 'patience'].map(
             (name) => `./src/platform/testing/${name}.ts`,
           ),

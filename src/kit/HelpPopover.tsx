@@ -6,7 +6,7 @@ const WINDOW_MARGIN = 8;
 
 interface HelpPopoverProps {
   title?: string;
-  /** Offers the maker's support chat below the explanation. */
+  /** Offers the maker's support chat below the explanation, where it has one. */
   support?: boolean;
   children?: ReactNode;
 }
@@ -31,7 +31,7 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
       {isOpen && (
         <section ref={keepInWindow} id={panelId} className="help-panel" aria-label={title}>
           {children}
-          {support && (
+          {support && SUPPORT_CHAT_URL && (
             <button type="button" className="help-support" onClick={openSupportChat}>
               Поддержка в Telegram
             </button>

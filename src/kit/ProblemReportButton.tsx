@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { REPORT_URL } from '../platform/build';
 import { type ProblemReportKind, sendProblemReport } from './problem-report';
 import './ProblemReportButton.css';
 
@@ -15,7 +16,12 @@ interface ProblemReportButtonProps {
 type Sending =
   { at: 'idle' } | { at: 'sending' } | { at: 'sent' } | { at: 'failed'; error: string };
 
+/** Isn't there in a build that names no receiver. */
 export function ProblemReportButton(props: ProblemReportButtonProps) {
+  return REPORT_URL ? <ReportButton {...props} /> : null;
+}
+
+function ReportButton(props: ProblemReportButtonProps) {
   const { kind, title, getText, extra, withAppLog, className = 'devs-btn' } = props;
   const [sending, setSending] = useState<Sending>({ at: 'idle' });
 

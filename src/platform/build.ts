@@ -19,13 +19,13 @@ export const BuildConfig = {
 
 export const DEFAULT_CHAT_DOMAIN = BuildConfig.domain;
 
-const updateHost = import.meta.env.VITE_UPDATE_HOST || 'updates.household.test';
+const updateHost = import.meta.env.VITE_UPDATE_HOST || '';
 
-/** Where problem reports go when the user sends one. */
-export const REPORT_URL = `https://${updateHost}/report`;
+/** Where problem reports go when the user sends one; empty where nobody receives them. */
+export const REPORT_URL = updateHost && `https://${updateHost}/report`;
 
-/** The maker's support chat; a build that names none opens Telegram's own page. */
-export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || 'https://t.me/';
+/** The maker's support chat; empty without one. */
+export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || '';
 
 export function buildVersion(): string {
   return APPLICATION_VERSION;

@@ -131,7 +131,7 @@ it('writes a report that can be read without the application', () => {
   expect(statusReportText(deriveStatus(status.getState()), journal, 'Проверка связи')).toBe(
     [
       'Статус: Всё в порядке',
-      'Связь есть, обновлений нет.',
+      'Связь есть, ничего делать не нужно.',
       '',
       'Журнал:',
       '2026-05-09T12:00:00.000Z [net] Вошли в сеть',

@@ -112,7 +112,7 @@ export function statusExplanation({ state, update, human }: StatusView): string 
     case 'update':
       return update ? updateExplanation(update) : '';
     case 'ok':
-      return 'Связь есть, обновлений нет.';
+      return 'Связь есть, ничего делать не нужно.';
     default:
       return state satisfies never;
   }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { storedText } from '../platform/stored-text';
 
 /** Where older versions kept the address of a household server. */
@@ -6,14 +6,8 @@ const LEGACY_SERVER_KEY = 'orvanta.channels.server';
 
 /** The frame of the rooms screen; the cabins stand in it. */
 export function RoomsScreen({ music }: { music: ReactNode }) {
-  dropLegacyServerKey();
+  useEffect(() => {
+    storedText.write(LEGACY_SERVER_KEY, null);
+  }, []);
   return <div className="rooms-screen">{music}</div>;
-}
-
-let isDropped = false;
-
-function dropLegacyServerKey(): void {
-  if (isDropped) return;
-  isDropped = true;
-  storedText.write(LEGACY_SERVER_KEY, null);
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useEscape } from '../../kit/overlay';
 import { showToast } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
@@ -26,6 +27,8 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   const { mucOccupants = [], mucMembers = [] } = room;
   const present = mucOccupants.length;
   const all = Math.max(present, mucMembers.length);
+  const close = () => useChatView.getState().toggleMembers(false);
+  useEscape(close);
   useEffect(() => focusComposerWhenFree, []);
   return (
     <aside className="room-members" aria-label="Участники">
@@ -39,11 +42,7 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
         <button type="button" title="Обновить список" onClick={() => refreshMembers(room.jid)}>
           ↻
         </button>
-        <button
-          type="button"
-          title="Закрыть"
-          onClick={() => useChatView.getState().toggleMembers(false)}
-        >
+        <button type="button" title="Закрыть" onClick={close}>
           <Icon name="close" size={16} />
         </button>
       </header>

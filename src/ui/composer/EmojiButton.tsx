@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useEscape } from '../../kit/overlay';
+import { walkGrid } from '../../kit/walk-grid';
 import { Icon } from '../../visuals/icons';
 import { useOutsideClick } from '../messages/useOutsideClick';
 import './EmojiButton.css';
@@ -81,15 +82,4 @@ function EmojiPicker({ takesFocus, onPick, onClose, onLeave }: EmojiPickerProps)
 /** Who picks with the mouse goes on writing, and a phone keeps its keyboard. */
 function keepFocus(event: { preventDefault(): void }): void {
   event.preventDefault();
-}
-
-/** Arrow keys go through the grid as it is laid out. */
-function walkGrid(event: KeyboardEvent<HTMLElement>): void {
-  const buttons = [...event.currentTarget.querySelectorAll('button')];
-  const columns = buttons.filter(({ offsetTop }) => offsetTop === buttons[0]?.offsetTop).length;
-  const steps = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns };
-  const step = steps[event.key as keyof typeof steps];
-  if (!step) return;
-  event.preventDefault();
-  buttons[buttons.findIndex((button) => button.matches(':focus')) + step]?.focus();
 }

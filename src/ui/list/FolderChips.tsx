@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { ContextMenu } from '../../kit/ContextMenu';
+import { walkGrid } from '../../kit/walk-grid';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { folderChipMenuItems, orderFolders } from './folder-menus';
 import './FolderChips.css';
@@ -14,7 +15,7 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
   const folders = useChatPrefs((prefs) => prefs.folders);
   const [menu, setMenu] = useState<{ x: number; y: number; id: string } | null>(null);
   return (
-    <div className="folder-chips" role="tablist" aria-label="Папки">
+    <div className="folder-chips" role="tablist" aria-label="Папки" onKeyDown={walkGrid}>
       {[{ id: null, name: 'Все' }, ...orderFolders(folders)].map(({ id, name }) => (
         <button
           key={id}
@@ -22,6 +23,7 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
           role="tab"
           className="folder-chip"
           aria-selected={id === selected}
+          tabIndex={id === selected ? 0 : -1}
           onClick={() => onSelect(id)}
           onContextMenu={(event) => {
             event.preventDefault();

@@ -1,6 +1,7 @@
-import { useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useBorrowedFocus, useClosingPress, useEscape } from '../../kit/overlay';
+import { walkGrid } from '../../kit/walk-grid';
 import { REACTION_GROUPS } from '../../messaging/reaction-emojis';
 import './ReactionPicker.css';
 
@@ -29,6 +30,14 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
   useBorrowedFocus(pickerRef, (picker) => picker.querySelector('button')?.focus());
   useClosingPress(pickerRef, onClose);
 
+  function handleKey(event: KeyboardEvent<HTMLElement>) {
+    walkGrid(event);
+    // Like a menu: what lies behind the picker is no place to go on from it.
+    if (event.key !== 'Tab') return;
+    event.preventDefault();
+    onClose();
+  }
+
   return createPortal(
     <div
       ref={pickerRef}
@@ -36,6 +45,7 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
       role="dialog"
       aria-label="Выбрать реакцию"
       style={{ left, top, width, maxHeight }}
+      onKeyDown={handleKey}
     >
       {REACTION_GROUPS.map(({ title, emojis }) => (
         <section key={title}>
@@ -46,6 +56,7 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
                 key={emoji}
                 type="button"
                 title={emoji}
+                tabIndex={-1}
                 onClick={() => {
                   onPick(emoji);
                   onClose();

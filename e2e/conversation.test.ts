@@ -67,8 +67,8 @@ it('lets two people meet, talk, change their words and find them again', async (
 
   await papa.write('Не то написал');
   await mama.message('Не то написал').waitFor(SLOWLY);
-  papa.page.once('dialog', (dialog) => void dialog.accept());
   await papa.choose('Не то написал', 'Удалить у всех');
+  await papa.page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
   await mama.message('Не то написал').waitFor({ state: 'detached', ...SLOWLY });
 
   await mama.page.keyboard.type('Купи');

@@ -37,8 +37,8 @@ it('leaves the account for good, and keeps a chosen look', async () => {
   await button('Облик').click();
   await button('Магия').click();
   await page.keyboard.press('Escape');
-  page.once('dialog', (question) => question.accept());
   await button('Выйти').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click();
   await page.locator('input[type=password]').waitFor(LIMIT);
   expect(await app.quit()).toBe(0);
 

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSettings } from '../platform/settings';
 import { useSession } from '../session/store';
@@ -21,15 +21,15 @@ it('leads to the settings and, after a question, out of the account', async () =
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await expect.element(passport).toBeVisible();
 
-  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  const question = page.getByRole('dialog', { name: 'Выйти из аккаунта?' });
   await button('Выйти').click();
-  expect(confirm).toHaveBeenCalledExactlyOnceWith('Выйти из аккаунта?');
+  await question.getByRole('button', { name: 'Отмена' }).click();
   expect(useSession.getState().conn).toBe('online');
 
   useSettings.getState().setSection('account');
   await button('Параметры').click();
-  confirm.mockReturnValue(true);
   await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click();
+  await question.getByRole('button', { name: 'Выйти' }).click();
   await expect.element(page.getByLabelText('Пароль')).toBeVisible();
   expect(useSettings.getState().open).toBe(false);
   root.unmount();

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { copyText } from '../kit/clipboard';
+import { askFirst } from '../kit/question';
 import { showToast } from '../kit/toast';
 import { Icon } from '../visuals/icons';
 import { DeviceRow } from './DeviceRow';
@@ -38,12 +39,13 @@ export function OtherDevices({ account }: { account: string }) {
   }
 
   async function remove(deviceId: number): Promise<void> {
-    if (!window.confirm(`Убрать устройство ${deviceId} из списка OMEMO на сервере?`)) return;
+    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`;
+    if (!(await askFirst(question, 'Убрать'))) return;
     await run(() => omemoManager.removeOwnDeviceFromList(deviceId));
   }
 
   async function removeOthers(): Promise<void> {
-    if (!window.confirm(PURGE_QUESTION)) return;
+    if (!(await askFirst(PURGE_QUESTION, 'Удалить'))) return;
     await run(async () => {
       const { length } = await omemoManager.purgeOtherOwnDevices();
       const kept = omemoManager.getDeviceId();

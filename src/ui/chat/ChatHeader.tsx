@@ -50,7 +50,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
             icon={isLocked ? 'lock' : 'unlock'}
             title={
               isLocked
-                ? 'OMEMO включён – клик выключить'
+                ? 'Сквозное шифрование всегда включено'
                 : 'OMEMO выключен – клик включить шифрование'
             }
             isOn={isLocked}
@@ -150,8 +150,8 @@ function statusOf(contact: Contact, title: string, isSaved: boolean): string {
     return subject && subject !== title ? subject : `${mucOccupants.length} в группе`;
   }
   if (chatState === 'composing') return 'печатает…';
-  if (chatState === 'paused') return 'набирал текст';
-  return resources.length > 0 ? 'в сети' : 'не в сети';
+  if (resources.length === 0) return 'не в сети';
+  return chatState === 'paused' ? 'набирал текст' : 'в сети';
 }
 
 function toggleMembers(room: string, isOpen?: boolean): void {
@@ -162,12 +162,14 @@ function toggleMembers(room: string, isOpen?: boolean): void {
 /** What the buttons of the desktop's header do. */
 function phoneItems(contact: Contact, isSaved: boolean, isLocked: boolean): MenuItem[] {
   const items: (MenuItem | false)[] = [
-    !isSaved && {
-      id: 'lock',
-      icon: isLocked ? 'unlock' : 'lock',
-      label: isLocked ? 'Выключить шифрование' : 'Включить шифрование',
-      onClick: () => void toggleHeaderLock(),
-    },
+    // There is no way to turn it off.
+    !isSaved &&
+      !isLocked && {
+        id: 'lock',
+        icon: 'lock',
+        label: 'Включить шифрование',
+        onClick: () => void toggleHeaderLock(),
+      },
     {
       id: 'search',
       icon: 'search',

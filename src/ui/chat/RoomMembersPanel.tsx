@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useEscape } from '../../kit/overlay';
+import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
@@ -112,8 +113,8 @@ function Member({ room, person, mayRemove }: MemberProps) {
 }
 
 async function remove(room: string, jid: string, nick: string): Promise<void> {
-  if (!window.confirm(`Убрать из чата: ${nick}? Новых сообщений этот человек не прочитает.`))
-    return;
+  const question = `Убрать из чата: ${nick}?\nНовых сообщений этот человек не прочитает.`;
+  if (!(await askFirst(question, 'Убрать'))) return;
   try {
     await removeFromRoom(room, jid);
   } catch (error) {

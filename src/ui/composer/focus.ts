@@ -1,3 +1,5 @@
+import { askFirst } from '../../kit/question';
+
 /** Asks the composer to take the focus, wherever it is now. */
 export function requestComposerFocus(): void {
   window.focus();
@@ -5,8 +7,8 @@ export function requestComposerFocus(): void {
 }
 
 /** Asks a question that has to be answered first, and lets the user go on writing afterwards. */
-export function confirmAndRefocus(text: string): boolean {
-  const answer = window.confirm(text);
+export async function confirmAndRefocus(text: string, action = 'Удалить'): Promise<boolean> {
+  const answer = await askFirst(text, action);
   requestComposerFocus();
   return answer;
 }

@@ -1,5 +1,6 @@
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
+import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { sameBareJid } from '../../session/chat-names';
 import { MUTE_OPTIONS, useChatPrefs } from '../../session/chat-prefs';
@@ -28,7 +29,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
-  const { contactDevices, openGeo } = shellSlots;
+  const { contactDevices, openGeo, alerts } = shellSlots;
 
   const items: (MenuItem | false | undefined)[] = [
     {
@@ -57,7 +58,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
           label: 'Включить звук',
           onClick: () => prefs.setMute(jid, null),
         }
-      : {
+      : alerts && {
           id: 'mute',
           icon: 'mute',
           label: 'Выключить уведомления',
@@ -118,10 +119,9 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
       id: 'clear',
       icon: 'trash',
       label: 'Очистить историю (у меня)',
-      onClick() {
-        if (window.confirm('Очистить переписку только на этом устройстве?')) {
-          useSession.getState().clearChat(jid);
-        }
+      async onClick() {
+        const question = 'Очистить переписку только на этом устройстве?';
+        if (await askFirst(question, 'Очистить')) useSession.getState().clearChat(jid);
       },
     },
     !isSaved && {

@@ -1,3 +1,4 @@
+import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import {
   deleteMessageForMe,
@@ -25,20 +26,19 @@ const RETRACT_QUESTION = [
   'Удалить сообщение у всех?',
   '',
   '• В Orvanta – исчезнет.',
-  '• Другие приложения на Android и iOS отзыв в личке могут не',
-  '  применить: у них он работает только в группах. Там сообщение останется.',
+  '• Другие приложения на Android и iOS отзыв в личке могут не применить: у них он работает только в группах. Там сообщение останется.',
   '• Гарантии нет: сеть XMPP децентрализована.',
 ].join('\n');
 
-export function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): void {
-  if (confirmAndRefocus('Удалить сообщение только на этом устройстве?')) {
+export async function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): Promise<void> {
+  if (await confirmAndRefocus('Удалить сообщение только на этом устройстве?')) {
     deleteMessageForMe(chat.jid, id);
   }
 }
 
 /** Asks, then deletes a message for everybody: in a room as its moderator, else one's own. */
 export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
-  if (!confirmAndRefocus(chat.isRoom ? MODERATE_QUESTION : RETRACT_QUESTION)) return;
+  if (!(await confirmAndRefocus(chat.isRoom ? MODERATE_QUESTION : RETRACT_QUESTION))) return;
   try {
     await deleteForAll(chat, message);
   } catch (error) {
@@ -47,9 +47,13 @@ export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Pr
   }
 }
 
-export function askDeleteSelectedForMe(chat: ChatFacts, selected: readonly ChatMessage[]): void {
+export async function askDeleteSelectedForMe(
+  chat: ChatFacts,
+  selected: readonly ChatMessage[],
+): Promise<void> {
   if (selected.length === 0) return;
-  if (!window.confirm(`Удалить ${selected.length} сообщений на этом устройстве?`)) return;
+  const question = `Удалить ${selected.length} сообщений на этом устройстве?`;
+  if (!(await askFirst(question, 'Удалить'))) return;
   for (const { id } of selected) deleteMessageForMe(chat.jid, id);
   useListState.getState().endSelection();
 }
@@ -65,7 +69,7 @@ export async function askDeleteSelectedForAll(
     showToast('В личке удалить у всех можно только свои сообщения.');
     return;
   }
-  if (!confirmAndRefocus(bulkQuestion(chat, messages.length, selected.length))) return;
+  if (!(await confirmAndRefocus(bulkQuestion(chat, messages.length, selected.length)))) return;
 
   // The deletion goes on when another chat is opened, whose list has nothing to do with it.
   const isOpen = () => sameBareJid(useSession.getState().activeJid, chat.jid);

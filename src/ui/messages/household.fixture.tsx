@@ -2,6 +2,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { page } from 'vitest/browser';
+import { QuestionHost } from '../../kit/QuestionDialog';
 import { applyShellDataset } from '../../platform/detect';
 import { followLook } from '../../platform/look';
 import { conversationKey } from '../../session/conversation';
@@ -66,7 +67,14 @@ export function drawAgain(): () => void {
   const element = document.body.appendChild(document.createElement('div'));
   element.style.height = '700px';
   const root = createRoot(element);
-  flushSync(() => root.render(<ChatPane />));
+  flushSync(() =>
+    root.render(
+      <>
+        <ChatPane />
+        <QuestionHost />
+      </>,
+    ),
+  );
   return () => {
     root.unmount();
     element.remove();

@@ -20,6 +20,7 @@ const photo = {
   body: 'aesgcm://x/y.jpg#key',
 } as const;
 const composer = () => page.getByRole('textbox', { name: 'Сообщение' });
+const question = () => page.getByRole('dialog');
 const message = (text: string) => page.getByText(text, { exact: true });
 const bodyOf = (id: string) =>
   document.querySelector(`[data-msg-id="${id}"] .msg-body`) as HTMLElement;
@@ -102,10 +103,10 @@ it('takes back a text that has not left yet without asking the network', async (
   openWith();
   useSession.setState({ conn: 'offline' });
   await sendChatMessage(PEER, 'Ой, не туда');
-  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(true);
   await message('Ой, не туда').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Удалить у всех' }).click();
-  expect(confirm).toHaveBeenCalledWith(expect.stringContaining('Гарантии нет'));
+  await expect.element(question().getByText('Гарантии нет')).toBeVisible();
+  await question().getByRole('button', { name: 'Удалить' }).click();
   await expect.element(message('Ой, не туда')).not.toBeInTheDocument();
   expect(document.querySelector('.toast')).toBeNull();
 });
@@ -116,15 +117,14 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
     { mine: false, body: 'чужое' },
     { mine: true, body: 'второе' },
   );
-  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(true);
   await message('первое').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Выбрать' }).click();
   for (const text of ['чужое', 'второе']) await message(text).click();
   await expect.element(page.getByText('Выбрано 3')).toBeVisible();
   await page.getByRole('button', { name: 'У всех' }).click();
-  const question = confirm.mock.calls[0]?.[0];
-  expect(question).toMatch(/^Удалить 2 своих сообщений у всех\?/);
-  expect(question).toMatch(/Чужих пропущено: 1\.$/);
+  await expect.element(question()).toHaveAccessibleName('Удалить 2 своих сообщений у всех?');
+  await expect.element(question().getByText('Чужих пропущено: 1.')).toBeVisible();
+  await question().getByRole('button', { name: 'Удалить' }).click();
   const report = 'Удалено 0 из 2.\n\nНе получилось:\nNot connected';
   await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe(report);
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
@@ -145,11 +145,66 @@ it('offers reactions after one click, and gives one and answers after two', asyn
   await composer().click();
   await expect.element(offered).not.toBeInTheDocument();
 
-  await message('Мы дома').dblClick();
+  const tap = () =>
+    message('Мы дома')
+      .element()
+      .dispatchEvent(new PointerEvent('click', { bubbles: true, pointerType: 'touch' }));
+  tap();
+  tap();
   // Nobody is connected here, and that is how far the reaction comes.
   await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe('Not connected');
   await expect.element(offered).not.toBeInTheDocument();
-  expect(useReply.getState().reply?.body).toBe('Мы дома');
+});
+
+it('marks a word after two clicks on a text, and answers after two beside it', async () => {
+  openWith({ mine: false, body: 'Встречаемся' });
+  const offered = page.getByRole('log').getByTitle('🪐');
+  await expect.element(composer()).toHaveFocus();
+  await message('Встречаемся').dblClick();
+  expect(document.getSelection()?.toString()).toBe('Встречаемся');
+  await expect.element(offered).not.toBeInTheDocument();
+  expect(useReply.getState().reply).toBeNull();
+  expect(document.querySelector('.toast')).toBeNull();
+  document.getSelection()?.removeAllRanges();
+  await userEvent.dblClick(bodyOf('m100').querySelector('time') as HTMLElement);
+  expect(useReply.getState().reply?.body).toBe('Встречаемся');
+});
+
+it('is passed by the Tab key in one stop, and opened up by the arrow keys', async () => {
+  openWith(
+    { body: 'https://example.org/1', mine: false },
+    { body: 'https://example.org/2', mine: false },
+  );
+  await expect.element(composer()).toHaveFocus();
+  const list = page.getByRole('log');
+  const smileys = page.getByTitle('Смайлы');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(list).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowUp}{ArrowUp}{Tab}');
+  await expect.element(page.getByRole('link', { name: /1$/ })).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
+});
+
+it('says which messages came in the clear, in groups as well', async () => {
+  const open = { encrypted: false };
+  const messages = [
+    makeMessage(1, { ...open, mine: false, mucNick: 'Боря' }),
+    makeMessage(2, { ...open, mine: true, receipt: 'sending' }),
+    makeMessage(3, { ...open, mine: true, receipt: 'failed' }),
+    makeMessage(4, { mine: false }),
+  ];
+  for (const kind of ['chat', 'group'] as const) {
+    fillChat(messages, { kind });
+    stop = drawChat();
+    const marked = page.getByRole('img', { name: 'Без шифрования' }).elements();
+    expect(marked.map((mark) => mark.closest('.msg')?.getAttribute('data-msg-id'))).toEqual(['m1']);
+    stop();
+  }
 });
 
 it('keeps the list of readers open for those who look closer', async () => {

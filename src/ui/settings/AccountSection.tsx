@@ -4,8 +4,8 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 import { openProfileFolder, saveAccount } from '../../platform/profile';
-import { logoutXmpp } from '../../session/logout';
 import { useSession } from '../../session/store';
+import { askToLogOut } from './log-out';
 
 export function AccountSection() {
   const jid = useSession((session) => session.jid);
@@ -20,7 +20,7 @@ export function AccountSection() {
         title="Выйти из аккаунта"
         description="Сворачивает сессию. Пароль останется, если сохранён. Автовход выключится"
       >
-        <button type="button" className="settings-button danger" onClick={logOut}>
+        <button type="button" className="settings-button danger" onClick={askToLogOut}>
           Выйти
         </button>
       </SettingsRow>
@@ -63,10 +63,6 @@ function ProfileFolder() {
       </button>
     </SettingsRow>
   );
-}
-
-function logOut() {
-  if (window.confirm('Выйти из аккаунта?')) void logoutXmpp();
 }
 
 async function forgetAccount() {

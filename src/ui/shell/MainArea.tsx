@@ -2,10 +2,10 @@ import { jidDomain, jidLocal } from '../../common/jid';
 import { RoomsScreen } from '../../household/RoomsScreen';
 import { useSettings } from '../../platform/settings';
 import { isServiceScreen, type ScreenId } from '../../services/registry';
-import { logoutXmpp } from '../../session/logout';
 import { useSession } from '../../session/store';
 import { Icon } from '../../visuals/icons';
 import { ChatPane } from '../chat/ChatPane';
+import { askToLogOut } from '../settings/log-out';
 import { backTarget, useNavigation } from './navigation';
 import { shellSlots } from './slots';
 import { goTo } from './window-events';
@@ -49,9 +49,7 @@ function PassportPlace({ Passport }: { Passport: NonNullable<typeof shellSlots.p
       displayName={jidLocal(jid) || 'Me'}
       domain={jidDomain(jid)}
       jid={jid}
-      onLogout={() => {
-        if (window.confirm('Выйти из аккаунта?')) void logoutXmpp();
-      }}
+      onLogout={askToLogOut}
       onSettings={() => useSettings.getState().setOpen(true)}
     />
   );

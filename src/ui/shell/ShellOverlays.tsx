@@ -1,5 +1,6 @@
 import { ContextMenu } from '../../kit/ContextMenu';
 import { PromptHost } from '../../kit/PromptDialog';
+import { QuestionHost } from '../../kit/QuestionDialog';
 import { chatMenuItems, muteMenuItems } from '../list/chat-menu';
 import { chatName } from '../list/chat-name';
 import { DeleteChatDialog } from '../list/DeleteChatDialog';
@@ -8,7 +9,7 @@ import { ShareContactDialog } from '../list/ShareContactDialog';
 import { closeOverlay, useOverlays } from './overlays';
 import { shellSlots } from './slots';
 
-/** The menus and dialogs about a chat, and the page's one text prompt. */
+/** The menus and dialogs about a chat, and what the page asks the user. */
 export function ShellOverlays() {
   const { chatMenu, muteMenu, folderMenu, ...dialogs } = useOverlays();
   const { shareContact, contactDevices, deleteChat } = dialogs;
@@ -50,6 +51,7 @@ export function ShellOverlays() {
         <DeleteChatDialog {...deleteChat} onClose={() => closeOverlay('deleteChat')} />
       )}
       <PromptHost />
+      <QuestionHost />
     </>
   );
 }

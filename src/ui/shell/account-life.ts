@@ -1,5 +1,6 @@
 import { getBridge } from '../../bridge/bridge';
 import { closePrompt } from '../../kit/prompt';
+import { dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
@@ -19,6 +20,7 @@ export function followAccount(): () => void {
     useNavigation.getState().show(HOME_SCREEN);
     closeAllOverlays();
     closePrompt();
+    dismissQuestion();
     useSettings.getState().setOpen(false);
   }
 

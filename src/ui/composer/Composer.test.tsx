@@ -5,14 +5,7 @@ import { useSettings } from '../../platform/settings';
 import { conversationKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import { openChat } from '../chat/chat-view';
-import {
-  drawChat,
-  fillChat,
-  ME,
-  makeMessage,
-  makeMessages,
-  PEER,
-} from '../messages/household.fixture';
+import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';
 import { clearAllChatDrafts } from './drafts';
 
 const OTHER = 'vera@household.test';
@@ -52,9 +45,9 @@ it('sends on Enter, or only with Ctrl when the user wants it so', async () => {
 });
 
 it('answers a message, and forgets that on Escape and with the chat', async () => {
-  const answer = () => page.getByText('Ответ boris');
+  const answer = () => page.getByText('Ответ Боря');
   const reply = async () => {
-    await userEvent.dblClick(page.getByText(makeMessage(17).body, { exact: true }));
+    await userEvent.dblClick(document.querySelector('[data-msg-id=m17] time') as Element);
     await expect.element(answer()).toBeVisible();
     await expect.element(field()).toHaveFocus();
   };

@@ -114,9 +114,15 @@ export function Composer({ to }: { to: string }) {
   );
 }
 
-/** After the frame that the change brings, when whatever covered the field is gone. */
+/**
+ * After the frame that the change brings, when whatever covered the field is gone. A text that the
+ * user marks meanwhile stays marked.
+ */
 function focusSoon(field: HTMLElement | null): void {
-  requestAnimationFrame(() => field?.focus());
+  const marked = String(document.getSelection());
+  requestAnimationFrame(() => {
+    if (String(document.getSelection()) === marked) field?.focus();
+  });
 }
 
 function nextProverb(): string {

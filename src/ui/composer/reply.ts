@@ -1,7 +1,7 @@
 import { create } from 'zustand';
-import { jidLocal } from '../../common/jid';
 import { readableText } from '../../session/readable-text';
 import type { ChatMessage } from '../../session/types';
+import { chatName } from '../list/chat-name';
 import { requestComposerFocus } from './focus';
 
 /** The message that the next sent text answers. */
@@ -29,7 +29,7 @@ export const useReply = create<ReplyStore>()((set) => ({
       return;
     }
     const { id, from, mine, mucNick } = message;
-    const name = mucNick || jidLocal(from);
+    const name = mucNick || chatName(from);
     set({ reply: { id, from, name, mine, body: readableText(message) } });
     requestComposerFocus();
   },

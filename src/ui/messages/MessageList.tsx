@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect } from 'react';
+import { memo, useEffect, useLayoutEffect } from 'react';
 import { bareJid } from '../../common/jid';
 import { findContact } from '../../session/contact-list';
 import { messageKey } from '../../session/conversation';
@@ -14,6 +14,7 @@ import { MessageRow } from './MessageRow';
 import { relationTo } from './row-facts';
 import { useRowGestures } from './row-gestures';
 import { SelectionBar } from './SelectionBar';
+import { keepOneTabStop } from './tab-stop';
 import { matchesSearch } from './text-parts';
 import { useMessageView } from './useMessageView';
 import './MessageList.css';
@@ -38,6 +39,11 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
   const gestures = useRowGestures({ chat, ...view });
   useLayoutEffect(() => useListState.getState().reset, []);
+  const { contentRef } = view;
+  useEffect(
+    () => (contentRef.current ? keepOneTabStop(contentRef.current) : undefined),
+    [contentRef],
+  );
   const selection = useListState((list) => list.selection);
   const openPart = useListState((list) => list.openPart);
   const { start, end } = view.range;

@@ -12,6 +12,12 @@ import { SendStatusMark } from './SendStatusMark';
 import { sendStatusOf } from './send-status';
 import { useOutsideClick } from './useOutsideClick';
 
+const SAFETY_LABELS = {
+  unreadable: 'Не удалось расшифровать',
+  sealed: 'Зашифровано',
+  open: 'Без шифрования',
+};
+
 interface MessageStampProps {
   message: ChatMessage;
   chat: ChatFacts;
@@ -20,21 +26,14 @@ interface MessageStampProps {
 
 /** When a message was written, and what has become of it since. */
 export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps) {
-  const { id, ts, edited, retracted, omemoError, encrypted, callEvent, readBy = [] } = message;
-  const isOpen = !encrypted && !chat.isRoom && !callEvent;
-  const safety = omemoError
-    ? 'Не удалось расшифровать'
-    : encrypted
-      ? 'Зашифровано'
-      : 'Без шифрования';
+  const { id, ts, edited, retracted, readBy = [] } = message;
+  const safety = safetyOf(message);
+  const title = [safety && SAFETY_LABELS[safety], new Date(ts).toLocaleString('ru')];
   return (
-    <span className="msg-stamp" title={`${safety} · ${new Date(ts).toLocaleString('ru')}`}>
+    <span className="msg-stamp" title={title.filter(Boolean).join(' · ')}>
       {edited && !retracted && <span title="Изменено">изм.</span>}
-      {omemoError ? (
-        <Icon name="warning" size={12} title="Не удалось расшифровать" />
-      ) : (
-        isOpen && <Icon name="unlock" size={12} title="Без шифрования" />
-      )}
+      {safety === 'unreadable' && <Icon name="warning" size={12} title={SAFETY_LABELS[safety]} />}
+      {safety === 'open' && <Icon name="unlock" size={12} title={SAFETY_LABELS[safety]} />}
       <time>{clockHHMM(ts)}</time>
       {message.mine && <OwnStatus message={message} chat={chat} />}
       {chat.isRoom && readBy.length > 0 && (
@@ -52,6 +51,15 @@ export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps
       {isReadersOpen && <Readers nicks={readBy} chat={chat} />}
     </span>
   );
+}
+
+/** Nothing can be said of what hasn't left yet, was no message or is gone. */
+function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {
+  const { omemoError, encrypted, callEvent, retracted, mine, receipt } = message;
+  if (omemoError) return 'unreadable';
+  if (encrypted) return 'sealed';
+  const isStillHere = mine && (receipt === 'sending' || receipt === 'failed');
+  return isStillHere || callEvent || retracted ? null : 'open';
 }
 
 function OwnStatus({ message, chat }: Pick<MessageStampProps, 'message' | 'chat'>) {

@@ -16,7 +16,8 @@ export function SendStatusMark({ state, error, onRetry }: SendStatusMarkProps) {
     </svg>
   );
   const className = `send-mark ${state}`;
-  const label = SEND_STATUS_LABELS[state] + (state === 'failed' && error ? `: ${error}` : '');
+  const reason = state === 'failed' && error?.replace(/[.\s]+$/, '');
+  const label = SEND_STATUS_LABELS[state] + (reason ? `: ${reason}` : '');
   return state === 'failed' && onRetry ? (
     <button
       type="button"

@@ -26,6 +26,10 @@ const KEY_MENU_PX = 24;
 
 const OWN_USE = 'a, button, img, video, audio, input, textarea, .msg-readers, .msg-quick-row';
 
+const TEXT = '.msg-text';
+/** What the arrow keys walk through. */
+const STOPS = '.msg, button.message-list-archive';
+
 interface Point {
   x: number;
   y: number;
@@ -52,6 +56,7 @@ export function useRowGestures(context: GestureContext) {
 
 function createRowGestures(context: () => GestureContext) {
   let lastClick = { id: '', at: 0 };
+  let isByMouse = true;
   let longPress: ReturnType<typeof setTimeout> | undefined;
   let hasOpenedMenu = false;
   let touchStart: Point | null = null;
@@ -70,7 +75,8 @@ function createRowGestures(context: () => GestureContext) {
   }
 
   function tapBubble({ id }: ChatMessage, timeMs: number): void {
-    const isSecond = lastClick.id === id && timeMs - lastClick.at < DOUBLE_TAP_MS;
+    // Who clicks twice with a mouse means a word, or an answer.
+    const isSecond = !isByMouse && lastClick.id === id && timeMs - lastClick.at < DOUBLE_TAP_MS;
     lastClick = isSecond ? { id: '', at: 0 } : { id, at: timeMs };
     if (isSecond) {
       useListState.setState({ openPart: null });
@@ -119,10 +125,14 @@ function createRowGestures(context: () => GestureContext) {
       },
 
       onMouseDown(event: MouseEvent) {
-        // A double click answers instead of marking a word. Buttons and the right mouse button mark
-        // nothing either, and so they leave the focus in the composer.
-        const isOnButton = event.target instanceof Element && event.target.closest('button');
-        if (event.button === 2 || event.detail > 1 || isOnButton) event.preventDefault();
+        const isDouble = event.detail > 1;
+        if (isDouble) useListState.setState({ openPart: null });
+        // What marks no text leaves the focus in the composer.
+        const marksNothing =
+          event.button === 2 ||
+          isOn(event.target, 'button') ||
+          (isDouble && !isOn(event.target, TEXT));
+        if (marksNothing) event.preventDefault();
       },
 
       /** Comes before links and buttons: they rest while messages are chosen. */
@@ -137,16 +147,22 @@ function createRowGestures(context: () => GestureContext) {
       },
 
       onClick(event: MouseEvent) {
-        if (!document.getSelection()?.isCollapsed || isOwnUse(event.target)) return;
+        const { nativeEvent } = event;
+        isByMouse = !(nativeEvent instanceof PointerEvent) || nativeEvent.pointerType !== 'touch';
+        if (!document.getSelection()?.isCollapsed || isOn(event.target, OWN_USE)) return;
         const hit = hitOf(event.target);
-        if (hit?.isOnBubble && !hit.message.retracted) tapBubble(hit.message, event.timeStamp);
+        const isSecond = isByMouse && event.detail > 1;
+        if (hit?.isOnBubble && !hit.message.retracted && !isSecond)
+          tapBubble(hit.message, event.timeStamp);
         returnToComposer();
       },
 
+      /** Answers, except on a text, where it marks a word. */
       onDoubleClick(event: MouseEvent) {
         const hit = hitOf(event.target);
-        const isOnBody = event.target instanceof Element && event.target.closest('.msg-body');
-        if (!hit || !isOnBody || hit.message.retracted || isOwnUse(event.target)) return;
+        const isOnBody = isOn(event.target, '.msg-body') && !isOn(event.target, TEXT);
+        if (!isByMouse || !hit || !isOnBody || hit.message.retracted) return;
+        if (isOn(event.target, OWN_USE)) return;
         if (!useListState.getState().selection) useReply.getState().setReply(hit.message);
       },
 
@@ -199,7 +215,7 @@ function createRowGestures(context: () => GestureContext) {
       onKeyDown(event: KeyboardEvent<HTMLElement>) {
         const { target, currentTarget: list, key } = event;
         if (!(target instanceof HTMLElement)) return;
-        const row = target.matches('.msg') ? target : null;
+        const row = target.matches(STOPS) ? target : null;
         if (!row && target !== list) return;
         if (key === 'ArrowUp' || key === 'ArrowDown') {
           event.preventDefault();
@@ -211,7 +227,7 @@ function createRowGestures(context: () => GestureContext) {
           else context().goToEnd();
         } else if (key === 'Escape') {
           requestComposerFocus();
-        } else if (row && (key === 'Enter' || key === ' ')) {
+        } else if (row?.matches('.msg') && (key === 'Enter' || key === ' ')) {
           event.preventDefault();
           const message = context().messageOf(row);
           const { selection, toggleSelected } = useListState.getState();
@@ -226,14 +242,14 @@ function createRowGestures(context: () => GestureContext) {
 
 /** Above or below a row; without one, the last that is in view. */
 function nextRow(list: HTMLElement, row: HTMLElement | null, isDown: boolean) {
-  const rows = [...list.querySelectorAll<HTMLElement>('.msg')];
+  const rows = [...list.querySelectorAll<HTMLElement>(STOPS)];
   if (row) return rows[rows.indexOf(row) + (isDown ? 1 : -1)];
   const { bottom } = list.getBoundingClientRect();
   return rows.findLast((other) => other.getBoundingClientRect().top < bottom);
 }
 
-function isOwnUse(target: EventTarget): boolean {
-  return target instanceof Element && target.closest(OWN_USE) !== null;
+function isOn(target: EventTarget, selector: string): boolean {
+  return target instanceof Element && target.closest(selector) !== null;
 }
 
 function pointOf({ clientX, clientY }: { clientX: number; clientY: number }): Point {

@@ -1,0 +1,28 @@
+/**
+ * Makes the list one stop of the Tab key, however many links and buttons its messages have. Those
+ * of a row take part while the focus is in that row.
+ */
+export function keepOneTabStop(content: HTMLElement): () => void {
+  let passed: readonly Element[] = [];
+
+  function passRows(event: KeyboardEvent): void {
+    if (event.key !== 'Tab' || event.defaultPrevented) return;
+    passed = [...content.children].filter((row) => !row.contains(document.activeElement));
+    for (const row of passed) row.toggleAttribute('inert', true);
+    // The browser looks for the next stop as soon as this has returned, and may find none.
+    setTimeout(restore);
+  }
+
+  function restore(): void {
+    for (const row of passed) row.toggleAttribute('inert', false);
+    passed = [];
+  }
+
+  document.addEventListener('keydown', passRows);
+  document.addEventListener('focusin', restore);
+  return () => {
+    document.removeEventListener('keydown', passRows);
+    document.removeEventListener('focusin', restore);
+    restore();
+  };
+}

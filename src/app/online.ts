@@ -7,6 +7,7 @@ import { onLocalHistoryReady } from '../messaging/history';
 import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { followInvitations } from '../messaging/rooms/invitations';
+import { announceNickColor } from '../messaging/rooms/join';
 import { omemoManager } from '../omemo/manager';
 import { deviceTrust } from '../omemo/trust';
 import { askPersistentStorage } from '../platform/persistent-storage';
@@ -50,8 +51,9 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
  * and nothing else does.
  */
 function startEncryption({ jid }: OnlineSession): void {
-  // The manager logs a failure, tells the user and tries again.
-  omemoManager.init(jid).catch(() => {});
+  // The manager logs a failure, tells the user and tries again. Rooms that were entered before there
+  // were keys hear of this device again: what the others have written may wait for its first ones.
+  omemoManager.init(jid).then(announceNickColor, () => {});
 }
 
 /** Others may have filled the settings with devices of people whom nobody here knows. */

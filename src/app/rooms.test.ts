@@ -6,6 +6,7 @@ import {
   absenceFrom,
   contactOf,
   createMucRoom,
+  hasNoDevices,
   inviteToRoom,
   leave,
   logIn,
@@ -85,9 +86,10 @@ it('keeps a message for a member whose devices are unknown, and says so', async 
   await vi.waitFor(() => {
     expect(message()).toMatchObject({
       receipt: 'sending',
-      sendError: 'Список устройств участника группы не прочитан. Сообщение не отправлено.',
+      sendError: `Список устройств участника группы не прочитан: ${papa.jid}. Сообщение не отправлено.`,
     });
   }, LIMIT);
+  expect(hasNoDevices(papa.jid)).toBe(true);
   await phone.stop();
 
   const papas = await openClientFrame();

@@ -84,6 +84,8 @@ export function createDeviceLists(
         return remember(owner, []);
       }
       appLog.warn('omemo', 'fetch device list failed', { jid: owner, error });
+      // Of people who are no contacts yet the server doesn't say that there is no list.
+      if (isClosed(error) && !known?.ids.length) showDevices(owner, []);
       return rememberFailure(owner);
     }
   }
@@ -106,7 +108,7 @@ export function createDeviceLists(
 
     /** The login is over, and nobody looks after the screens any more. */
     forget(): void {
-      for (const jid of lists.keys()) showDevices(jid, []);
+      for (const jid of lists.keys()) showDevices(jid, null);
     },
 
     /** A device that its account's list doesn't name yet makes the next sending ask for the list. */
@@ -124,6 +126,11 @@ export function createDeviceLists(
       });
     },
   };
+}
+
+function isClosed(error: unknown): boolean {
+  const { condition } = error as { condition?: unknown };
+  return condition === 'forbidden' || condition === 'not-authorized';
 }
 
 export function isItemNotFound(error: unknown): boolean {

@@ -10,9 +10,10 @@ interface PersonToCheck {
 }
 
 /** By bare JID: the devices that people have published, as far as this one has heard of them. */
-const usePublished = create<Readonly<Record<string, readonly number[]>>>()(() => ({}));
+const usePublished = create<Readonly<Record<string, readonly number[] | null>>>()(() => ({}));
 
-export function showPublishedDevices(jid: string, deviceIds: readonly number[]): void {
+/** null: nothing is known any more. */
+export function showPublishedDevices(jid: string, deviceIds: readonly number[] | null): void {
   usePublished.setState({ [jid]: deviceIds });
 }
 
@@ -41,8 +42,12 @@ export function usePersonToCheck(people: readonly string[]): PersonToCheck | nul
 
 /** Those of the people who have never published a device, so that nothing can be sealed for them. */
 export function usePeopleWithoutDevices(people: readonly string[]): string[] {
-  const published = usePublished();
-  return people.filter((jid) => ownValue(published, bareJid(jid))?.length === 0);
+  usePublished();
+  return people.filter(hasNoDevices);
+}
+
+export function hasNoDevices(jid: string): boolean {
+  return ownValue(usePublished.getState(), bareJid(jid))?.length === 0;
 }
 
 function useTrustSettings(): void {

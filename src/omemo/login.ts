@@ -17,7 +17,7 @@ export interface Surroundings {
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
   /** Tells the screens which devices somebody has published, without this one. */
-  showDevices(jid: string, deviceIds: readonly number[]): void;
+  showDevices(jid: string, deviceIds: readonly number[] | null): void;
 }
 
 /** For work that sends or publishes: it must not go on for another login or connection. */

@@ -55,7 +55,7 @@ export function createRecipients(
         if (isGroup && !isRead) {
           throw new EncryptRefusal(
             'no_devices',
-            'Список устройств участника группы не прочитан. Сообщение не отправлено.',
+            `Список устройств участника группы не прочитан: ${jid}. Сообщение не отправлено.`,
           );
         }
         return ids.map((deviceId) => ({ jid, deviceId }));

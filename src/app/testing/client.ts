@@ -6,6 +6,7 @@ import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations'
 import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/send';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { hasNoDevices } from '../../omemo/devices-to-check';
 import { omemoManager } from '../../omemo/manager';
 import { saveRoomRecipients } from '../../omemo/room-recipients';
 import { useSettings } from '../../platform/settings';
@@ -26,6 +27,7 @@ export {
   acceptSubRequest,
   addContact,
   createMucRoom,
+  hasNoDevices,
   inviteToRoom,
   isMucSendReady,
   removeFromRoom,

@@ -76,11 +76,7 @@ export async function quitRoom(room: string): Promise<void> {
     .catch((error) => appLog.info('xmpp', 'still a member of the room', { room, error }));
 }
 
-/**
- * Shows the account's colour to all rooms that it is in, after the user has chosen another.
- *
- * @public
- */
+/** Shows the account and its colour to all rooms that it is in once more. */
 export async function announceNickColor(): Promise<void> {
   const client = getXmpp();
   const rooms = useSession.getState().contacts.filter(({ mucJoined }) => mucJoined);

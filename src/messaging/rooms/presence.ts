@@ -1,5 +1,6 @@
 import { bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
+import { hasNoDevices } from '../../omemo/devices-to-check';
 import { appLog } from '../../platform/log';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact, isRoom } from '../../session/contact-list';
@@ -9,6 +10,7 @@ import { NS, type XmlElement } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { neighbours } from '../neighbours';
+import { hurryQueuedText } from '../outbox';
 import { isViewed } from '../unread';
 import { isLikelyMucJid } from './address';
 import { removeBookmark } from './bookmarks';
@@ -83,6 +85,8 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
   setMucOccupant(room, nick, true, item?.attrs.jid);
   // Those who were there before come first, and the lists of members name them all.
   if (contact?.mucJoined) noteAffiliation(room, item);
+  // The group's texts may have waited for the first device of this person.
+  if (contact?.mucJoined && hasNoDevices(item?.attrs.jid ?? '')) hurryQueuedText();
   if (isSelf) {
     setMucJoined(room, true);
     // The room may have given another name than it was asked for.

@@ -23,7 +23,7 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
   const unreachable = usePeopleWithoutDevices(others).map(chatName);
   if (isRoom(contact) && unreachable.length > 0) {
     return (
-      <div className="chat-notice" role="status">
+      <div className="chat-notice room" role="status">
         <p>
           Сообщения ждут, пока все участники хоть раз войдут в приложение. Ещё не входили:{' '}
           {unreachable.join(', ')}.

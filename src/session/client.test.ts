@@ -132,6 +132,22 @@ it('refuses what would break the line, counted as it is written', async () => {
   await client.stop();
 });
 
+it('hears how far the server is while much is on its way', async () => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink({ record: true });
+  const client = makeClient(mama, link.wsUrl);
+  await client.start();
+  const body = 'x'.repeat(5000);
+  for (let count = 0; count < 20; count++) {
+    await client.send(xml('message', { to: papa.jid }, xml('body', null, body)));
+  }
+  await client.iqCaller.request(ping());
+  expect(client.lastTakenAt()).toBeGreaterThan(0);
+  const names = (await said(link, 'client')).map(({ name }) => name);
+  expect(names.indexOf('r')).toBeLessThan(names.lastIndexOf('message'));
+  await client.stop();
+});
+
 it('says at once that it has ended, however long a dead line holds up the goodbye', async () => {
   const { mama } = await householdAccounts();
   const link = await (await sharedServer()).openLink();

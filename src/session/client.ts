@@ -23,6 +23,10 @@ const MAX_STANZA_BYTES = 65_000;
 /** Far more than anybody needs: what reads an id keeps it, and often says it again. */
 const MAX_ID_LENGTH = 512;
 
+const SM_NS = 'urn:xmpp:sm:3';
+/** A slow server takes seconds for so many characters. It should say how far it is, now and then. */
+const ACK_REQUEST_CHARS = 16_000;
+
 const NO_LINE = 'Нет связи с сервером';
 const NO_ANSWER = 'Сервер не отвечает';
 
@@ -57,6 +61,8 @@ export interface XmppClient {
    * nobody knows. A server that doesn't count stanzas is believed to take them all.
    */
   isTaken(element: XmlElement): Promise<boolean>;
+  /** When the server last took something, in the time of `performance.now()`. */
+  lastTakenAt(): number;
   readonly iqCaller: {
     /** Gives the "result"; fails with the answer's `condition`, without an answer, or at the end. */
     request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
@@ -93,10 +99,12 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   // The packages would carry the login to whatever host the server names.
   entity._onSeeOtherHost = (error) => entity.emit('error', error);
   addWebSocket({ entity });
+  let unconfirmedChars = 0;
   const write = entity.write.bind(entity);
   // Here, because answers that nobody calls `send` for come this way too.
   entity.write = async (text) => {
     if (new TextEncoder().encode(text).length > MAX_STANZA_BYTES) throw new StanzaTooLong();
+    unconfirmedChars += text.length;
     await write(text);
   };
   const readElement = entity._onElement.bind(entity);
@@ -129,7 +137,11 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   // the server compares its count of stanzas with the one that is kept here.
   const streamManagement = createStreamManagement({ streamFeatures, entity, middleware });
   const untaken = new Map<XmlElement, (isTaken: boolean) => void>();
-  streamManagement.on('ack', (stanza) => untaken.get(stanza)?.(true));
+  let lastTakenAt = 0;
+  streamManagement.on('ack', (stanza) => {
+    lastTakenAt = performance.now();
+    untaken.get(stanza)?.(true);
+  });
   const iqCaller = createIqCaller({ middleware, entity });
   middleware.use(async (_context, next) => {
     const answer = await next();
@@ -207,6 +219,10 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       if (phase !== 'online') throw new Error(NO_LINE);
       try {
         await entity.send(element);
+        if (streamManagement.enabled && unconfirmedChars > ACK_REQUEST_CHARS) {
+          unconfirmedChars = 0;
+          await entity.send(xml('r', { xmlns: SM_NS }));
+        }
       } catch (error) {
         untaken.get(element)?.(false);
         throw error;
@@ -219,6 +235,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       untaken.delete(element);
       return isTaken;
     },
+    lastTakenAt: () => lastTakenAt,
     iqCaller: {
       request(iq, timeoutMs = REQUEST_LIMIT_MS) {
         iq.attrs.id ??= newStanzaId('iq');

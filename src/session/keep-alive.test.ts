@@ -1,8 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
+import { pingNow } from './keep-alive';
 import { provideSessionPlan } from './plan';
-import { getXmpp } from './runtime';
+import { getXmpp, setXmpp, type XmppClient } from './runtime';
 import { useSession } from './store';
 import { householdAccounts, sharedServer } from './testing';
 
@@ -45,4 +46,21 @@ it('notices a pulled cable, and leaves a line alone that answers', async () => {
   await link.restore();
   await becomes('online');
   expect(getXmpp()).not.toBe(client);
+});
+
+it('leaves a line alone on which the server is still busy with what stood before', async () => {
+  const line = { takenAt: Number.POSITIVE_INFINITY, stop: vi.fn() };
+  const client = {
+    lastTakenAt: () => line.takenAt,
+    iqCaller: { request: () => Promise.reject(new Error('no answer')) },
+    stop: line.stop,
+  };
+  setXmpp(client as unknown as XmppClient);
+  pingNow();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(line.stop).not.toHaveBeenCalled();
+  line.takenAt = performance.now();
+  pingNow();
+  await vi.waitFor(() => expect(line.stop).toHaveBeenCalledOnce());
+  setXmpp(null);
 });

@@ -31,13 +31,15 @@ export function pingNow(): void {
 }
 
 async function ping(client: XmppClient): Promise<void> {
+  const askedAt = performance.now();
   const id = `ping-${Date.now().toString(36)}`;
   try {
     const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
     await client.iqCaller.request(request, PING_TIMEOUT_MS);
   } catch (error) {
     const isRefusal = error instanceof Error && 'condition' in error;
-    if (isRefusal) return;
+    // On a slow line much may stand before the question, and the server takes one after the other.
+    if (isRefusal || client.lastTakenAt() > askedAt) return;
     if (client === getXmpp()) sessionPlan.noteAlive(false);
     // Only the client that was asked; its end leads to a reconnect when it is still in use.
     await client.stop();

@@ -15,7 +15,8 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
   const sockets = new Set();
   let oneWayMs = latencyMs / 2;
   let isCut = false;
-  let thaw = null;
+  /** The gates that hold back what each side says. */
+  const gates = { client: null, server: null };
 
   const server = createServer({ noDelay: true }, (near) => {
     if (isCut) {
@@ -23,8 +24,8 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
       return;
     }
     const far = connect({ port: target, host: '127.0.0.1', noDelay: true });
-    carry(near, far);
-    carry(far, near);
+    carry(near, far, 'client');
+    carry(far, near, 'server');
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -38,15 +39,14 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
       isCut = true;
       for (const socket of sockets) reset(socket);
     },
-    /** The cable is pulled: nobody hears anything any more, and nobody is told. */
-    freeze() {
-      thaw ??= makeGate();
+    /** The cable is pulled: nobody hears anything any more, or nothing of one side; nobody is told. */
+    freeze(from) {
+      for (const side of from ? [from] : ['client', 'server']) gates[side] ??= makeGate();
     },
     /** The line is back. What a frozen connection had still to say arrives now. */
     restore() {
       isCut = false;
-      thaw?.open();
-      thaw = null;
+      thaw();
     },
     setLatency(ms) {
       oneWayMs = ms / 2;
@@ -54,15 +54,21 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
     /** What was said so far, one entry a WebSocket message: { from: 'client' | 'server', text }. */
     heard: () => recorder?.heard() ?? [],
     async close() {
-      thaw?.open();
-      thaw = null;
+      thaw();
       for (const socket of sockets) socket.destroy();
       server.close();
       await recorder?.close();
     },
   };
 
-  function carry(source, destination) {
+  function thaw() {
+    for (const side of ['client', 'server']) {
+      gates[side]?.open();
+      gates[side] = null;
+    }
+  }
+
+  function carry(source, destination, side) {
     sockets.add(source);
     let order = Promise.resolve();
     const later = (action) => {
@@ -70,7 +76,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
       order = order.then(async () => {
         const restMs = dueAt - performance.now();
         if (restMs > 0) await sleep(restMs);
-        while (thaw) await thaw.opened;
+        while (gates[side]) await gates[side].opened;
         if (!destination.destroyed) action();
       });
     };

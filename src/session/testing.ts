@@ -48,8 +48,8 @@ export interface TestLink {
   wsUrl: string;
   /** Every connection is reset, and new ones are refused until `restore`. */
   cut(): Promise<void>;
-  /** The cable is pulled: nothing arrives any more, and nobody is told. */
-  freeze(): Promise<void>;
+  /** The cable is pulled: nothing arrives any more, or nothing of one side, and nobody is told. */
+  freeze(from?: 'client' | 'server'): Promise<void>;
   restore(): Promise<void>;
   /** The round trip that this link adds. */
   setLatency(ms: number): Promise<void>;

@@ -221,9 +221,10 @@ it('reads stored texts as far as they are whole', () => {
 
 it('splits a long text without losing a letter', () => {
   const long = 'слово '.repeat(30) + '😀'.repeat(50);
-  const parts = splitText(long, 41);
+  const parts = splitText(long, 81);
   expect(parts.join('')).toBe(long);
-  expect(parts.every((part) => part.length <= 41 && !/^[\uDC00-\uDFFF]/.test(part))).toBe(true);
+  const bytes = (part: string) => new TextEncoder().encode(part).length;
+  expect(parts.every((part) => bytes(part) <= 81 && !/^[\uDC00-\uDFFF]/.test(part))).toBe(true);
   expect(parts[0]).toMatch(/ $/);
 });
 

@@ -83,13 +83,13 @@ it('sends a failed text again at its old place', async () => {
 it('splits a long text into messages that stay in order, and refuses what nobody could read', async () => {
   const long = 'слово '.repeat(25_000);
   expect(await sendChatMessage(PEER, long)).toBe('sent');
-  expect(sent).toHaveLength(3);
+  expect(sent).toHaveLength(12);
   expect(
     messages()
       .map(({ body }) => body)
       .join(''),
   ).toBe(long);
   expect(messages().map(({ id }) => id)).toEqual(sent.map(({ attrs }) => attrs.id));
-  await expect(sendChatMessage(PEER, 'a\u0001b')).rejects.toThrow('control chars');
-  expect(messages()).toHaveLength(3);
+  await expect(sendChatMessage(PEER, 'a\u0001b')).rejects.toThrow('служебные символы');
+  expect(messages()).toHaveLength(12);
 });

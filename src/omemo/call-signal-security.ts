@@ -8,6 +8,7 @@ import {
   isJid,
   isNonce,
   isTooLarge,
+  isTooLongToSend,
   type MessageEncryption,
   onlyEncrypted,
 } from './message-encryption';
@@ -101,7 +102,7 @@ export class CallSignalSecurity {
       jingle: serializeSignalTree(jingle),
     };
     const text = JSON.stringify(envelope);
-    if (isTooLarge(text)) throw new CallSignalSecurityError('Call signal is too large');
+    if (isTooLongToSend(text)) throw new CallSignalSecurityError('Call signal is too large');
     const sealed = await this.env.encrypt(bareJid(peer), text).catch(() => null);
     if (this.env.localJid() !== ownJid) {
       throw new CallSignalSecurityError('Account changed during call encryption');

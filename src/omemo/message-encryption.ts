@@ -19,12 +19,19 @@ export interface MessageEncryption {
 }
 
 const MAX_SEALED_BYTES = 262_144;
+/** Sealing makes a text a third longer, and the keys of some forty devices still fit beside it. */
+const MAX_SENT_BYTES = 36_000;
 const MAX_PAYLOAD_LENGTH = 2 * MAX_SEALED_BYTES;
 /** How far the clocks of two devices may be apart. */
 const MAX_CLOCK_DIFFERENCE_MS = 5 * 60_000;
 
 export function isTooLarge(text: string): boolean {
-  return new TextEncoder().encode(text).length > MAX_SEALED_BYTES;
+  return utf8Length(text) > MAX_SEALED_BYTES;
+}
+
+/** Whether a text that can't be split is too long for one stanza. */
+export function isTooLongToSend(text: string): boolean {
+  return utf8Length(text) > MAX_SENT_BYTES;
 }
 
 /** The one encrypted element; whatever else encryption adds is for chat messages. */
@@ -54,4 +61,8 @@ export function isJid(value: unknown, maxLength: number): value is string {
     value.length <= maxLength &&
     /^[^\s/@]+@[^\s/@]+(?:\/\S+)?$/.test(value)
   );
+}
+
+function utf8Length(text: string): number {
+  return new TextEncoder().encode(text).length;
 }

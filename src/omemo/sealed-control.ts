@@ -13,6 +13,7 @@ import {
   isJid,
   isNonce,
   isTooLarge,
+  isTooLongToSend,
   type MessageEncryption,
   onlyEncrypted,
 } from './message-encryption';
@@ -88,7 +89,7 @@ export function createSealedControls(
       child: tree,
     };
     const text = JSON.stringify(envelope);
-    if (isTooLarge(text)) throw new Error('Слишком большое защищённое действие');
+    if (isTooLongToSend(text)) throw new Error('Слишком большое защищённое действие');
     const sealed = await encryption.encryptMessage(recipient, text, members && { members });
     if (!guard.current()) throw new Error('Сеанс сменился');
     const encrypted = onlyEncrypted(sealed);

@@ -1,3 +1,4 @@
+import type { EncryptFailReason } from '../omemo/encrypt-refusal';
 import type { XmlElement } from '../session/stanza';
 import type { ChatMessage, MediaKind, MessageLock } from '../session/types';
 import { countUnread } from './unread';
@@ -29,6 +30,7 @@ export interface Encryption {
   ): Promise<XmlElement[] | null>;
   /** Why the last message was not encrypted, in words for the user. */
   getLastEncryptError(): string | null;
+  getLastEncryptReason(): EncryptFailReason | null;
   /** The text, "" for a message that only carried keys, or null when nothing could be opened. */
   decryptMessage(
     stanza: XmlElement,
@@ -111,6 +113,7 @@ const provided: MessagingNeighbours = {
     getDeviceId: () => null,
     encryptMessage: async () => null,
     getLastEncryptError: () => null,
+    getLastEncryptReason: () => null,
     decryptMessage: async () => null,
     getDecryptFailHint: () => null,
     getDecryptLock: () => undefined,

@@ -2,11 +2,13 @@ import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { findContact, isRoom } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
-import { getXmpp } from '../session/runtime';
+import { requireXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
+import { checkPresence } from './rooms/readers';
 import { childPreferring, elText } from './stanza-readers';
+import { LINE_LOST, sendAndConfirm } from './transmit';
 
 /** From one person on one message. */
 const MAX_REACTIONS = 20;
@@ -32,9 +34,10 @@ export async function toggleReaction(
   messageId: string,
   emoji: string,
 ): Promise<void> {
-  const client = getXmpp();
+  const client = requireXmpp();
   const { jid: account, contacts, getMyReactions, setMessageReactions } = useSession.getState();
-  if (!client || !account) throw new Error('Not connected');
+  const isGroup = isRoom(findContact(contacts, peer));
+  if (isGroup) checkPresence(peer);
   const guard = sessionGuard();
   const had = getMyReactions(peer, messageId).includes(emoji);
 
@@ -50,13 +53,14 @@ export async function toggleReaction(
     { xmlns: NS.REACTIONS, id: messageId },
     show(!had).map((other) => xml('reaction', null, other)),
   );
-  const type = isRoom(findContact(contacts, peer)) ? 'groupchat' : 'chat';
+  const type = isGroup ? 'groupchat' : 'chat';
   const to = bareJid(peer);
   try {
     const sealed = await neighbours.encryption.sealControl('reactions', to, type, payload);
     if (!guard.current()) throw new Error('Сеанс сменился');
     const hint = xml('no-store', { xmlns: NS.HINTS });
-    await client.send(xml('message', { type, to, id: newStanzaId('rx') }, sealed, hint));
+    const stanza = xml('message', { type, to, id: newStanzaId('rx') }, sealed, hint);
+    if (!(await sendAndConfirm(client, stanza))) throw new Error(LINE_LOST);
     appLog.info('msg', 'encrypted reaction sent', { to, messageId });
   } catch (error) {
     appLog.error('msg', 'reaction send failed', error);

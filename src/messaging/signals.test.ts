@@ -145,7 +145,7 @@ it('sends edits and deletions sealed, or not at all', async () => {
   expect(sent.join()).not.toContain('тайна');
 
   session().addMessage(message('2', { ...own, to: PEER }));
-  await expect(correctMessage(PEER, '2', 'a\u0001b')).rejects.toThrow('control chars');
+  await expect(correctMessage(PEER, '2', 'a\u0001b')).rejects.toThrow('служебные символы');
   encryptWith({ encryptMessage: async () => null });
   await expect(correctMessage(PEER, '2', 'x')).rejects.toThrow('Не удалось зашифровать правку');
   encryptWith({
@@ -336,7 +336,7 @@ it('sends the whole reaction set sealed, and takes back only what failed', async
   });
   setXmpp(null);
   expect(getXmpp()).toBeNull();
-  await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Not connected');
+  await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Нет связи с сервером');
 });
 
 it('takes no words for a reaction', () => {

@@ -1,7 +1,8 @@
 import { bareJid } from '../common/jid';
+import { EncryptRefusal } from '../omemo/encrypt-refusal';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
-import { getXmpp } from '../session/runtime';
+import { requireXmpp, type XmppClient } from '../session/runtime';
 import { NS, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { ReceiptState } from '../session/types';
@@ -18,6 +19,7 @@ const NOT_READY =
 const NO_MEMBERS =
   '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.';
 const NOT_SEALED = '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.';
+export const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
@@ -25,8 +27,15 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
 /** Fails on a text that some clients could not show or store. */
 export function checkCharacters(body: string): void {
   if (CONTROL_CHARACTERS.test(body)) {
-    throw new Error('OMEMO stanza contains illegal XML control chars');
+    throw new Error('В тексте есть служебные символы, которые нельзя передать. Удалите их.');
   }
+}
+
+/** Sends a stanza; false when the line ended before the server confirmed it. */
+export async function sendAndConfirm(client: XmppClient, stanza: XmlElement): Promise<boolean> {
+  const isTaken = client.isTaken(stanza);
+  await client.send(stanza);
+  return isTaken;
 }
 
 /**
@@ -38,10 +47,8 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   const guard = sessionGuard();
   // Otherwise the stored message would come later, and still be on its way.
   await loadChatHistory(to);
-  const client = getXmpp();
-  const { jid } = useSession.getState();
-  if (!client || !guard.current()) throw new Error('Not connected');
-  if (!jid) throw new Error('No JID');
+  const client = requireXmpp();
+  if (!guard.current()) throw new Error(LINE_LOST);
   const { isGroup } = sendTarget(to);
   const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
   appLog.info('msg', 'SEND_STEP build', {
@@ -87,8 +94,13 @@ async function seal({ id, to, body }: TextOutboxItem, isGroup: boolean): Promise
   const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
   if (members?.length === 0) throw new Error(NO_MEMBERS);
   const sealed = await encryption.encryptMessage(to, body, { members, messageId: id });
-  if (!sealed?.length) throw new Error(encryption.getLastEncryptError() ?? NOT_SEALED);
-  if (!guard.current()) throw new Error('Not connected');
+  if (!guard.current()) throw new Error(LINE_LOST);
+  if (!sealed?.length) {
+    const reason = encryption.getLastEncryptReason();
+    // What went wrong inside has words for the log only.
+    const text = reason === 'error' ? null : encryption.getLastEncryptError();
+    throw new EncryptRefusal(reason ?? 'error', text ?? NOT_SEALED);
+  }
   if (members) checkRecipients(to, members);
   return sealed;
 }

@@ -11,6 +11,12 @@ export function getXmpp(): XmppClient | null {
   return client;
 }
 
+/** The live client, for what the user wants to send now; fails with a text to show. */
+export function requireXmpp(): XmppClient {
+  if (!client) throw new Error('Нет связи с сервером');
+  return client;
+}
+
 /** Only the connection manager calls this and the other setters. */
 export function setXmpp(next: XmppClient | null): void {
   client = next;

@@ -15,10 +15,15 @@ export function mustWaitForRoom(room: string): boolean {
   return !isMucSendReady(room) || unapprovedIn(room).length > 0;
 }
 
+/** Fails while the room would refuse what is sent there, which nobody would hear of. */
+export function checkPresence(room: string): void {
+  const absence = absenceFrom(room);
+  if (absence || !isMucSendReady(room)) throw new Error(ABSENCE_TEXTS[absence ?? 'unready']);
+}
+
 /** Everybody who has to be able to read what is written to the room now, present or not. */
 export async function getMucOmemoRecipients(room: string): Promise<string[]> {
-  const absence = absenceFrom(room);
-  if (absence) throw new Error(ABSENCE_TEXTS[absence]);
+  checkPresence(room);
   if (membersAgeMs(room) > MEMBERS_KEPT_MS) await fetchMucRoster(room);
   return useSession.getState().getMucMemberBareJids(room);
 }

@@ -6,7 +6,13 @@ import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
-import { dropQueuedChat, dropQueuedText, hurryQueuedText } from '../messaging/outbox';
+import {
+  dropQueuedChat,
+  dropQueuedText,
+  hurryQueuedText,
+  isPendingText,
+  noteTextArrived,
+} from '../messaging/outbox';
 import { removeBookmark } from '../messaging/rooms/bookmarks';
 import { quitRoom } from '../messaging/rooms/join';
 import { resetMucSendReady } from '../messaging/rooms/standing';
@@ -45,6 +51,8 @@ export function joinFeatures(): void {
   provideSessionHooks({
     dropQueuedChat,
     dropQueuedText,
+    noteTextArrived,
+    isPendingText,
     deleteChatHistory,
     forgetChat,
     forgetMessages,

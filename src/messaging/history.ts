@@ -100,10 +100,11 @@ function noteReady(loaded: AccountHistory): void {
 
 function show(chatKey: string, list: readonly ChatMessage[]): void {
   const { messages } = useSession.getState();
-  const shown = settleUnsent(withoutFutureTimes(list));
+  const peer = peerOf(chatKey);
+  const shown = settleUnsent(peer, withoutFutureTimes(list));
   useSession.setState({ messages: { ...messages, [chatKey]: shown } });
   const last = shown.at(-1);
-  if (last) showOnList(peerOf(chatKey), last);
+  if (last) showOnList(peer, last);
 }
 
 /** The chats that people look at first come first. */

@@ -1,20 +1,23 @@
 import { bareJid } from '../common/jid';
+import { isTooLongToSend } from '../omemo/message-encryption';
 import { appLog } from '../platform/log';
 import { findContact, isRoom } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
-import { getXmpp } from '../session/runtime';
+import { requireXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
-import { rewordQueuedText } from './outbox';
+import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
-import { checkRecipients, getMucOmemoRecipients } from './rooms/readers';
+import { checkPresence, checkRecipients, getMucOmemoRecipients } from './rooms/readers';
 import { originIdChild } from './stanza-readers';
-import { checkCharacters } from './transmit';
+import { checkCharacters, LINE_LOST, sendAndConfirm } from './transmit';
 
 const NO_RECIPIENTS = '🔒 Не найдены устройства участников группы.';
 const ACCOUNT_CHANGED = 'Аккаунт сменился. Локальная история не изменена.';
-const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
+const EDIT_TOO_LONG =
+  'Текст слишком длинный для правки. Сократите его или отправьте новым сообщением.';
+const STILL_LEAVING = 'Сообщение ещё отправляется. Попробуйте немного позже.';
 const NO_ROOM_ID =
   'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.';
 
@@ -32,18 +35,25 @@ const RETRACT_TEXTS: ActionTexts = {
   notSealed: '🔒 Не удалось защитить удаление. Повторите после подключения.',
 };
 
-/** Sends a new text for an own message, then shows it. Fails with a text for the user. */
+/**
+ * Gives an own message another text, also with its readers when it may have reached any. Fails with
+ * a text for the user, and then everything is as it was.
+ */
 export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
   const body = text.trim();
   if (!body) throw new Error('Пустой текст');
   checkCharacters(body);
-  if (rewordQueuedText(messageId, body)) {
+  if (isTooLongToSend(JSON.stringify(body))) throw new Error(EDIT_TOO_LONG);
+  await changeOwnText(messageId, async (hasLeft) => {
+    if (hasLeft) await sendEdit(peer, messageId, body);
+    rewordQueuedText(messageId, body);
     useSession.getState().applyMessageCorrection(peer, messageId, body);
-    return;
-  }
-  requireClient();
+  });
+}
+
+async function sendEdit(peer: string, targetId: string, body: string): Promise<void> {
   const id = newStanzaId('ed');
-  const action = { v: 1, kind: 'edit', targetId: messageId, body } as const;
+  const action = { v: 1, kind: 'edit', targetId, body } as const;
   await sendAction(peer, { id, action }, EDIT_TEXTS, (type, sealed) =>
     xml(
       'message',
@@ -53,13 +63,21 @@ export async function correctMessage(peer: string, messageId: string, text: stri
       xml('active', { xmlns: NS.CHATSTATES }),
     ),
   );
-  useSession.getState().applyMessageCorrection(peer, messageId, body);
-  appLog.info('msg', 'correction sent', { peer, messageId });
+  appLog.info('msg', 'correction sent', { peer, targetId });
 }
 
-/** Deletes an own message for everyone. The own copy goes once the request is out. */
-export async function retractMessage(peer: string, messageId: string): Promise<void> {
-  requireClient();
+/**
+ * Deletes an own message, also for everyone who may have it. The own copy goes once the request is
+ * out.
+ */
+export function retractMessage(peer: string, messageId: string): Promise<void> {
+  return changeOwnText(messageId, async (hasLeft) => {
+    if (hasLeft) await sendRetraction(peer, messageId);
+    useSession.getState().deleteMessageLocal(peer, messageId);
+  });
+}
+
+async function sendRetraction(peer: string, messageId: string): Promise<void> {
   const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
   const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
   const id = newStanzaId('rt');
@@ -67,21 +85,24 @@ export async function retractMessage(peer: string, messageId: string): Promise<v
   await sendAction(peer, { id, action }, RETRACT_TEXTS, (type, sealed) =>
     xml('message', { type, to: bareJid(peer), id }, originIdChild(id), sealed, storeHint()),
   );
-  useSession.getState().deleteMessageLocal(peer, messageId);
   appLog.info('msg', 'retract sent', { peer, messageId });
 }
 
-/** Asks a room to remove anyone's message. */
-export async function moderateMessage(
-  room: string,
-  messageId: string,
-  reason?: string,
-): Promise<void> {
-  const client = requireClient();
-  const guard = sessionGuard();
+/** Asks a room to remove anyone's message. An own one that only waits here is just taken back. */
+export function moderateMessage(room: string, messageId: string, reason?: string): Promise<void> {
+  return changeOwnText(messageId, async (hasLeft) => {
+    const guard = sessionGuard();
+    if (hasLeft) await sendModeration(room, messageId, reason);
+    if (guard.sameAccount()) useSession.getState().deleteMessageLocal(room, messageId);
+  });
+}
+
+async function sendModeration(room: string, messageId: string, reason?: string): Promise<void> {
+  const client = requireXmpp();
+  checkPresence(room);
   const message = useSession.getState().findMessage(room, messageId);
   const id = roomStanzaId(room, messageId) ?? (message?.fromArchive ? message.id : undefined);
-  if (!id) throw new Error(NO_ROOM_ID);
+  if (!id) throw new Error(isPendingText(messageId) ? STILL_LEAVING : NO_ROOM_ID);
   await client.iqCaller.request(
     xml(
       'iq',
@@ -94,7 +115,6 @@ export async function moderateMessage(
       ),
     ),
   );
-  if (guard.sameAccount()) useSession.getState().deleteMessageLocal(room, messageId);
   appLog.info('msg', 'moderation sent', { room, messageId });
 }
 
@@ -109,7 +129,7 @@ async function sendAction(
   texts: ActionTexts,
   build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
 ): Promise<void> {
-  const client = requireClient();
+  const client = requireXmpp();
   const guard = sessionGuard();
   const { encryption } = neighbours;
   const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
@@ -122,19 +142,10 @@ async function sendAction(
   const sealed = await encryption.encryptMessage(bareJid(peer), payload, options);
   if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
   if (members) checkRecipients(peer, members);
-  const stanza = build(isGroup ? 'groupchat' : 'chat', sealed);
   // Nobody could tell later that the others still have the old text.
-  const isTaken = client.isTaken(stanza);
-  await client.send(stanza);
-  const wasTaken = await isTaken;
+  const wasTaken = await sendAndConfirm(client, build(isGroup ? 'groupchat' : 'chat', sealed));
   if (!guard.sameAccount()) throw new Error(ACCOUNT_CHANGED);
   if (!wasTaken) throw new Error(LINE_LOST);
-}
-
-function requireClient() {
-  const client = getXmpp();
-  if (!client || !useSession.getState().jid) throw new Error('Not connected');
-  return client;
 }
 
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */

@@ -5,6 +5,8 @@ import { readStoredJson, type TextStorage } from '../platform/stored-text';
 
 /** So many counted failures end an item that can't wait longer. */
 const MAX_ATTEMPTS = 6;
+/** So often in a row the line may break over a text until the text is to blame. */
+const MAX_BREAKS = 3;
 const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
 const OUTBOX_MAX_ITEMS = 500;
@@ -20,6 +22,10 @@ export interface TextOutboxItem {
   ts: number;
   replyTo?: { id: string; body: string; from: string };
   attempts: number;
+  /** How often in a row the line has broken before the server confirmed the text. */
+  breaks?: number;
+  /** It has been sent, and others may have it although the server hasn't said so. */
+  hasLeft?: boolean;
   error?: string;
   failed?: boolean;
   /** When it is due; 0 at once, infinity for a failed one. */
@@ -40,13 +46,39 @@ export function noteFailure(
   canWait = false,
 ): TextOutboxItem {
   const attempts = item.attempts + 1;
-  const failed = attempts >= MAX_ATTEMPTS && !canWait;
-  const nextAt = failed ? Number.POSITIVE_INFINITY : now + retryDelayMs(attempts, rand);
-  return { ...item, attempts, error, failed, nextAt };
+  const noted = { ...item, attempts, error };
+  if (attempts >= MAX_ATTEMPTS && !canWait) return giveUp(noted, error);
+  return { ...noted, failed: false, nextAt: now + retryDelayMs(attempts, rand) };
+}
+
+/** The line broke before the server confirmed the text. */
+export function noteBreak(item: TextOutboxItem, now: number): TextOutboxItem {
+  const breaks = (item.breaks ?? 0) + 1;
+  const noted = { ...item, breaks, hasLeft: true, nextAt: now };
+  return breaks < MAX_BREAKS ? noted : giveUp(noted, 'Связь обрывается на этом сообщении');
+}
+
+/** Whether the next break ends the item, so that nothing else may be the cause of it. */
+export function isSuspect({ breaks = 0 }: TextOutboxItem): boolean {
+  return breaks >= MAX_BREAKS - 1;
+}
+
+export function giveUp(item: TextOutboxItem, error: string): TextOutboxItem {
+  return { ...item, error, failed: true, nextAt: Number.POSITIVE_INFINITY };
+}
+
+/**
+ * A text was given up after all its attempts. Each that waited behind it gets one of its own, at
+ * once: mostly it lacks the same, and nobody wants to be told so a minute later for every text.
+ */
+export function shortenWait(item: TextOutboxItem, givenUp: TextOutboxItem, now: number) {
+  return item.to === givenUp.to && !item.failed
+    ? { ...item, attempts: MAX_ATTEMPTS - 1, nextAt: now }
+    : item;
 }
 
 export function resetItem(item: TextOutboxItem, now: number): TextOutboxItem {
-  const { error: _error, ...rest } = item;
+  const { error: _error, breaks: _breaks, ...rest } = item;
   return { ...rest, attempts: 0, failed: false, nextAt: now };
 }
 

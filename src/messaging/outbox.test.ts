@@ -80,21 +80,54 @@ it('sends what was written offline soon after the line is back, in order', async
   expect(outbox.items()).toEqual([]);
 });
 
-it('sends the last words of a text that was changed while it waited', async () => {
+it('holds a text back while it is changed, and knows whether others may have it', async () => {
   const { outbox, set, sentBodies, taken } = makeOutbox();
+  const change = (body: string) =>
+    outbox.hold('1', async (hasLeft) => {
+      await vi.advanceTimersByTimeAsync(2000);
+      outbox.reword('1', body);
+      return hasLeft;
+    });
   outbox.enqueue(text('1'));
-  expect(outbox.reword('1', 'changed')).toBe(true);
   set({ isOnline: true });
-  await outbox.flush();
+  expect(await change('changed')).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
   expect(sentBodies).toEqual(['changed']);
 
-  expect(outbox.reword('1', 'changed again')).toBe(false);
   set({ isOnline: false });
   taken[0]?.(false);
   await vi.advanceTimersByTimeAsync(0);
   set({ isOnline: true });
-  await vi.advanceTimersByTimeAsync(1500);
+  expect(await change('changed again')).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
   expect(sentBodies).toEqual(['changed', 'changed again']);
+  expect(await change('and again')).toBe(true);
+});
+
+it('gives up a text that breaks the line three times in a row, and no other', async () => {
+  const first = makeOutbox();
+  for (const id of ['1', '2', '3']) first.outbox.enqueue(text(id, { to: `${id}@household.test` }));
+  /** The server hangs up on the second text, before it has confirmed the one that came with it. */
+  async function hangUp({ set, sent, taken }: ReturnType<typeof makeOutbox>): Promise<void> {
+    set({ isOnline: true });
+    for (let seconds = 0; seconds < 6; seconds++) {
+      await vi.advanceTimersByTimeAsync(1000);
+      const isBroken = sent.splice(0).includes('2');
+      if (isBroken) set({ isOnline: false });
+      for (const settle of taken.splice(0)) settle(!isBroken);
+      await vi.advanceTimersByTimeAsync(0);
+      if (isBroken) return;
+    }
+  }
+  await hangUp(first);
+  await hangUp(first);
+  first.outbox.stop();
+  const next = makeOutbox();
+  await hangUp(next);
+  await hangUp(next);
+  expect(next.events.filter((event) => !event.startsWith('bubble'))).toEqual(['failed 2']);
+  expect(next.outbox.items().map(({ id }) => id)).toEqual(['2']);
+  expect(phase('2')).toBe('failed');
 });
 
 it('sends again under the same id what the server did not take', async () => {
@@ -143,9 +176,9 @@ it('tries six times, holds back later texts of the chat, and then says so', asyn
   await vi.advanceTimersByTimeAsync(61_999);
   expect(events).not.toContain('failed 1');
   await vi.advanceTimersByTimeAsync(1);
-  expect(events.slice(0, 6)).toEqual([
+  expect(events).toEqual([
     ...[1, 2, 3, 4, 5].map((attempt) => `retry 1 ${attempt}`),
-    'failed 1',
+    ...['failed 1', 'failed 2'],
   ]);
   expect(phase('1')).toBe('failed');
   expect(loadOutbox(ME, null)).toEqual([]);
@@ -153,8 +186,7 @@ it('tries six times, holds back later texts of the chat, and then says so', asyn
   set({ error: '' });
   outbox.retryNow('1');
   await outbox.flush();
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(sent).toEqual(['3', '1', '2']);
+  expect(sent).toEqual(['3', '1']);
 });
 
 it('keeps a text for a room until everybody there can be reached', async () => {

@@ -2,17 +2,24 @@ import { create } from 'zustand';
 import { bareJid } from '../common/jid';
 import { hasSameFields } from '../common/record';
 import { storedText, type TextStorage } from '../platform/stored-text';
+import { StanzaTooLong } from '../session/client';
 import {
   dueItems,
+  giveUp,
+  isSuspect,
   loadOutbox,
+  noteBreak,
   noteFailure,
   resetItem,
   saveOutbox,
+  shortenWait,
   type TextOutboxItem,
   upsertItem,
 } from './outbox-items';
 
 const ROOM_DEFER_MS = 400;
+/** A line that has stood so long doesn't break by itself in the next moment. */
+const STEADY_LINE_MS = 3000;
 const FIRST_FLUSH_MS = 300;
 const FIRST_FLUSH_SPREAD_MS = 1200;
 
@@ -34,7 +41,7 @@ export interface TextOutboxOptions {
   /** Whether the item has to wait for its room. */
   defer?(item: TextOutboxItem): boolean;
   /** Whether others may yet do what the item lacks, however often it has failed. */
-  canWait?(item: TextOutboxItem): boolean;
+  canWait?(item: TextOutboxItem, error: unknown): boolean;
   onFailed?(item: TextOutboxItem): void;
   onRetryLater?(item: TextOutboxItem): void;
   /** The line broke before the server took the text; false when it is known to have arrived. */
@@ -58,8 +65,15 @@ export interface TextOutbox {
   retryNow(id: string): void;
   /** What the waiting texts lacked may be there now: sends them without regard to their pauses. */
   hurry(): void;
-  /** Changes the words of a text; false when it has left and its readers must be told. */
-  reword(id: string, body: string): boolean;
+  /** Somebody has named the text, so it has arrived. */
+  noteArrived(id: string): void;
+  /**
+   * Holds a text back while it is edited or deleted, so that nobody gets it afterwards as it was.
+   * `hasLeft`: others may have it, and must be told.
+   */
+  hold<Result>(id: string, change: (hasLeft: boolean) => Promise<Result>): Promise<Result>;
+  /** Changes the words of a text that is still to leave, or may have to leave once more. */
+  reword(id: string, body: string): void;
   drop(id: string): DropResult;
   dropChat(jid: string): number;
   /** Empties the queue and gives what was in it or isn't known to have arrived. */
@@ -86,12 +100,17 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   /** Sent, but not yet confirmed by the server. */
   let untaken: TextOutboxItem[] = [];
   let inFlight: string | null = null;
+  let flight: Promise<unknown> = Promise.resolve();
+  /** The ids of texts that are being edited or deleted. */
+  let held: string[] = [];
   let running: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let wasOnline = false;
+  let onlineSince = 0;
 
   const find = (id: string) => items.find((item) => item.id === id);
   const without = (list: TextOutboxItem[], id: string) => list.filter((item) => item.id !== id);
+  const nextItems = () => firstOfEachChat(items).filter(({ id }) => !held.includes(id));
 
   function syncAccount(): boolean {
     const jid = options.account();
@@ -130,6 +149,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   function onChange(): void {
     const isOtherAccount = syncAccount();
     const isOnline = options.online();
+    if (isOnline && !wasOnline) onlineSince = now();
     if (isOnline && (!wasOnline || isOtherAccount)) {
       // Not all clients of a household may come back in the same moment.
       flushIn(FIRST_FLUSH_MS + Math.round(rand() * FIRST_FLUSH_SPREAD_MS));
@@ -141,16 +161,21 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   async function run(): Promise<void> {
     while (options.online()) {
-      const [item] = dueItems(firstOfEachChat(items), now());
+      const [item] = dueItems(nextItems(), now());
       if (!item) return;
-      if (options.defer?.(item)) {
-        items = upsertItem(items, { ...item, nextAt: now() + ROOM_DEFER_MS });
+      const steadyAt = onlineSince + STEADY_LINE_MS;
+      const mustWait = options.defer?.(item);
+      if (mustWait || (isSuspect(item) && now() < steadyAt)) {
+        const nextAt = mustWait ? now() + ROOM_DEFER_MS : steadyAt;
+        items = upsertItem(items, { ...item, nextAt });
         continue;
       }
       const owner = account;
       inFlight = item.id;
       publish();
-      const wasCutOff = await send(item, owner);
+      const sending = send(item, owner);
+      flight = sending;
+      const wasCutOff = await sending;
       if (account !== owner) continue;
       inFlight = null;
       save();
@@ -163,23 +188,36 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     const isStillQueued = () => account === owner && find(item.id) !== undefined;
     try {
       const { isTaken } = await options.transmit(item);
-      if (isStillQueued()) untaken.push(item);
+      const sent = { ...item, hasLeft: true };
+      if (isStillQueued()) untaken.push(sent);
       if (account === owner) items = without(items, item.id);
-      void awaitTaken(item, isTaken, owner);
+      const settled = awaitTaken(sent, isTaken, owner);
+      if (isSuspect(item)) await settled;
       return false;
     } catch (error) {
       if (!isStillQueued()) return false;
       const text = error instanceof Error ? error.message : String(error);
+      if (error instanceof StanzaTooLong) {
+        put(giveUp(item, text));
+        return false;
+      }
       if (!options.online()) {
-        items = upsertItem(items, { ...item, error: text, nextAt: now() });
+        put({ ...item, error: text, nextAt: now() });
         return true;
       }
-      const noted = noteFailure(item, text, now(), rand(), options.canWait?.(item));
-      items = upsertItem(items, noted);
-      if (noted.failed) options.onFailed?.(noted);
+      const noted = noteFailure(item, text, now(), rand(), options.canWait?.(item, error));
+      put(noted);
+      if (noted.failed) items = items.map((other) => shortenWait(other, noted, now()));
       else options.onRetryLater?.(noted);
       return false;
     }
+  }
+
+  function put(item: TextOutboxItem): void {
+    const [first] = items;
+    items = upsertItem(items, item);
+    if (item.failed) options.onFailed?.(item);
+    if (first && !find(first.id)) options.onFailed?.({ ...first, error: 'Очередь переполнена' });
   }
 
   async function awaitTaken(
@@ -197,16 +235,14 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     }
     if (!untaken.includes(item)) return;
     untaken = untaken.filter((other) => other !== item);
-    if (!wasTaken && options.onUntaken?.(item) !== false) {
-      items = upsertItem(items, { ...item, nextAt: now() });
-    }
+    if (!wasTaken && options.onUntaken?.(item) !== false) put(noteBreak(item, now()));
     save();
     scheduleNext();
   }
 
   function scheduleNext(): void {
     clearTimeout(timer);
-    const next = Math.min(...firstOfEachChat(items).map((item) => item.nextAt));
+    const next = Math.min(...nextItems().map((item) => item.nextAt));
     if (running || !options.online() || !Number.isFinite(next)) return;
     flushIn(Math.max(0, next - now()));
   }
@@ -215,9 +251,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     enqueue(item) {
       syncAccount();
       if (!account) return;
-      const [first] = items;
-      items = upsertItem(items, item);
-      if (first && !find(first.id)) options.onFailed?.({ ...first, error: 'Очередь переполнена' });
+      put(item);
       save();
     },
 
@@ -231,7 +265,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     has: (id) => find(id) !== undefined,
-    isPending: (id) => [...items, ...untaken].some((item) => item.id === id),
+    isPending: (id) => find(id) !== undefined || untaken.some((item) => item.id === id),
     items: () => [...items],
 
     retryNow(id) {
@@ -244,16 +278,35 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
     hurry() {
       syncAccount();
-      items = items.map((item) => (item.failed ? item : { ...item, nextAt: now() }));
+      items = items.map((item) => (item.failed ? item : { ...item, attempts: 0, nextAt: now() }));
       void outbox.flush();
+    },
+
+    noteArrived(id) {
+      const at = untaken.findIndex((item) => item.id === id);
+      if (at < 0 && !find(id)) return;
+      // The server takes texts in the order in which they were sent.
+      untaken = untaken.slice(at + 1);
+      items = without(items, id);
+      save();
+    },
+
+    async hold(id, change) {
+      held = [...held, id];
+      try {
+        if (inFlight === id) await flight;
+        const item = find(id);
+        return await change(!item || item.hasLeft === true);
+      } finally {
+        held = held.toSpliced(held.indexOf(id), 1);
+        scheduleNext();
+      }
     },
 
     reword(id, body) {
       syncAccount();
-      // A text that has left may have to leave once more, and must not bring back its old words.
       for (const item of [...items, ...untaken]) if (item.id === id) item.body = body;
       save();
-      return find(id) !== undefined && id !== inFlight;
     },
 
     drop(id) {
@@ -312,8 +365,20 @@ function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
   return [...first.values()];
 }
 
-export function rewordQueuedText(id: string, body: string): boolean {
-  return active?.reword(id, body) ?? false;
+/** Edits or deletes an own message; `hasLeft` is false for one that only waits in the queue. */
+export function changeOwnText<Result>(
+  id: string,
+  change: (hasLeft: boolean) => Promise<Result>,
+): Promise<Result> {
+  return active ? active.hold(id, change) : change(true);
+}
+
+export function rewordQueuedText(id: string, body: string): void {
+  active?.reword(id, body);
+}
+
+export function noteTextArrived(id: string): void {
+  active?.noteArrived(id);
 }
 
 export function isPendingText(id: string): boolean {

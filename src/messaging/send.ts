@@ -16,8 +16,6 @@ import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 import { checkCharacters, transmitText } from './transmit';
 
-export { dropQueuedText as dropQueuedMessage } from './outbox';
-
 /** "queued": it leaves as soon as it can. "failed": the user has to send it again. */
 export type SendResult = 'sent' | 'queued' | 'failed';
 
@@ -114,10 +112,10 @@ function prepareRetry(
   const { findOwnMessage, patchOwnMessage } = useSession.getState();
   const message = findOwnMessage(id);
   patchOwnMessage(id, { receipt: 'sending', sendError: undefined });
-  const { replyToId, replyToFrom, replyToBody = '', ts } = message ?? {};
+  const { replyToId, replyToFrom, replyToBody = '', ts, encrypted: hasLeft } = message ?? {};
   const answered = replyToId && replyToFrom;
   const reply = answered ? { id: replyToId, body: replyToBody, from: replyToFrom } : replyTo;
-  const item = newItem(id, to, body, reply);
+  const item = { ...newItem(id, to, body, reply), hasLeft };
   return ts === undefined ? item : { ...item, ts };
 }
 

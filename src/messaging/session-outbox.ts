@@ -30,9 +30,18 @@ export function createSessionOutbox({ bubbleOf, ...sending }: Sending): TextOutb
       const guard = sessionGuard();
       // The stored message knows more about itself than the queue does.
       await loadChatHistory(item.to);
-      const { jid, findOwnMessage, addMessage } = useSession.getState();
-      if (!jid || !guard.sameAccount() || findOwnMessage(item.id)) return;
-      addMessage(bubbleOf(jid, item, item.failed ? 'failed' : 'sending', item.error));
+      const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
+        useSession.getState();
+      if (!jid || !guard.sameAccount()) return;
+      const receipt = item.failed ? 'failed' : 'sending';
+      const message = findOwnMessage(item.id);
+      if (!message) {
+        addMessage(bubbleOf(jid, item, receipt, item.error));
+        return;
+      }
+      // The history is written a moment later than the queue, and a crash may come between them.
+      if (message.body !== item.body) applyMessageCorrection(item.to, item.id, item.body);
+      if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError: item.error });
     },
 
     onRetryLater({ id, to, attempts, error = '' }) {

@@ -14,6 +14,10 @@ export interface SessionHooks {
   forgetMessages(messages: readonly ChatMessage[]): void;
   /** Drops one queued text. */
   dropQueuedText(messageId: string): void;
+  /** Somebody has named this own message, so it has arrived. */
+  noteTextArrived(messageId: string): void;
+  /** Whether the server has not yet confirmed this own text, which may have to be sent again. */
+  isPendingText(messageId: string): boolean;
   leaveMuc(room: string): Promise<unknown>;
   removeBookmark(room: string): Promise<unknown>;
   /** Tries the room messages again whose sender's address was unknown. */
@@ -28,6 +32,8 @@ const provided: SessionHooks = {
   forgetChat: () => {},
   forgetMessages: () => {},
   dropQueuedText: () => {},
+  noteTextArrived: () => {},
+  isPendingText: () => false,
   leaveMuc: async () => {},
   removeBookmark: async () => {},
   retryPendingMucDecrypt: async () => {},

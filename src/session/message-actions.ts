@@ -206,11 +206,12 @@ export function messageActions(
       const named = index.find(messages, chat, id).filter((message) => message.mine);
       const [anchor] = named;
       if (!anchor) return;
+      for (const message of named) sessionHooks.noteTextArrived(message.id);
       const seen =
         state === 'displayed'
           ? index
               .notDisplayed(messages, chat)
-              .filter(({ ts, receipt }) => ts <= anchor.ts && hasLeft(receipt))
+              .filter((message) => message.ts <= anchor.ts && hasArrived(message))
           : [];
       const raised = new Map<ChatMessage, ChatMessage>();
       for (const message of new Set([...named, ...seen])) {
@@ -326,7 +327,7 @@ export function messageActions(
   };
 }
 
-/** A message that is still on its way can't have been seen. */
-function hasLeft(receipt: ReceiptState | undefined): boolean {
-  return receipt !== 'sending' && receipt !== 'failed';
+/** A message that is still on its way, or was lost there, can't have been seen. */
+function hasArrived({ id, receipt }: ChatMessage): boolean {
+  return receipt !== 'sending' && receipt !== 'failed' && !sessionHooks.isPendingText(id);
 }

@@ -5,7 +5,6 @@ import {
   moderateMessage,
   retractMessage,
 } from '../../messaging/message-actions';
-import { dropQueuedMessage } from '../../messaging/send';
 import { appLog } from '../../platform/log';
 import { sameBareJid } from '../../session/chat-names';
 import { useSession } from '../../session/store';
@@ -42,7 +41,7 @@ export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Pr
   try {
     await deleteForAll(chat, message);
   } catch (error) {
-    showToast(chat.isRoom ? moderationFailure(textOf(error)) : textOf(error));
+    showToast(textOf(error));
     requestComposerFocus();
   }
 }
@@ -92,17 +91,8 @@ export async function askDeleteSelectedForAll(
   showToast([`Удалено ${ok} из ${requested}.`, '', 'Не получилось:', ...reasons].join('\n'));
 }
 
-async function deleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
-  if (dropIfStillQueued(chat, message)) return;
-  if (chat.isRoom) await moderateMessage(chat.jid, message.id);
-  else await retractMessage(chat.jid, message.id);
-}
-
-/** A text that hasn't left yet is only taken back; nobody else has to hear of it. */
-function dropIfStillQueued(chat: ChatFacts, { id, mine }: ChatMessage): boolean {
-  if (!mine || dropQueuedMessage(id) !== 'queued') return false;
-  deleteMessageForMe(chat.jid, id);
-  return true;
+function deleteForAll({ jid, isRoom }: ChatFacts, { id }: ChatMessage): Promise<void> {
+  return isRoom ? moderateMessage(jid, id) : retractMessage(jid, id);
 }
 
 function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): string {
@@ -118,15 +108,15 @@ function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): s
   ].join('\n');
 }
 
-function moderationFailure(text: string): string {
-  if (/forbidden|not-allowed|auth/i.test(text)) {
+function textOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  // Only a room's server answers with a condition, and with words that are not for the user.
+  if (!('condition' in error)) return error.message;
+  const condition = String(error.condition);
+  if (/forbidden|not-allowed|auth/.test(condition)) {
     return 'Не хватает прав: удалять в группе может только модератор или владелец.';
   }
-  return /feature-not-implemented|service-unavailable/i.test(text)
+  return /feature-not-implemented|service-unavailable/.test(condition)
     ? 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
-    : text;
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+    : `Сервер группы не удалил сообщение (${condition}).`;
 }

@@ -125,7 +125,7 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
   await expect.element(question()).toHaveAccessibleName('Удалить 2 своих сообщений у всех?');
   await expect.element(question().getByText('Чужих пропущено: 1.')).toBeVisible();
   await question().getByRole('button', { name: 'Удалить' }).click();
-  const report = 'Удалено 0 из 2.\n\nНе получилось:\nNot connected';
+  const report = 'Удалено 0 из 2.\n\nНе получилось:\nНет связи с сервером';
   await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe(report);
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
 
@@ -152,7 +152,8 @@ it('offers reactions after one click, and gives one and answers after two', asyn
   tap();
   tap();
   // Nobody is connected here, and that is how far the reaction comes.
-  await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe('Not connected');
+  const toast = () => document.querySelector('.toast-text')?.textContent;
+  await expect.poll(toast).toBe('Нет связи с сервером');
   await expect.element(offered).not.toBeInTheDocument();
 });
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { approve, startDevice } from '../omemo/testing/devices';
+import { deviceTrust } from '../omemo/trust';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { householdAccounts, sharedServer } from '../session/testing';
@@ -17,7 +18,7 @@ it('sends a text again that a dying line has swallowed, also when a later one wa
   const link = await (await sharedServer()).openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });
   const phone = await startDevice(mama, 'phone');
-  await approve(phone);
+  await approve(phone, { trust: deviceTrust });
   const papas = await startDevice(papa, 'papas');
   /** Папа has read up to the next message that comes. */
   const markNext = async () => {

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { EncryptFailReason } from '../omemo/encrypt-refusal';
 import { nextAccount } from '../session/guard';
 import { setXmpp, type XmppClient } from '../session/runtime';
 import { type XmlElement, xml } from '../session/stanza';
@@ -57,6 +58,30 @@ it('keeps a text until there are keys, and gives it up with the account', async 
   const sendError = 'Не отправилось до выхода из аккаунта';
   expect(messages()).toMatchObject([{ receipt: 'failed', sendError }]);
   expect(sent).toEqual([]);
+});
+
+it('goes on waiting for the first device of a person, and for nothing else', async () => {
+  let reason: EncryptFailReason | null = null;
+  encryptWith({
+    async encryptMessage(peer) {
+      reason = peer === PEER ? 'no_devices' : 'no_session';
+      return null;
+    },
+    getLastEncryptReason: () => reason,
+    getLastEncryptError: () => reason,
+  });
+  const queued = [PEER, PEER, 'clara@household.test', 'clara@household.test'].map((to, at) => {
+    return { id: `m${at}`, to, body: 'Привет', ts: at, attempts: 5, nextAt: 0 };
+  });
+  session().reset();
+  localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify(queued));
+  session().setOnline(`${ME}/desk`);
+  const states = () => queued.map(({ id }) => session().findOwnMessage(id)?.receipt);
+  await vi.waitFor(
+    () => expect(states()).toEqual(['sending', 'sending', 'failed', 'failed']),
+    5000,
+  );
+  expect(session().findOwnMessage('m0')?.sendError).toBe('no_devices');
 });
 
 it('does not call sent what a dead line has swallowed before the logout', async () => {

@@ -1,4 +1,5 @@
 import { bareJid } from '../common/jid';
+import { EncryptRefusal } from '../omemo/encrypt-refusal';
 import { appLog } from '../platform/log';
 import { mediaOfText } from '../session/media-kind';
 import { newStanzaId } from '../session/stanza';
@@ -32,8 +33,11 @@ const outbox = createSessionOutbox({
   // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
   defer: ({ to }) =>
     !neighbours.encryption.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
-  // A text for a room has to reach all members, and some may not have come to the household yet.
-  canWait: ({ to }) => sendTarget(to).isGroup && !absenceFrom(to),
+  // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
+  canWait: ({ to }, error) =>
+    sendTarget(to).isGroup
+      ? !absenceFrom(to)
+      : error instanceof EncryptRefusal && error.reason === 'no_devices',
   bubbleOf: outboxBubble,
 });
 
@@ -47,7 +51,7 @@ export async function sendChatMessage(
   { existingId, queue = true, replyTo }: SendOptions = {},
 ): Promise<SendResult> {
   const { jid } = useSession.getState();
-  if (!jid) throw new Error('No JID');
+  if (!jid) throw new Error('Сначала войдите в аккаунт');
   checkCharacters(body);
   const chat = bareJid(to);
   const items = existingId

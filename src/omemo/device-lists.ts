@@ -1,6 +1,7 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { deviceKey, type Login, type Surroundings } from './login';
+import { omemoNeighbours } from './neighbours';
 import type { PeerPins } from './peer-pins';
 import { deviceListQuery, readDeviceList } from './published-keys';
 
@@ -46,10 +47,12 @@ export function createDeviceLists(
   const isOther = (id: number) => id !== login.deviceId;
 
   function remember(jid: string, ids: readonly number[]): DeviceList {
+    const hadNone = jid !== login.account && lists.get(jid)?.ids.length === 0;
     const list = { ids, isRead: true, goodUntil: Date.now() + KEPT_MS };
     lists.set(jid, list);
     trust.recordRosterBaseline(jid, ids);
     showDevices(jid, jid === login.account ? ids.filter(isOther) : ids);
+    if (hadNone && ids.length > 0) omemoNeighbours.sendWaiting();
     return list;
   }
 

@@ -254,6 +254,20 @@ it('names the disk when it has no room for the keys, with a session or without',
   }
 });
 
+it('sends what waits as soon as its reader has a first device', async () => {
+  const sendWaiting = vi.fn();
+  provideOmemoNeighbours({ sendWaiting });
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  await expect(phone.write(papa.jid, TEXT)).rejects.toThrow('нет устройств');
+  expect(phone.manager.getLastEncryptReason()).toBe('no_devices');
+  expect(sendWaiting).not.toHaveBeenCalled();
+  const desk = await start(papa, 'desk');
+  await vi.waitFor(() => expect(sendWaiting).toHaveBeenCalledOnce());
+  await phone.write(papa.jid, TEXT);
+  expect(await desk.read()).toBe(TEXT);
+});
+
 it('writes to a room only what every approved member can read', async () => {
   const { mama, papa, stranger: olya } = await householdAccounts();
   const nicks = new Map([['papa', papa.jid]]);

@@ -16,7 +16,7 @@ interface OmemoNeighbours {
   journal: ProcessJournal;
   /** Takes in a room message again, now that its sender is known. */
   receiveHeldMessage(stanza: XmlElement): Promise<void>;
-  /** Tries the queued texts at once: a device that they waited for may be trusted now. */
+  /** Tries the queued texts at once: a device that they waited for is there now, or is trusted. */
   sendWaiting(): void;
   /** Opens the messages that waited for a device to be trusted. */
   openApproved(): void;

@@ -97,6 +97,8 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
       tellMucCreated(room);
     }
   }
+  // Texts may wait for this very member, who has perhaps just got a first device.
+  if (!isSelf && contact?.mucJoined) hurryQueuedText();
   const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
   if (color) setMucOccupantColor(room, nick, color);
 }

@@ -95,7 +95,7 @@ export async function startDevice(
 /** Whoever uses these devices has compared the fingerprint of another one. */
 export async function approve(
   { account, deviceId, keys }: TestDevice,
-  ...others: readonly TestDevice[]
+  ...others: readonly Pick<TestDevice, 'trust'>[]
 ): Promise<void> {
   const { identityKeyB64 } = await keys.workerGetPublicBundle(account.jid);
   for (const { trust } of others) {

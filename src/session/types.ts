@@ -168,6 +168,8 @@ export interface ChatPrefsEntry {
   /** The background picture: a key of the picture store, or a data URL from an older version. */
   wallpaper?: string | null;
   archived?: true;
+  /** Bare JIDs of those whom this device has invited to the room and not yet seen there. */
+  awaited?: string[];
   /** A room that was made here as a channel; no server keeps this. */
   kind?: 'channel';
 }

@@ -14,6 +14,7 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { mucServiceHost } from './address';
+import { noteInvited } from './awaited';
 import { addBookmarkIfMissing } from './bookmarks';
 import { mucRoomExists, readRoomName } from './configuration';
 import { joinMuc } from './join';
@@ -34,6 +35,7 @@ const tries = new Map<string, SessionGuard>();
 
 /**
  * Makes a person a member, so that all messages are sealed for them from now on, and tells them.
+ * Members who haven't come in can be told again.
  * Only owners and admins may; others fail with a text for the user.
  */
 export async function inviteToRoom(room: string, person: string): Promise<void> {
@@ -52,6 +54,7 @@ export async function inviteToRoom(room: string, person: string): Promise<void> 
   const invite = xml('invite', { to: invitee });
   const message = { to: jid, id: newStanzaId('inv') };
   await getXmpp()?.send(xml('message', message, xml('x', { xmlns: NS.MUC_USER }, invite)));
+  noteInvited(jid, invitee);
   appLog.info('room', 'приглашение отправлено', { room: jid, account: invitee });
 }
 

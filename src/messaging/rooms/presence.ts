@@ -13,6 +13,7 @@ import { neighbours } from '../neighbours';
 import { hurryQueuedText } from '../outbox';
 import { isViewed } from '../unread';
 import { isLikelyMucJid } from './address';
+import { noteSeen } from './awaited';
 import { removeBookmark } from './bookmarks';
 import { configureNewRoom, readRoomName } from './configuration';
 import { tellMucCreated, tellMucDenied, tellMucDestroyed, tellMucSelfGone } from './events';
@@ -82,11 +83,13 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
   const { contacts, setMucOccupant, setMucOccupantColor, setMucJoined, setContacts } =
     useSession.getState();
   const contact = findContact(contacts, room);
-  setMucOccupant(room, nick, true, item?.attrs.jid);
+  const person = item?.attrs.jid ?? '';
+  setMucOccupant(room, nick, true, person);
+  noteSeen(room, person);
   // Those who were there before come first, and the lists of members name them all.
   if (contact?.mucJoined) noteAffiliation(room, item);
   // The group's texts may have waited for the first device of this person.
-  if (contact?.mucJoined && hasNoDevices(item?.attrs.jid ?? '')) hurryQueuedText();
+  if (contact?.mucJoined && hasNoDevices(person)) hurryQueuedText();
   if (isSelf) {
     setMucJoined(room, true);
     // The room may have given another name than it was asked for.

@@ -7,11 +7,15 @@ import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { focusComposerWhenFree } from '../composer/focus';
 import { ChatPicker } from '../list/ChatPicker';
+import { chatName } from '../list/chat-name';
+import { useAwaited } from './room-people';
 
-/** The people who are not in the room yet. It stays open, because families are more than two. */
+/** The people who have not come into the room yet. It stays open, because families are more than two. */
 export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => void }) {
   const ownJid = useSession((session) => session.jid ?? '');
   const members = new Set(room.mucMembers?.map(({ jid }) => jid));
+  const awaited = useAwaited(room);
+  const isAwaited = ({ jid }: Contact) => awaited.includes(bareJid(jid));
   // The notice that led here goes with the first member.
   useEffect(() => focusComposerWhenFree, []);
   return (
@@ -21,16 +25,20 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
         members.size > 1 ? 'Больше некого пригласить' : 'Сначала добавьте людей в контакты'
       }
       excludeJid={ownJid}
-      isOffered={(contact) => !isRoom(contact) && !members.has(bareJid(contact.jid))}
-      onPick={(jid) => void invite(room.jid, jid)}
+      isOffered={(contact) =>
+        !isRoom(contact) && (isAwaited(contact) || !members.has(bareJid(contact.jid)))
+      }
+      noteOf={(contact) => isAwaited(contact) && 'позвать снова'}
+      onPick={(jid, contact) => void invite(room.jid, jid, isAwaited(contact))}
       onClose={onClose}
     />
   );
 }
 
-async function invite(room: string, person: string): Promise<void> {
+async function invite(room: string, person: string, isAgain: boolean): Promise<void> {
   try {
     await inviteToRoom(room, person);
+    if (isAgain) showToast(`Приглашение отправлено снова: ${chatName(person)}`);
   } catch (error) {
     showToast(error instanceof Error ? error.message : error);
   }

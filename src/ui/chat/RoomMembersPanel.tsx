@@ -13,7 +13,7 @@ import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
 import { useChatView } from './chat-view';
 import { InvitePeople } from './InvitePeople';
-import { mayChangeMembers, type RoomPerson, roomPeople } from './room-people';
+import { mayChangeMembers, type RoomPerson, roomPeople, useAwaited } from './room-people';
 import './RoomMembersPanel.css';
 
 const PALETTE: readonly string[] = NICK_COLOR_PALETTE;
@@ -24,6 +24,7 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   const ownJid = useSession((session) => session.jid ?? '');
   const people = roomPeople(room, ownJid);
   const mayChange = mayChangeMembers(room, ownJid);
+  const awaited = useAwaited(room);
   const [isInviting, setInviting] = useState(false);
   const { mucOccupants = [], mucMembers = [] } = room;
   const present = mucOccupants.length;
@@ -49,7 +50,13 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
       </header>
       <ul>
         {people.map((person) => (
-          <Member key={person.key} room={room} person={person} mayRemove={mayChange} />
+          <Member
+            key={person.key}
+            room={room}
+            person={person}
+            isAwaited={awaited.includes(person.key)}
+            mayRemove={mayChange}
+          />
         ))}
       </ul>
       {people.length === 0 && <p>Никого нет в группе</p>}
@@ -66,10 +73,12 @@ export function refreshMembers(room: string): void {
 interface MemberProps {
   room: Contact;
   person: RoomPerson;
+  /** Has been invited, and never was here. */
+  isAwaited: boolean;
   mayRemove: boolean;
 }
 
-function Member({ room, person, mayRemove }: MemberProps) {
+function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const color = nickColorOf(room.jid, nick, picked, room.mucOccupantColors);
@@ -87,7 +96,7 @@ function Member({ room, person, mayRemove }: MemberProps) {
       <b style={{ color: readableNickColor(color) }}>
         {nick}
         {isSelf && ' (вы)'}
-        {!isOnline && ' · offline'}
+        {!isOnline && (isAwaited ? ' · ещё не в чате' : ' · offline')}
       </b>
       <small>{[jid, role].filter(Boolean).join(' · ')}</small>
       {mayRemove && !isSelf && jid && (affiliation === 'member' || affiliation === 'admin') && (

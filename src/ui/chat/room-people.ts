@@ -1,5 +1,9 @@
 import { bareJid, jidLocal } from '../../common/jid';
 import { compareNames } from '../../common/text';
+import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
+import { useChatPrefs } from '../../session/chat-prefs';
+import { conversationKey } from '../../session/conversation';
+import { useSession } from '../../session/store';
 import type { Contact, MucAffiliation } from '../../session/types';
 
 /** Somebody who belongs to a room or is in it now. */
@@ -17,6 +21,22 @@ export interface RoomPerson {
 export function mayChangeMembers({ mucMembers = [] }: Contact, ownJid: string): boolean {
   const own = bareJid(ownJid);
   return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
+}
+
+/** The members who, as far as this device knows, have never been in the room. */
+export function useAwaited({ jid: room, mucMembers = [], mucOccupantJids = {} }: Contact) {
+  const members = mucMembers.map(({ jid }) => bareJid(jid));
+  const invited = useChatPrefs((prefs) => prefs.get(room).awaited);
+  const withoutDevices = usePeopleWithoutDevices(members);
+  const present = Object.values(mucOccupantJids).map(bareJid);
+  const absent = members.filter(
+    (jid) => !present.includes(jid) && (invited?.includes(jid) || withoutDevices.includes(jid)),
+  );
+  if (absent.length === 0) return absent;
+  // Some may have come and gone while this device was away.
+  const { jid: account, messages } = useSession.getState();
+  const said = messages[conversationKey(account ?? '', room)] ?? [];
+  return absent.filter((jid) => !said.some((message) => message.authenticatedSender === jid));
 }
 
 /** Members and occupants as one list: who is here first, oneself before the others, then by name. */

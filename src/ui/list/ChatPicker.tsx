@@ -13,6 +13,8 @@ interface ChatPickerProps {
   excludeJid: string;
   /** Everything but channels unless named. */
   isOffered?: (contact: Contact) => boolean;
+  /** Said beside a name. */
+  noteOf?: (contact: Contact) => string | false;
   /** Said when nobody is offered at all. */
   emptyText?: string;
   onPick: (jid: string, contact: Contact) => void;
@@ -21,7 +23,7 @@ interface ChatPickerProps {
 
 /** Lets the user choose a chat to send something to. */
 export function ChatPicker(props: ChatPickerProps) {
-  const { title, excludeJid, isOffered = isNoChannel, onPick, onClose } = props;
+  const { title, excludeJid, isOffered = isNoChannel, noteOf, onPick, onClose } = props;
   const contacts = useSession((session) => session.contacts);
   const ownJid = useSession((session) => session.jid);
   const [query, setQuery] = useState('');
@@ -70,6 +72,7 @@ export function ChatPicker(props: ChatPickerProps) {
               size={36}
             />
             <span>{name}</span>
+            {noteOf && <small>{noteOf(contact)}</small>}
           </button>
         ))}
         {found.length === 0 && <p className="chat-picker-empty">{emptyText ?? 'Нет чатов'}</p>}

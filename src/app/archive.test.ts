@@ -158,6 +158,22 @@ it('leaves no hole between what was stored and what is new', async () => {
   expect(bodies()).toEqual(texts);
 });
 
+it('goes on before the oldest message that was stored, after a restart too', async () => {
+  const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
+  await say(...texts);
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
+  await flushLocalHistoryNow();
+  await leave();
+  const chat = conversationKey(mama.jid, papa.jid);
+  const stored = host.chat(mama.jid, chat).slice(30);
+  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
+  await restart();
+  expect(bodies()).toEqual(texts.slice(30));
+  await loadOlderMam(papa.jid);
+  expect(bodies()).toEqual(texts);
+});
+
 it('has all that a room has said while the line was broken, and nothing that was deleted', async () => {
   const link = await (await sharedServer()).openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });

@@ -139,7 +139,9 @@ async function takePage(peer: string, before: string | undefined, guard: Session
 
   const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= forgotten.upTo(peer);
   const isComplete = page.isComplete || page.items.length < PAGE_SIZE || isForgotten;
-  const mamFirstId = page.first ?? page.items[0]?.archiveId;
+  const first = page.first ?? page.items[0]?.archiveId;
+  // Down to the oldest stored message nothing is missing, and it may be thousands further on.
+  const mamFirstId = (!hasGap && oldestArchived(peer, room ?? me)) || first;
   setMamMeta(peer, { mamLoaded: true, mamComplete: isComplete, mamFirstId });
   appLog.info('mam', 'query done', { peer, items: page.items.length, added, isComplete });
   return {
@@ -149,6 +151,16 @@ async function takePage(peer: string, before: string | undefined, guard: Session
     firstId: mamFirstId,
     firstTs: page.items[0]?.ts ?? 0,
   };
+}
+
+/** What the archive calls the oldest message here that it has given. */
+function oldestArchived(peer: string, archive: string): string | undefined {
+  const { jid, messages } = useSession.getState();
+  for (const { stanzaIds } of messages[conversationKey(jid ?? '', peer)] ?? []) {
+    const ref = stanzaIds?.find(({ by }) => bareJid(by) === archive);
+    if (ref) return ref.id;
+  }
+  return undefined;
 }
 
 /** Whether something may be missing between the stored messages and this new one. */

@@ -36,11 +36,13 @@ afterEach(leave);
 const bodies = () => messagesWith(papa).map(({ body }) => body);
 
 async function say(...texts: string[]): Promise<void> {
+  for (const text of texts) await sayAs(text, text);
+}
+
+async function sayAs(id: string, text: string): Promise<void> {
   const server = await sharedServer();
-  for (const text of texts) {
-    const message = `<message type="chat" from="${papa.jid}/phone" to="${mama.jid}" id="${text}">`;
-    await server.deliver(`${message}<body>${text}</body></message>`);
-  }
+  const message = `<message type="chat" from="${papa.jid}/phone" to="${mama.jid}" id="${id}">`;
+  await server.deliver(`${message}<body>${text}</body></message>`);
 }
 
 async function restart(): Promise<void> {
@@ -111,6 +113,25 @@ it('shows what was missed right after the chat was deleted', async () => {
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['3']), LIMIT);
   expect(unreadOf(papa)).toBe(1);
+  await tablet.stop();
+});
+
+it('keeps all texts of a program that numbers them from 1 whenever it starts', async () => {
+  const tablet = await connectPeer(mama, 'tablet');
+  await logIn(mama);
+  await sayAs('1', 'Дверь открыта');
+  await sayAs('1', 'Дверь закрыта');
+  const texts = ['Дверь открыта', 'Дверь закрыта'];
+  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
+  await leave();
+  await sayAs('1', 'Протечка');
+  await restart();
+  expect(bodies()).toEqual([...texts, 'Протечка']);
+  // From the archive alone, without what was stored here.
+  await leave();
+  host.files.clear();
+  await restart();
+  expect(bodies()).toEqual([...texts, 'Протечка']);
   await tablet.stop();
 });
 

@@ -17,7 +17,7 @@ import { applyPendingDisplayedSync } from './displayed-sync';
 import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { messagesTakenIn } from './incoming';
-import { findKnown } from './known-message';
+import { findKnown, withOwnNames } from './known-message';
 import { timeAfter } from './message-times';
 import { dropQueuedText } from './outbox';
 import type { ParsedMessage } from './parse';
@@ -221,7 +221,8 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   const { me, start, isBeforeStart, lastTs, forgotten } = catchUp;
   const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
   const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
-  const placed: ChatMessage = { ...message, ts, receipt: message.mine ? 'delivered' : undefined };
+  const [named = message] = withOwnNames(peer, [message]);
+  const placed: ChatMessage = { ...named, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
   if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
   if (!useSession.getState().addMessage(placed)) return;

@@ -13,7 +13,7 @@ import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './au
 import { applyPendingDisplayedSync } from './displayed-sync';
 import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
-import { findKnown, parsedCopy } from './known-message';
+import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { timeBefore } from './message-times';
 
 const PAGE_SIZE = 40;
@@ -122,7 +122,7 @@ async function takePage(peer: string, before: string | undefined, guard: Session
   const actions = parsed.filter(({ correction, retraction }) => correction ?? retraction);
   const found = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
   const forgotten = readForgotten();
-  const shown = found.filter((message) => !forgotten.has(peer, message));
+  const shown = withOwnNames(peer, found).filter((message) => !forgotten.has(peer, message));
   const messages = inArchiveOrder(peer, shown, before ? findMessage(peer, before)?.ts : undefined);
   const hasGap = isBehindStored(peer, messages[0]);
   const added = prependMessages(peer, messages);

@@ -20,7 +20,7 @@ import { unwrapCarbon } from './carbons';
 import { noteChatState } from './chat-states';
 import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
-import { findKnown, parsedCopy } from './known-message';
+import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { timeAtEnd } from './message-times';
 import { neighbours } from './neighbours';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
@@ -192,7 +192,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   // Others on that line may have got lost, and the room's archive has them all.
   if (isGroup && !guard.current()) return;
   const { addMessage, contacts } = useSession.getState();
-  const msg = withExcerpt(peer, { ...parsed.msg, ts: timeAtEnd(peer, keptSince) });
+  const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
+  const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
   const { id, mine, body, omemoError, lock } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
   if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;

@@ -1,4 +1,6 @@
 import { bareJid, jidResource } from '../common/jid';
+import { isOmemoMessage } from '../omemo/recognise';
+import { conversationKey, messageKey } from '../session/conversation';
 import { joinStanzaIds, stableIdOf } from '../session/message-ids';
 import { NS, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -17,11 +19,39 @@ export function findKnown(
   const id = stableIdOf(stanza) || archiveId;
   const known = useSession.getState().findMessage(peer, id);
   if (known?.id !== id || known.omemoError) return undefined;
+  // Reading a text in the clear once more costs nothing, and it may be another one.
+  const isSameText = isOmemoMessage(stanza) || known.body === stanza.getChildText('body');
   const isSameAuthor =
     type === 'groupchat'
       ? known.mucNick === jidResource(from)
       : known.mine === (bareJid(from) === me);
-  return isSameAuthor ? known : undefined;
+  return isSameAuthor && isSameText ? known : undefined;
+}
+
+/**
+ * Some programs number their messages from 1 whenever they start. A second text in the clear under a
+ * name that is taken goes by the name that the archive gave it.
+ */
+export function withOwnNames(peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
+  const { jid, messages: chats } = useSession.getState();
+  const known = chats[conversationKey(jid ?? '', peer)] ?? [];
+  const named: ChatMessage[] = [];
+  for (const message of messages) {
+    const archive = message.mucNick === undefined ? bareJid(jid ?? '') : bareJid(peer);
+    const nameIn = ({ stanzaIds }: ChatMessage) =>
+      stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
+    const isNamesake = (other: ChatMessage) =>
+      other.id === message.id &&
+      messageKey(other) === messageKey(message) &&
+      !other.encrypted &&
+      !other.omemoError &&
+      other.body !== message.body &&
+      nameIn(other) !== nameIn(message);
+    const isPlain = !message.encrypted && !message.omemoError;
+    const isTaken = isPlain && (known.some(isNamesake) || named.some(isNamesake));
+    named.push(isTaken ? { ...message, id: nameIn(message) ?? message.id } : message);
+  }
+  return named;
 }
 
 /** What reading the stanza of a known message once more would give. */

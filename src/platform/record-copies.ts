@@ -2,6 +2,8 @@ import { createIndexedTable } from './indexed-table';
 
 /** Lies among the records and reaches the disk together with them, so it tells how old they are. */
 const REVISION_KEY = 'orvanta.revision';
+/** Between two writes, so that a flood of messages or a fast typist doesn't keep the disk busy. */
+const PAUSE_MS = 250;
 
 export interface RecordCopy {
   /** null for a removed record. */
@@ -14,11 +16,15 @@ export const recordCopies = createIndexedTable<RecordCopy>('ruredazidar-settings
 
 let waiting = new Map<string, RecordCopy>();
 let writing: Promise<void> | null = null;
+let mayWriteAt = 0;
+let endPause = () => {};
+/** How many wait for the end of all writes; there are no pauses meanwhile. */
+let inHurry = 0;
 
 /**
  * Key-value storage answers at once but reaches the disk up to a minute later. So each change of a
  * record is also written to a database, which takes some milliseconds. Only one write runs at a time,
- * and the next takes everything that has changed meanwhile.
+ * and the next one, a moment later, takes everything that has changed meanwhile.
  */
 export function copyRecord(key: string, text: string | null): void {
   // Time moves on in all tabs, and also when the last copies could not be read.
@@ -30,7 +36,10 @@ export function copyRecord(key: string, text: string | null): void {
 
 /** Ends when every record as it is now would survive a crash, or can't be copied. */
 export async function recordsCopied(): Promise<void> {
+  inHurry += 1;
+  endPause();
   await writing;
+  inHurry -= 1;
 }
 
 export function readRevision(): number {
@@ -46,9 +55,8 @@ export function writeRevision(revision: number): void {
 }
 
 async function writeWaiting(): Promise<void> {
-  // What changes together is written together.
-  await Promise.resolve();
   while (waiting.size > 0) {
+    await pause();
     const copies = waiting;
     waiting = new Map();
     try {
@@ -58,6 +66,16 @@ async function writeWaiting(): Promise<void> {
       waiting = new Map([...copies, ...waiting]);
       break;
     }
+    mayWriteAt = performance.now() + PAUSE_MS;
   }
   writing = null;
+}
+
+async function pause(): Promise<void> {
+  const pauseMs = mayWriteAt - performance.now();
+  if (pauseMs <= 0 || inHurry > 0) return;
+  await new Promise<void>((resolve) => {
+    endPause = resolve;
+    setTimeout(resolve, pauseMs);
+  });
 }

@@ -1,7 +1,7 @@
 import type { SettingsRecord } from '../common/bridge';
 import { isRecord } from '../common/record';
 import type { SettingKey } from './settings-table';
-import { readStoredJson, storedText } from './stored-text';
+import { followRecord, readStoredJson, storedText } from './stored-text';
 
 /** Under this name earlier versions kept a second copy of the settings, and only of them. */
 export const EARLIER_COPY_KEY = 'latest';
@@ -20,6 +20,10 @@ export function readStoredSettings(): SettingsRecord | null {
 export function readUnmirrored(): SettingKey[] {
   const { unmirrored } = readEntry();
   return Array.isArray(unmirrored) ? unmirrored : [];
+}
+
+export function followStoredSettings(take: () => void): void {
+  followRecord(STORAGE_KEY, take);
 }
 
 export function storeSettings(state: SettingsRecord, unmirrored: readonly SettingKey[]): void {

@@ -7,6 +7,7 @@ import { recordsCopied } from './record-copies';
 import { usableBotToken } from './setting-values';
 import {
   decideAutostart,
+  followStoredSettings,
   isAutostartDecided,
   readStoredSettings,
   readUnmirrored,
@@ -135,8 +136,14 @@ export function createSettingsStore() {
     persist();
   }
 
+  let isStored = false;
   store.subscribe((state, before) => {
-    if (!sameSettings(state, before)) persist();
+    if (!isStored && !sameSettings(state, before)) persist();
+  });
+  followStoredSettings(() => {
+    isStored = true;
+    store.setState(readSettings(readStoredSettings() ?? {}));
+    isStored = false;
   });
   if (unmirrored.size > 0) mirror.afterLast();
 

@@ -32,6 +32,13 @@ export const storedText: TextStorage = {
   },
 };
 
+/** Calls back after another tab has changed the record, so that this one doesn't undo it. */
+export function followRecord(key: string, take: () => void): void {
+  addEventListener('storage', (event) => {
+    if (event.key === key) take();
+  });
+}
+
 /** The stored JSON value, or undefined when there is none or it can't be read. */
 export function readStoredJson(storage: TextStorage, key: string): unknown {
   const text = storage.read(key);

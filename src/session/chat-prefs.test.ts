@@ -113,6 +113,25 @@ it('finds everything again after a restart, the picture outside the record', asy
   expect(next.get(PEER).wallpaper).toBeNull();
 });
 
+it('shares choices with the tab of another account, and keeps how far each has read', async () => {
+  prefs().switchAccount(ME);
+  prefs().setReadState(PEER, { unread: 2 });
+  const otherTab = document.body.appendChild(document.createElement('iframe'));
+  const byJid = { [PEER]: { pinned: true, unread: 7 } };
+  const parkedReadStates = { [ME]: { [PEER]: { unread: 1 } } };
+  const state = { account: 'papa@household.test', byJid, folders: [], parkedReadStates };
+  otherTab.contentWindow?.localStorage.setItem(STORAGE_KEY, JSON.stringify({ state }));
+  await expect.poll(() => prefs().get(PEER)).toEqual({ pinned: true, unread: 2 });
+
+  prefs().setMute(PEER, -1);
+  expect(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '').state).toMatchObject({
+    account: ME,
+    byJid: { [PEER]: { pinned: true, muteUntil: -1, unread: 2 } },
+    parkedReadStates: { 'papa@household.test': { [PEER]: { unread: 7 } } },
+  });
+  otherTab.remove();
+});
+
 it('takes what it can from a record of an older version', async () => {
   const picture = 'data:image/gif;base64,R0lGODlh';
   const folders = [

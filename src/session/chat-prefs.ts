@@ -3,7 +3,7 @@ import { bareJid } from '../common/jid';
 import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
-import { storedText } from '../platform/stored-text';
+import { followRecord, storedText } from '../platform/stored-text';
 import { changeFolder, newFolder, readFolders, withChat, withoutChat } from './chat-folders';
 import { chatDisplayName } from './chat-names';
 import { effectivePin, inView, matchesSearch, sortChats } from './chat-order';
@@ -12,6 +12,7 @@ import {
   type ParkedReadStates,
   readParkedStates,
   swapReadStates,
+  withOwnReadStates,
 } from './read-states';
 import type { ChatFilter, ChatFolder, ChatKind, ChatPrefsEntry, Contact } from './types';
 import { forgetWallpaper, saveWallpaper } from './wallpapers';
@@ -95,14 +96,21 @@ export interface ChatPrefsStore extends ChatPrefsState {
 export function createChatPrefs() {
   const store = create<ChatPrefsStore>()(chatPrefsStore);
   const writing = createDelayedWrite(() => writeState(store.getState()), READ_STATE_DELAY_MS);
+  let isStored = false;
   store.subscribe((state, previous) => {
-    if (state.nickColors !== previous.nickColors) return;
+    if (isStored || state.nickColors !== previous.nickColors) return;
     const isReadState =
       state.byJid !== previous.byJid &&
       state.folders === previous.folders &&
       isSameChoices(state.byJid, previous.byJid);
     if (isReadState) writing.soon();
     else writing.now();
+  });
+  followRecord(STORAGE_KEY, () => {
+    const { nickColors: _, ...stored } = loadState();
+    isStored = true;
+    store.setState(withOwnReadStates(stored, store.getState()));
+    isStored = false;
   });
   void moveOldWallpapers(store);
   return store;

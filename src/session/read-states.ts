@@ -37,6 +37,25 @@ export function swapReadStates(
   return { byJid: next, parked: { ...others, [from]: leaving } };
 }
 
+interface AccountPrefs {
+  byJid: PrefsByJid;
+  /** Whose read states stand in `byJid`. */
+  account: string | null;
+  parkedReadStates: ParkedReadStates;
+}
+
+/** What another tab has stored, with the read states of this tab's account in their place. */
+export function withOwnReadStates<Stored extends AccountPrefs>(
+  stored: Stored,
+  { account, byJid }: AccountPrefs,
+): Stored {
+  if (!account || !stored.account || account === stored.account) return stored;
+  const own = swapReadStates(byJid, {}, account, '').parked;
+  const parked = { ...stored.parkedReadStates, ...own };
+  const swapped = swapReadStates(stored.byJid, parked, stored.account, account);
+  return { ...stored, account, byJid: swapped.byJid, parkedReadStates: swapped.parked };
+}
+
 /** Whether nothing differs but how far chats were read. */
 export function isSameChoices(a: PrefsByJid, b: PrefsByJid): boolean {
   const jids = Object.keys(a);

@@ -30,7 +30,7 @@ afterEach(async () => {
 });
 
 it(
-  'makes a group, invites the family, chats, leaves, and finds it on another device',
+  'makes a group, invites the family, chats, leaves, and goes on with it on another device',
   PATIENTLY,
   async () => {
     const [mama, papa, anna] = await Promise.all([logIn('mama'), logIn('papa'), logIn('anna')]);
@@ -48,8 +48,7 @@ it(
     await mama.keyboard.press('Escape');
     for (const page of [papa, anna]) {
       await chatInList(page).click();
-      await page.getByRole('button', { name: 'Посмотреть список' }).click();
-      await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
+      await approveMembers(page);
     }
 
     await write(mama, 'Кто забирает Мишу?');
@@ -66,6 +65,14 @@ it(
     const papasPhone = await logIn('papa');
     await chatInList(papasPhone).click();
     await papasPhone.getByText('2 в группе').waitFor();
+    await approveMembers(papasPhone);
+    await write(papasPhone, 'Пишу с телефона');
+    await mama.getByRole('log').getByText('ждёт проверки отпечатка').waitFor();
+    await mama.getByRole('button', { name: 'Сверить' }).click();
+    const waiting = mama.getByRole('listitem').filter({ hasText: 'ждёт проверки' });
+    await waiting.getByRole('button', { name: 'Отпечаток совпадает' }).click();
+    await mama.getByRole('button', { name: 'Готово' }).click();
+    await hear(mama, 'Пишу с телефона');
   },
 );
 
@@ -77,6 +84,11 @@ async function logIn(user: string): Promise<Page> {
   await page.goto(`file://${APP_FOLDER}/dist/index.html`);
   await logInAsNew(page, user, 'secret');
   return page;
+}
+
+async function approveMembers(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Посмотреть список' }).click();
+  await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
 }
 
 const chatInList = (page: Page) => page.getByRole('button', { name: /Семья/ }).first();

@@ -118,7 +118,7 @@ it('lets the own second device in after a look at its fingerprint', async () => 
 
   // One that is still in use puts itself back.
   await laptop.stop();
-  vi.spyOn(window, 'confirm').mockReturnValue(true);
   await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click();
+  await button('Убрать').click();
   await expect.element(page.getByText('Других устройств в списке OMEMO нет.'), LIMIT).toBeVisible();
 });

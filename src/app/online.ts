@@ -1,9 +1,9 @@
 import { bareJid } from '../common/jid';
-import { goOnOpening } from '../messaging/approved';
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
 import { settleFutureTimes } from '../messaging/future-times';
 import { onLocalHistoryReady } from '../messaging/history';
+import { goOnOpening } from '../messaging/open-locked';
 import { repeatReceipts } from '../messaging/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { followInvitations } from '../messaging/rooms/invitations';

@@ -1,11 +1,11 @@
 import { copyText } from '../kit/clipboard';
 import { provideReportUser } from '../kit/problem-report';
-import { openApproved, openKeyless } from '../messaging/approved';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
 import { deleteChatHistory } from '../messaging/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
+import { openApproved, openKeyless } from '../messaging/open-locked';
 import {
   dropQueuedChat,
   dropQueuedText,

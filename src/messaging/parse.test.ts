@@ -191,7 +191,7 @@ it.each([
     own: /^🔒 Отправлено с друг/,
   },
   { lock: 'identity_changed', text: /^🔒 Ключ устройства изменился/, own: /^🔒 Отправлено с друг/ },
-  { lock: 'not_sealed', text: /^🔒 Попросите собеседника сверить это устройство/ },
+  { lock: 'not_sealed', text: /^🔒 Попросите собеседника сверить/, own: /Сверьте на нём/ },
 ] as const)('says who can open a message that is locked: $lock', async ({ lock, text, own }) => {
   opensTo(null, { getDecryptLock: () => lock });
   useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
@@ -201,8 +201,7 @@ it.each([
     expect(message).toMatchObject({ ...locked, body: expect.stringMatching(text) });
   }
   const sent = await parse(stanza(ENCRYPTED), { forceMine: true });
-  if (own) expect(sent?.msg).toMatchObject({ ...locked, body: expect.stringMatching(own) });
-  else expect(sent).toBeNull();
+  expect(sent?.msg).toMatchObject({ ...locked, body: expect.stringMatching(own) });
   expect(repairs).not.toHaveBeenCalled();
 });
 

@@ -1,10 +1,13 @@
 import { bareJid } from '../common/jid';
 import { findContact, isRoom } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
+import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
+import type { ChatMessage } from '../session/types';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
-import { isForApproval } from './unopened';
+
+const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
@@ -16,7 +19,7 @@ export function tellRead(chat: string): void {
   const group = isRoom(findContact(contacts, chat));
   const list = messages[conversationKey(jid, chat)] ?? [];
   // In a room a mark speaks for one message, to a person for everything before it as well.
-  const waiting = group ? -1 : list.findIndex(({ mine, lock }) => !mine && isForApproval(lock));
+  const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);
   const newest = readable.findLast(({ mine, omemoError }) => !mine && !omemoError);
   if (!newest) return;
@@ -25,4 +28,9 @@ export function tellRead(chat: string): void {
   // A room knows its messages by the ids that it gave them, a person by their own.
   markChatDisplayed(chat, [(group && archiveId) || newest.id], { group });
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
+}
+
+/** Its device may never be approved, and later messages can't wait for that for ever. */
+function mayOpenSoon({ mine, lock, ts }: ChatMessage): boolean {
+  return !mine && lock === 'new_device' && serverNow() - ts < WEEK_MS;
 }

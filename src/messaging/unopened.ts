@@ -15,11 +15,18 @@ const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
-  earlier: '🔒 Здесь не прочесть то, что написано до появления этого чата на вашем устройстве.',
+  earlier: '🔒 То, что написано раньше, на этом устройстве не прочесть.',
   no_keys: '🔒 Сообщение ждёт ключей шифрования этого устройства.',
 };
-const OWN_DEVICE_TEXT =
+const NEW_OWN_DEVICE =
   '🔒 Отправлено с другого вашего устройства. Сверьте его отпечаток: Параметры → Шифрование.';
+/** Of the account's own messages, sent from its other devices. */
+const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
+  new_device: NEW_OWN_DEVICE,
+  identity_changed: NEW_OWN_DEVICE,
+  not_sealed:
+    '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
+};
 export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
 
 interface UnopenedOptions {
@@ -42,10 +49,13 @@ export function readUnopened(
   const wasSpent = encryption.consumeDecryptWasSpent(stanza);
   if (isSilent) return null;
   const lock = lockOf(incoming, options);
-  if (isForApproval(lock)) return { lock, body: isMine ? OWN_DEVICE_TEXT : LOCK_TEXTS[lock] };
-  // No other keys will ever open it.
-  if (isMine && lock && lock !== 'no_keys') options.onControlConsumed?.();
-  if (isMine || options.historyReplay) return null;
+  if (options.historyReplay && !isForApproval(lock)) return null;
+  if (isMine) {
+    // No keys will ever open it.
+    if (lock === 'earlier') options.onControlConsumed?.();
+    const body = lock && OWN_LOCK_TEXTS[lock];
+    return body ? { lock, body } : null;
+  }
   const stored = useSession.getState().findMessage(from, messageStableId(stanza));
   if (wasSpent && stored && !stored.omemoError) {
     // The archive repeats a message that was read before.

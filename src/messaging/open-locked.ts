@@ -43,17 +43,19 @@ async function openChats(kind: Kind): Promise<void> {
   const kinds = unfinished();
   const { messages } = useSession.getState();
   const waiting = Object.values(messages).flatMap((list) => list.find(kind) ?? []);
-  try {
-    for (const { mine, from, to, ts } of waiting) {
-      const peer = bareJid(mine ? to : from);
+  for (const { mine, from, to, ts } of waiting) {
+    const peer = bareJid(mine ? to : from);
+    try {
       await readPastAgain(peer, ts);
       giveUpKeyless(peer);
       if (isViewed(peer)) tellRead(peer);
+    } catch (error) {
+      appLog.info('msg', 'chat with locked messages not read again', { peer, error });
+      // A room that was left keeps its past to itself; everything else may go better next time.
+      if (!(error instanceof Error && 'condition' in error)) return;
     }
-    kinds.delete(kind);
-  } catch (error) {
-    appLog.info('msg', 'locked messages wait for the next connection', error);
   }
+  kinds.delete(kind);
 }
 
 /** What has not opened with the keys there are was sealed for others, which are gone. */

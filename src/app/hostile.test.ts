@@ -15,6 +15,7 @@ import {
   messagesWith,
   sendChatMessage,
   startClient,
+  unreadOf,
 } from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
@@ -88,6 +89,41 @@ it('lets nobody speak for a room, in it or outside', async () => {
   await vi.waitFor(() => expect(contactOf(room)?.mucJoined).toBe(true), LIMIT);
   expect(texts()).toEqual(['Купи хлеб', 'Куплю']);
   await Promise.all([phone.stop(), evil.stop()]);
+});
+
+it('takes nothing for its own that somebody said under its nick while it was away', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  await logIn(mama);
+  const room = await createMucRoom(`Дача ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  approveMembers(room);
+  const enter = (nick = '') =>
+    phone.client.send(xml('presence', { to: `${room}/${nick}` }, xml('x', { xmlns: NS.MUC })));
+  const write = (id: string, ...children: XmlElement[]) =>
+    phone.client.send(xml('message', { type: 'groupchat', to: room, id }, children));
+  await enter('papa');
+  expect(await sendChatMessage(room, 'Пока')).toBe('sent');
+  const nick = contactOf(room)?.mucNick;
+  await leave();
+  await write('1', xml('body', null, 'Кто даст 5000?'));
+  await enter(nick);
+  await write('2', xml('body', null, 'Я дам'));
+  const marker = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: '2' });
+  await write('3', marker, xml('store', { xmlns: NS.HINTS }));
+  await enter('papa');
+  await logIn(mama);
+  const lines = () => messagesWith({ jid: room }).map(({ body, mine }) => [body, mine]);
+  const expected = [
+    ['Пока', true],
+    ['Кто даст 5000?', false],
+    ['Я дам', false],
+  ];
+  await vi.waitFor(() => expect(lines()).toEqual(expected), LIMIT);
+  await vi.waitFor(() => expect(contactOf(room)?.mucJoined).toBe(true), LIMIT);
+  expect(messagesWith({ jid: room }).at(-1)?.mucNick).toBe(nick);
+  expect(unreadOf({ jid: room })).toBe(2);
+  await phone.stop();
 });
 
 it('keeps its line and no id of a length that nobody needs', async () => {

@@ -42,6 +42,7 @@ export interface ArchiveQuery {
 
 interface RunningQuery {
   items: ArchiveItem[];
+  room: string | undefined;
   /** Who answers. */
   archive: string;
 }
@@ -71,7 +72,8 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
   if (query?.archive === from && forwarded && message) {
     const ts = readDelay(forwarded.getChild('delay', NS.DELAY));
-    query.items.push({ archiveId: result.attrs.id ?? '', message, ts });
+    const item = { archiveId: result.attrs.id ?? '', message, ts };
+    query.items.push(query.room ? asRepeated(query.room, item) : item);
   } else {
     appLog.debug('mam', 'result for unknown query', { from });
   }
@@ -84,7 +86,8 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
   const { jid } = useSession.getState();
   if (!client || !jid) throw new Error('Not connected');
   const queryId = newStanzaId('mam');
-  const running: RunningQuery = { items: [], archive: bareJid(query.room ?? jid) };
+  const room = query.room && bareJid(query.room);
+  const running: RunningQuery = { items: [], room, archive: room ?? bareJid(jid) };
   queries.set(queryId, running);
   try {
     const answer = await client.iqCaller.request(queryIq(queryId, query));
@@ -111,6 +114,19 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
   } finally {
     queries.delete(queryId);
   }
+}
+
+/** The message as the room would repeat it to somebody who enters. */
+function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): ArchiveItem {
+  const stamp = ts === undefined ? undefined : new Date(ts).toISOString();
+  const repeated = xml(
+    'message',
+    message.attrs,
+    message.children,
+    xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
+    archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
+  );
+  return { archiveId, message: repeated, ts };
 }
 
 function queryIq(queryid: string, { room, start, max, after, before, ...query }: ArchiveQuery) {

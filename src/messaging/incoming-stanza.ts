@@ -1,8 +1,8 @@
 import { bareJid, jidResource } from '../common/jid';
 import { encryptedElement, isOmemoMessage } from '../omemo/recognise';
-import { absentSender } from '../session/absent-sender';
 import { hasRecoveryStanzaId } from '../session/hidden-bodies';
 import { originIdOf } from '../session/message-ids';
+import { isRepeated, senderInRoom } from '../session/room-sender';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { elText } from './stanza-readers';
@@ -53,10 +53,13 @@ export function readIncomingStanza(
   const nick = isGroup ? jidResource(stanza.attrs.from ?? '') || undefined : undefined;
   const encrypted = encryptedElement(stanza);
   const author = authorOf(stanza, me);
+  const hasOwnNick = nick !== undefined && nick === options.mucNick;
+  // Nobody has proven who said it, and somebody may have had the own nick in the meantime.
+  const isDoubtful = isGroup && !encrypted && isRepeated(stanza);
   const isMine =
     options.forceMine === true ||
     // Anyone can take a nick that looks like one's own, so a known address decides alone.
-    (author ? author === me : nick !== undefined && nick === options.mucNick);
+    (isDoubtful ? hasOwnNick && author === me : author ? author === me : hasOwnNick);
   const ids = { id: stanza.attrs.id, originId: originIdOf(stanza) };
   return {
     stanza,
@@ -80,9 +83,7 @@ export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): b
 }
 
 function authorOf(stanza: XmlElement, me: string): string | null {
-  const { type, from = '' } = stanza.attrs;
+  const { type, from } = stanza.attrs;
   if (type !== 'groupchat') return bareJid(from || me);
-  const occupant = useSession.getState().resolveMucOccupantJid(from, jidResource(from));
-  // What an archive says of an encrypted message, the sender's keys will have to prove.
-  return occupant ?? (encryptedElement(stanza) ? absentSender(stanza) : null);
+  return senderInRoom(stanza, useSession.getState().resolveMucOccupantJid);
 }

@@ -3,6 +3,7 @@ import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
 import { findContact } from '../session/contact-list';
 import { perAccount } from '../session/per-account';
+import { isRepeated, senderInRoom } from '../session/room-sender';
 import { getXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -95,7 +96,7 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
   const isGroup = message.attrs.type === 'groupchat';
   const nick = isGroup ? jidResource(message.attrs.from ?? '') : '';
   if (nick) session.addMessageReader(peer, id, nick);
-  if (isGroup ? isOwnNick(peer, nick, context.meBare) : isOwn(message, context)) {
+  if (isGroup ? isFromOwnDevice(message, context.meBare) : isOwn(message, context)) {
     // Another device has read up to here, which says nothing about later messages.
     if (!peer || peer === bareJid(context.meBare)) return;
     appLog.info('msg', 'прочитано на другом устройстве', { peer });
@@ -116,11 +117,14 @@ function isOwn(message: XmlElement, { carbonSent, meBare }: MarkerContext): bool
   return carbonSent === true || bareJid(message.attrs.from ?? '') === bareJid(meBare);
 }
 
-function isOwnNick(room: string, nick: string, meBare: string): boolean {
+/** In a room. Where it hides the addresses, the nick decides, but only while nobody else can have it. */
+function isFromOwnDevice(message: XmlElement, meBare: string): boolean {
   const { contacts, resolveMucOccupantJid } = useSession.getState();
-  const address = resolveMucOccupantJid(room, nick);
-  if (address) return address === bareJid(meBare);
-  return nick !== '' && findContact(contacts, room)?.mucNick === nick;
+  const { from = '' } = message.attrs;
+  const sender = senderInRoom(message, resolveMucOccupantJid);
+  if (sender) return sender === bareJid(meBare);
+  const hasOwnNick = findContact(contacts, from)?.mucNick === jidResource(from);
+  return hasOwnNick && !isRepeated(message);
 }
 
 /** Archived own messages up to this time are shown as read. */

@@ -1,6 +1,6 @@
-import { bareJid, jidResource } from '../common/jid';
+import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
-import { absentSender } from '../session/absent-sender';
+import { senderInRoom } from '../session/room-sender';
 import type { XmlElement } from '../session/stanza';
 import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
@@ -18,10 +18,8 @@ export function createHeldMessages(
 
   /** The person who sent a room message; null while nobody knows. */
   function realSenderJid(stanza: XmlElement): string | null {
-    const { from = '' } = stanza.attrs;
-    const room = bareJid(from);
-    const occupant = resolveMucOccupantJid(room, jidResource(from));
-    const person = bareJid(occupant ?? absentSender(stanza) ?? '');
+    const person = bareJid(senderInRoom(stanza, resolveMucOccupantJid) ?? '');
+    const room = bareJid(stanza.attrs.from ?? '');
     return person.includes('@') && person !== room ? person : null;
   }
 

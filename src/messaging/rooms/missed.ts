@@ -3,9 +3,9 @@ import { appLog } from '../../platform/log';
 import { findContact, isRoom } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import type { SessionGuard } from '../../session/guard';
-import { NS, type XmlElement, xml } from '../../session/stanza';
+import type { XmlElement } from '../../session/stanza';
 import { useSession } from '../../session/store';
-import { type ArchiveItem, queryArchive } from '../archive-query';
+import { queryArchive } from '../archive-query';
 import { applyPendingDisplayedSync } from '../displayed-sync';
 import { readForgotten } from '../forgotten';
 import { loadChatHistory } from '../history';
@@ -26,7 +26,7 @@ export async function takeMissed(room: string, guard: SessionGuard): Promise<voi
     let hasMore = ts > 0;
     while (hasMore) {
       const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts }, guard);
-      for (const item of page.items) takeChatMessage(asRepeated(room, item));
+      for (const { message } of page.items) takeChatMessage(message);
       await messagesTakenIn();
       after = page.last;
       hasMore = !page.isComplete && after !== undefined && page.items.length > 0;
@@ -45,18 +45,6 @@ export async function takeMissed(room: string, guard: SessionGuard): Promise<voi
 export function takeBeforeEntering({ attrs }: XmlElement): boolean {
   const contact = findContact(useSession.getState().contacts, attrs.from ?? '');
   return attrs.type === 'groupchat' && isRoom(contact) && !contact?.mucJoined;
-}
-
-/** The message as the room would repeat it to somebody who enters. */
-function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): XmlElement {
-  const stamp = ts === undefined ? undefined : new Date(ts).toISOString();
-  return xml(
-    'message',
-    message.attrs,
-    message.children,
-    stamp && xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
-    archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
-  );
 }
 
 function newestArchived(room: string): { id?: string; ts: number } | undefined {

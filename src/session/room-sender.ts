@@ -1,0 +1,24 @@
+import { bareJid, jidResource } from '../common/jid';
+import { NS, type XmlElement } from './stanza';
+
+/**
+ * The person behind a message in a room, as far as the room tells it. Of what it repeats, its
+ * archive says who wrote it, because nicks change hands. Of what comes live it says nothing, and
+ * whoever is there could put another's address into it.
+ */
+export function senderInRoom(
+  message: XmlElement,
+  resolveOccupant: (room: string, nick: string) => string | null,
+): string | null {
+  const { from = '' } = message.attrs;
+  // The archive's own word stands behind everything that the sender wrote.
+  const details = isRepeated(message) ? message.getChildren('x', NS.MUC_USER).at(-1) : undefined;
+  const writer = bareJid(details?.getChild('item')?.attrs.jid ?? '');
+  return writer || resolveOccupant(bareJid(from), jidResource(from));
+}
+
+/** Whether the message comes out of the room's archive. */
+export function isRepeated(message: XmlElement): boolean {
+  const room = bareJid(message.attrs.from ?? '');
+  return message.getChildren('delay', NS.DELAY).some(({ attrs }) => attrs.from === room);
+}

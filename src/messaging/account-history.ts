@@ -5,6 +5,8 @@ import { isMessage, mergeChatLists } from './merge-chats';
 
 /** A change must be on the disk 1.2 s later, and writing takes its time too. */
 const HISTORY_WRITE_DELAY_MS = 1000;
+/** A full disk or a held file may be all right again by then. */
+const RETRY_DELAY_MS = 30_000;
 /** So many chats come first and fast, because people look at them; the others must not disturb. */
 const NEWEST_CHATS = 24;
 const NEWEST_AT_ONCE = 8;
@@ -37,6 +39,9 @@ export function createAccountHistory(
   const stored = new Map<string, Messages>();
   const loads = new Map<string, Promise<void>>();
   const deleted = new Set<string>();
+  /** Deleted chats whose files are still there. */
+  const undeleted = new Set<string>();
+  let retry: ReturnType<typeof setTimeout> | undefined;
   /** Starts the write that waits for a chat. */
   const waiting = new Map<string, () => void>();
   const writes = new Set<Promise<boolean>>();
@@ -110,8 +115,12 @@ export function createAccountHistory(
       waiting.delete(chatKey);
       return write(chatKey);
     });
-    writes.add(written);
-    void written.finally(() => writes.delete(written));
+    note(written);
+  }
+
+  function note(write: Promise<boolean>): void {
+    writes.add(write);
+    void write.finally(() => writes.delete(write));
   }
 
   /** Writes a chat as it is now; false when that fails, and the next write of any chat tries again. */
@@ -124,13 +133,35 @@ export function createAccountHistory(
       if (!list || list === stored.get(chatKey)) return true;
       stored.set(chatKey, list);
       const answer = await getBridge().historyPut?.(account, chatKey, list);
-      if (answer?.ok !== false) return true;
-      throw new Error(answer.error);
+      if (answer?.ok === false) throw new Error(answer.error);
+      undeleted.delete(chatKey);
+      return true;
     } catch (error) {
       appLog.warn('history', 'save failed', { chatKey, error });
       if (stored.get(chatKey) === list) stored.delete(chatKey);
+      retryLater();
       return false;
     }
+  }
+
+  async function deleteFile(chatKey: string): Promise<boolean> {
+    undeleted.delete(chatKey);
+    try {
+      const answer = await getBridge().historyDelete?.(account, chatKey);
+      if (answer?.ok === false) throw new Error(answer.error);
+      return true;
+    } catch (error) {
+      appLog.warn('history', 'delete failed', { chatKey, error });
+      undeleted.add(chatKey);
+      retryLater();
+      return false;
+    }
+  }
+
+  function retryLater(): void {
+    clearTimeout(retry);
+    // Once the lists are no longer shown, another history of the account may have newer ones.
+    if (isShown) retry = setTimeout(writeChanged, RETRY_DELAY_MS);
   }
 
   /** Sees to it that every list that isn't on the disk gets there, also one that failed to. */
@@ -138,8 +169,13 @@ export function createAccountHistory(
     if (!getBridge().historyPut) return;
     for (const [chatKey, list] of Object.entries(lists)) {
       const isOwn = chatKey.split('|').includes(account);
-      if (isOwn && list !== stored.get(chatKey) && !waiting.has(chatKey)) writeSoon(chatKey);
+      const before = stored.get(chatKey);
+      if (!isOwn || list === before) continue;
+      if (!waiting.has(chatKey)) writeSoon(chatKey);
+      // What the user has deleted must not come back after a crash.
+      if (before && list.length < before.length) waiting.get(chatKey)?.();
     }
+    for (const chatKey of undeleted) if (!lists[chatKey]) note(deleteFile(chatKey));
   }
 
   /** Writes without delay what waits. */
@@ -170,8 +206,7 @@ export function createAccountHistory(
       deleted.add(chatKey);
       loads.set(chatKey, Promise.resolve());
       stored.delete(chatKey);
-      const deleting = getBridge().historyDelete?.(account, chatKey);
-      deleting?.catch((error) => appLog.warn('history', 'delete failed', { chatKey, error }));
+      note(deleteFile(chatKey));
     },
 
     /** Whether everything that has changed until now has reached the disk. */
@@ -186,6 +221,7 @@ export function createAccountHistory(
     /** The lists are no longer shown; what they held is still written. */
     async leave(): Promise<void> {
       isShown = false;
+      clearTimeout(retry);
       await flush();
     },
   };

@@ -142,6 +142,35 @@ it('keeps accounts apart, and a full disk loses nothing that is shown', async ()
   await expectStored();
 });
 
+it('deletes at once what the user deletes, and tries again whatever has failed', async () => {
+  await logIn();
+  for (const id of ['1', '2', '3']) session().addMessage(message(id));
+  await expectStored();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    session().deleteMessageLocal(PEER, '1');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.chat(ME, CHAT)).toHaveLength(2);
+
+    host.isFull = true;
+    session().addMessage(message('4'));
+    await vi.advanceTimersByTimeAsync(1000);
+    host.isFull = false;
+    await vi.advanceTimersByTimeAsync(31_000);
+    expect(host.chat(ME, CHAT)).toHaveLength(3);
+
+    host.isHeld = true;
+    session().clearChat(PEER);
+    await vi.advanceTimersByTimeAsync(0);
+    host.isHeld = false;
+    expect(host.files.size).toBe(1);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(host.files.size).toBe(0);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('leaves a chat alone while its file is held, and joins it with what came meanwhile', async () => {
   host = installHistoryHost({ isDesktop: true });
   const old = JSON.stringify([message('1')]);

@@ -95,8 +95,8 @@ export function createChats(log: (text: string) => void) {
 
     remove(path: string): Promise<void> {
       return run(path, async () => {
-        chats.delete(path);
         await patiently(() => rm(path, { force: true }));
+        chats.delete(path);
         try {
           // Who clears a chat doesn't expect damaged copies of it to stay.
           await removeAsides(path);

@@ -44,6 +44,7 @@ export function installHistoryHost({ isDesktop = false } = {}) {
       return { ok: true };
     },
     async historyDelete(account, chatKey) {
+      if (host.isHeld) return { ok: false, error: 'file held' };
       host.files.delete(`${account} ${chatKey}`);
       return { ok: true };
     },

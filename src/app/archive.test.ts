@@ -7,6 +7,7 @@ import { installHistoryHost } from '../messaging/testing/history-host';
 import { connectXmpp } from '../session/connection';
 import { conversationKey } from '../session/conversation';
 import { capsElement } from '../session/disco';
+import { getXmpp, type XmppClient } from '../session/runtime';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
@@ -262,6 +263,28 @@ it('ends the past where the archive has dropped what came before', async () => {
   useSession.getState().setMamMeta(papa.jid, { mamFirstId: 'dropped', mamComplete: false });
   expect(await loadOlderMam(papa.jid)).toBe(false);
   expect(meta()?.mamComplete).toBe(true);
+});
+
+it('believes nobody but the archive about the past', async () => {
+  const server = await sharedServer();
+  await logIn(mama);
+  await say('1');
+  await vi.waitFor(() => expect(bodies()).toEqual(['1']), LIMIT);
+  const { iqCaller } = getXmpp() as XmppClient;
+  const request = iqCaller.request.bind(iqCaller);
+  const asking = vi.spyOn(iqCaller, 'request').mockImplementation(async (iq, ...limit) => {
+    const queryid = iq.getChild('query', NS.MAM)?.attrs.queryid;
+    const attributes = { type: 'chat', from: `${papa.jid}/phone`, to: mama.jid, id: '2' };
+    const invented = xml('message', attributes, xml('body', null, '2'));
+    const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, invented);
+    const result = xml('result', { xmlns: NS.MAM, queryid, id: '2' }, forwarded);
+    const to = useSession.getState().jid;
+    if (queryid) await server.deliver(String(xml('message', { from: papa.jid, to }, result)));
+    return request(iq, ...limit);
+  });
+  await ensureMamForChat(papa.jid);
+  expect(asking).toHaveBeenCalled();
+  expect(bodies()).toEqual(['1']);
 });
 
 it('tells the other devices what was read here', async () => {

@@ -1,8 +1,9 @@
 import { useSyncExternalStore } from 'react';
+import { serverNow } from '../../session/server-clock';
 
 const MINUTE_MS = 60_000;
 
-/** The time in whole minutes; whoever asks is drawn again when it changes. */
+/** The time by which messages are dated, in whole minutes; whoever asks is drawn again when it changes. */
 export function useMinute(): number {
   return useSyncExternalStore(everyMinute, currentMinute);
 }
@@ -18,5 +19,5 @@ function everyMinute(notify: () => void): () => void {
 }
 
 function currentMinute(): number {
-  return Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS;
+  return Math.floor(serverNow() / MINUTE_MS) * MINUTE_MS;
 }

@@ -15,6 +15,7 @@ import {
 import type { DeviceLists } from './device-lists';
 import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
+import { createLastingTask } from './lasting-task';
 import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
 import { payloadCacheAddress } from './payload-address';
@@ -22,6 +23,8 @@ import type { PeerPins } from './peer-pins';
 import type { Publication } from './publication';
 import { encryptedElement, omemoTraceId } from './recognise';
 import { WorkerRefusal } from './worker-life';
+
+const OPEN_LATER_MS = 5_000;
 
 export interface DecryptOptions {
   /** A page of a chat's past: it must not disturb the session in use. */
@@ -52,6 +55,16 @@ export function createDecryption(
   /** Messages whose key had been used before. Many are opened at the same time. */
   const spent = new WeakSet<XmlElement>();
   const locks = new WeakMap<XmlElement, MessageLock>();
+  const openingLater = createLastingTask({
+    name: 'opening of messages that found no keys',
+    pauseMs: OPEN_LATER_MS,
+    isOnline: () => !login.isOver && login.captureOperation().client !== null,
+    async run() {
+      await keys.workerLoadAccount(login.account);
+      omemoNeighbours.openKeyless();
+      return true;
+    },
+  });
 
   function receive(
     stanza: XmlElement,
@@ -160,6 +173,12 @@ export function createDecryption(
     }
   }
 
+  /** The keys can't be used, for instance because the disk is full; the message itself is all right. */
+  function withoutKeys(error: unknown): DecryptFailure {
+    openingLater.request();
+    return new DecryptFailure(String(error), false, 'no_keys');
+  }
+
   /** A worker that hung, or keys that could not be stored, say nothing about the message. */
   async function openWithSecondTry(message: Received): Promise<string> {
     try {
@@ -208,13 +227,13 @@ export function createDecryption(
         return text;
       } catch (error) {
         login.checkReceiving();
-        const { hint, isSpent, lock } =
-          error instanceof DecryptFailure ? error : new DecryptFailure(String(error));
         if (error instanceof RepeatedMessage) {
           appLog.warn('omemo', 'old message said again, left out', { sender, trace });
           journal.finishProcess(trace, false);
           return '';
         }
+        const { hint, isSpent, lock } =
+          error instanceof DecryptFailure ? error : withoutKeys(error);
         hints.set(sender, hint);
         if (isSpent) spent.add(stanza);
         if (lock) locks.set(stanza, lock);

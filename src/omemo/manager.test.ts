@@ -252,6 +252,18 @@ it('names the disk when it has no room for the keys, with a session or without',
     await phone.write(desk.account.jid, text);
     expect(await desk.read()).toBe(text);
   }
+
+  // Nor is anybody asked to send again what only waits for the disk.
+  const openKeyless = vi.fn();
+  provideOmemoNeighbours({ openKeyless });
+  await desk.write(phone.account.jid, TEXT);
+  const message = await phone.receive();
+  host.failures = Number.POSITIVE_INFINITY;
+  expect(await phone.manager.decryptMessage(message)).toBeNull();
+  expect(phone.manager.getDecryptLock(message)).toBe('no_keys');
+  host.failures = 0;
+  await vi.waitFor(() => expect(openKeyless).toHaveBeenCalled(), { timeout: 30_000 });
+  expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 
 it('sends what waits as soon as its reader has a first device', async () => {

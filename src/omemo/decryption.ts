@@ -22,6 +22,7 @@ import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
 import type { Publication } from './publication';
 import { encryptedElement, omemoTraceId } from './recognise';
+import type { StartUp } from './start-up';
 import { WorkerRefusal } from './worker-life';
 
 const OPEN_LATER_MS = 5_000;
@@ -47,9 +48,15 @@ interface Received extends Envelope {
 export function createDecryption(
   login: Login,
   { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
-  parts: { lists: DeviceLists; pins: PeerPins; held: HeldMessages; publication: Publication },
+  parts: {
+    lists: DeviceLists;
+    pins: PeerPins;
+    held: HeldMessages;
+    publication: Publication;
+    startUp: StartUp;
+  },
 ) {
-  const { lists, pins, held, publication } = parts;
+  const { lists, pins, held, publication, startUp } = parts;
   const { journal } = omemoNeighbours;
   const hints = new Map<string, string>();
   /** Messages whose key had been used before. Many are opened at the same time. */
@@ -175,6 +182,7 @@ export function createDecryption(
 
   /** The keys can't be used, for instance because the disk is full; the message itself is all right. */
   function withoutKeys(error: unknown): DecryptFailure {
+    startUp.noteUnreadable(error);
     openingLater.request();
     return new DecryptFailure(String(error), false, 'no_keys');
   }

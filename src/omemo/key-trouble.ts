@@ -1,6 +1,12 @@
+/** The keys themselves fail, so no message, device or contact is to blame. */
+export abstract class KeyTrouble extends Error {
+  /** What the user reads. */
+  abstract readonly advice: string;
+}
+
 /** The latest keys are in no durable place, so nothing that was done with them may be used. */
-export class KeysNotSaved extends Error {
-  override readonly name = 'KeysNotSaved';
+export class KeysNotSaved extends KeyTrouble {
+  override readonly advice = 'Не удалось сохранить ключи. Проверьте, есть ли место на диске.';
 
   constructor() {
     super('OMEMO durable store is unavailable');
@@ -8,8 +14,9 @@ export class KeysNotSaved extends Error {
 }
 
 /** There are keys, or there have been, and they can't be read: no reason to make new ones. */
-export class KeysUnreadable extends Error {
-  override readonly name = 'KeysUnreadable';
+export class KeysUnreadable extends KeyTrouble {
+  override readonly advice =
+    'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
 
   constructor(
     text: string,
@@ -19,5 +26,3 @@ export class KeysUnreadable extends Error {
     super(text);
   }
 }
-
-export const KEYS_NOT_SAVED = 'Не удалось сохранить ключи. Проверьте, есть ли место на диске.';

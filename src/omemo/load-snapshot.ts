@@ -17,6 +17,11 @@ export async function loadSnapshot(account: string): Promise<OmemoSnapshot> {
   return (await loadFromHost(account)) ?? (await loadFromBrowser(account)) ?? {};
 }
 
+/** Whether the host found something wrong in what is stored. What the system refuses may pass. */
+export function isStoreRefusal(error: string): boolean {
+  return error.startsWith('OMEMO_STORE_');
+}
+
 async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
   const { omemoLoad } = getBridge();
   if (!omemoLoad) return null;
@@ -26,9 +31,7 @@ async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
   });
   if (!loaded.ok) {
     appLog.error('omemo', 'durable store refused', { account, error: loaded.error });
-    // The store's own refusals carry a code; others come from the system, and may pass.
-    const isDamaged = loaded.error.startsWith('OMEMO_STORE_');
-    throw new KeysUnreadable('OMEMO durable store needs recovery', isDamaged);
+    throw new KeysUnreadable('OMEMO durable store needs recovery', isStoreRefusal(loaded.error));
   }
   const { snapshot, path } = loaded;
   if (!snapshot) return null;

@@ -418,9 +418,11 @@ it('waits for keys that can not be read, and goes on without when the user gives
   expect(manager.getDeviceId()).toBe(deviceId);
   expect(await manager.decryptMessage(message)).toBe(TEXT);
 
-  await manager.forgetLogin();
+  // It may also happen while they are in use.
   host.refusal = 'OMEMO_STORE_INVALID: malformed snapshot JSON';
-  await expect(manager.init(account.jid)).rejects.toThrow('needs recovery');
+  expect(await manager.encryptMessage(desk.account.jid, TEXT)).toBeNull();
+  expect(manager.getLastEncryptError()).toContain('Не удалось открыть ключи');
+  expect(manager.canEncrypt()).toBe(false);
   await isAsked();
   resolveBackupGate('new');
   await startsAgain();

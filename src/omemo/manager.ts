@@ -16,7 +16,7 @@ import { showPublishedDevices } from './devices-to-check';
 import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
 import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
-import { KEYS_NOT_SAVED, KeysNotSaved } from './key-trouble';
+import { KeyTrouble } from './key-trouble';
 import { createLogin, type Surroundings } from './login';
 import type { EncryptOptions } from './message-encryption';
 import { createPeerPins } from './peer-pins';
@@ -144,6 +144,7 @@ export function createOmemoManager(surroundings: Surroundings) {
         const addressee = { jid, isGroup: members !== undefined, people: [...readers] };
         return await current.encryptFor(addressee, plaintext, messageId);
       } catch (error) {
+        current?.startUp.noteUnreadable(error);
         lastRefusal = asRefusal(error);
         const { reason, message } = lastRefusal;
         appLog.warn('omemo', 'encrypt refused', { peer, reason, message });
@@ -208,13 +209,19 @@ function createAccount(account: string, surroundings: Surroundings) {
   const recipients = createRecipients(login, surroundings, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
-  const decryption = createDecryption(login, surroundings, { lists, pins, held, publication });
+  const decryption = createDecryption(login, surroundings, {
+    lists,
+    pins,
+    held,
+    publication,
+    startUp,
+  });
   return { login, lists, publication, devices, startUp, held, encryptFor, decryption };
 }
 
 function asRefusal(error: unknown): EncryptRefusal {
   if (error instanceof EncryptRefusal) return error;
-  if (error instanceof KeysNotSaved) return new EncryptRefusal('error', KEYS_NOT_SAVED);
+  if (error instanceof KeyTrouble) return new EncryptRefusal('error', error.advice);
   appLog.error('omemo', 'encryptMessage failed', error);
   const text = error instanceof Error ? error.message : '';
   return new EncryptRefusal('error', text || 'OMEMO encrypt error');

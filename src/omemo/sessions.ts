@@ -1,7 +1,7 @@
 import type { PeerBundle } from '../common/crypto-requests';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
-import { KeysNotSaved } from './key-trouble';
+import { KeyTrouble } from './key-trouble';
 import { deviceKey, type Login, type Surroundings } from './login';
 
 export type Sessions = ReturnType<typeof createSessions>;
@@ -26,7 +26,7 @@ export function createSessions(
       })
       .catch((error) => {
         // That is no matter of this device, and nobody else can help.
-        if (error instanceof KeysNotSaved) throw error;
+        if (error instanceof KeyTrouble) throw error;
         sessionErrors.set(key, error instanceof Error ? error.message : String(error));
         appLog.warn('omemo', 'no session with device', { device: key, error });
         return false;

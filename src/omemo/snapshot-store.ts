@@ -8,8 +8,8 @@ import {
   writeLocalIdentity,
   writeLocalSnapshot,
 } from './browser-copies';
-import { KeysNotSaved } from './key-trouble';
-import { loadSnapshot } from './load-snapshot';
+import { KeysNotSaved, KeysUnreadable } from './key-trouble';
+import { isStoreRefusal, loadSnapshot } from './load-snapshot';
 
 const QUIET_MS = 400;
 const LONGEST_DELAY_MS = 3000;
@@ -44,6 +44,8 @@ export function createSnapshotStore() {
     const answer = await getBridge().omemoSetAside?.(account);
     if (answer && !answer.ok) throw new Error(answer.error);
     await setBrowserCopiesAside(account);
+    // What could not be written over them must not come back either.
+    if (pendingWrite?.account === account) pendingWrite = null;
     appLog.marker('OMEMO_KEYS_SET_ASIDE', { account });
   }
 
@@ -100,15 +102,17 @@ export function createSnapshotStore() {
     const isIndexed = await writeIndexedSnapshot(account, snapshot);
     const { omemoSave } = getBridge();
     if (omemoSave) {
-      try {
-        const saved = await omemoSave(account, snapshot);
-        if (!saved.ok) throw new Error(saved.error);
-        const { path, bytes } = saved;
-        appLog.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId });
-      } catch (error) {
-        appLog.warn('omemo', 'omemoSave IPC failed', { account, error });
-        throw new KeysNotSaved();
+      const saved = await omemoSave(account, snapshot).catch((error) => {
+        return { ok: false as const, error: String(error) };
+      });
+      if (!saved.ok) {
+        appLog.warn('omemo', 'omemoSave IPC failed', { account, error: saved.error });
+        throw isStoreRefusal(saved.error)
+          ? new KeysUnreadable('OMEMO durable store is unavailable', true)
+          : new KeysNotSaved();
       }
+      const { path, bytes } = saved;
+      appLog.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId });
     } else if (!isIndexed) {
       if (writeLocalSnapshot(account, snapshot)) return;
       throw new KeysNotSaved();

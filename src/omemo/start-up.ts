@@ -8,7 +8,7 @@ import {
   useBackupGate,
   waitBackupChoice,
 } from './backup-gate';
-import { KEYS_NOT_SAVED, KeysNotSaved, KeysUnreadable } from './key-trouble';
+import { KeysUnreadable, KeyTrouble } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
 import type { Publication } from './publication';
@@ -27,6 +27,8 @@ const LOCK_PROBLEMS: Readonly<Record<string, string>> = {
 };
 const OTHER_PROBLEM =
   'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
+
+export type StartUp = ReturnType<typeof createStartUp>;
 
 /** Brings up this device's keys and publishes them. Nothing is encrypted before that. */
 export function createStartUp(
@@ -105,8 +107,7 @@ export function createStartUp(
     if (lockProblem || isAsked) endWait();
     if (isAsked) return;
     hasProblem = true;
-    const otherProblem = error instanceof KeysNotSaved ? KEYS_NOT_SAVED : OTHER_PROBLEM;
-    showProblem(lockProblem ?? otherProblem);
+    showProblem(lockProblem ?? (error instanceof KeyTrouble ? error.advice : OTHER_PROBLEM));
     if (lockProblem) return;
     if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
       // Whoever waits for a message should see at least that it has come.
@@ -145,6 +146,12 @@ export function createStartUp(
     begin().catch(onFailure);
   }
 
+  function restart(): Promise<void> {
+    isReady = false;
+    void keys.resetWorker();
+    return begin();
+  }
+
   function endWait(): void {
     waitForKeys?.end();
     waitForKeys = null;
@@ -163,10 +170,13 @@ export function createStartUp(
     },
 
     /** Other keys have taken the place of the old ones. */
-    restart(): Promise<void> {
-      isReady = false;
-      void keys.resetWorker();
-      return begin();
+    restart,
+
+    /** The keys have been damaged while they were in use: from now on nothing can be done. */
+    noteUnreadable(error: unknown): void {
+      if (!isReady || !(error instanceof KeysUnreadable)) return;
+      login.deviceId = null;
+      restart().catch(() => {});
     },
 
     /** Whether there are keys to open messages with; what comes while they are loaded waits. */

@@ -7,7 +7,7 @@ export function installHostStore() {
     files: new Map<string, OmemoSnapshot>(),
     saves: [] as { account: string; snapshot: OmemoSnapshot }[],
     failures: 0,
-    /** Why nothing can be read. */
+    /** Why nothing can be read, nor written over it. */
     refusal: null as string | null,
   };
   installSubstitutes({
@@ -16,6 +16,7 @@ export function installHostStore() {
       return { ok: true, snapshot: structuredClone(host.files.get(account)) ?? null };
     },
     async omemoSave(account, snapshot) {
+      if (host.refusal) return { ok: false, error: host.refusal };
       if (host.failures > 0) {
         host.failures--;
         return { ok: false, error: 'disk full' };

@@ -101,6 +101,11 @@ it('leaves out what is no message', async () => {
   const control = '<control xmlns="urn:orvanta:control:encrypted:1" kind="geo"/>';
   expect(await parse(stanza(ENCRYPTED + control), { onControlConsumed })).toBeNull();
   expect(onControlConsumed).toHaveBeenCalledOnce();
+  // From an own device that left this one out; the catch-up must not wait for keys to it.
+  opensTo(null);
+  const deletion = stanza(`${ENCRYPTED}<retract xmlns="urn:xmpp:message-retract:1" id="x"/>`);
+  expect(await parse(deletion, { onControlConsumed, forceMine: true })).toBeNull();
+  expect(onControlConsumed).toHaveBeenCalledTimes(2);
 });
 
 it('takes edits and deletions only out of the encrypted part, and only whole ones', async () => {

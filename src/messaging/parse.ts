@@ -138,14 +138,15 @@ function finish(
   options: ParseOptions,
   content: Content | null,
 ): ParsedMessage | null {
+  // One that did not open is left out as well, and nobody has to wait for it.
+  if (!content?.action && isPlainAction(incoming)) {
+    options.onControlConsumed?.();
+    return null;
+  }
   if (!content) return null;
   const { stanza } = incoming;
   const { body, action, replacement, encrypted, omemoError } = content;
   if (!action) {
-    if (isPlainAction(incoming)) {
-      options.onControlConsumed?.();
-      return null;
-    }
     if (body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
     const ids = replacement
       ? { id: replacement.messageId }

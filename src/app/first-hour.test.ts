@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { householdAccounts } from '../session/testing';
+import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
+import { connectPeer, householdAccounts } from '../session/testing';
 import {
   addContact,
+  contactOf,
   createMucRoom,
   inviteToRoom,
   leave,
@@ -36,5 +38,38 @@ it('brings people into a group who accept the contact only after the invitation'
   await frame.client.leave();
   await frame.client.logIn(baba);
   await vi.waitFor(() => expect(frame.client.isMucSendReady(room)).toBe(true), LIMIT);
+  frame.remove();
+});
+
+it('shows at the very first login who is there', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await connectPeer(papa);
+  await logIn(mama);
+  await vi.waitFor(() => expect(contactOf(papa.jid)?.status).toBe('online'), LIMIT);
+  await phone.stop();
+});
+
+it('sends nothing that somebody could not read who has joined in the meantime', async () => {
+  const { mama, papa, stranger: baba } = await householdAccounts();
+  const frame = await openClientFrame();
+  await Promise.all([logIn(mama), frame.client.logIn(papa)]);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(contactOf(room)?.mucOccupants).toHaveLength(2), LIMIT);
+
+  const { encryption } = neighbours;
+  provideMessagingNeighbours({
+    encryption: {
+      ...encryption,
+      async encryptMessage(...message) {
+        const sealed = await encryption.encryptMessage(...message);
+        await inviteToRoom(room, baba.jid);
+        await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(3), LIMIT);
+        return sealed;
+      },
+    },
+  });
+  const sending = sendChatMessage(room, 'Всем привет', { queue: false });
+  await expect(sending).rejects.toThrow('Список участников изменился');
   frame.remove();
 });

@@ -112,7 +112,7 @@ describe('a sealed control', () => {
     await expect(seal(ROOM, music())).rejects.toThrow('Не удалось защитить действие');
     await expect(seal(PAPA, reaction())).rejects.toThrow('Не удалось проверить каюту');
     useSession.getState().setMucOccupant(ROOM, 'guest', true);
-    await expect(seal(ROOM, reaction())).rejects.toThrow('Проверяем участников каюты');
+    await expect(seal(ROOM, reaction())).rejects.toThrow('Проверяем участников чата');
   });
 });
 

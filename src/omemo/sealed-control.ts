@@ -1,6 +1,7 @@
 import { bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
 import { findContact, isRoom } from '../session/contact-list';
+import { isCabinJid } from '../session/conversation';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import { isChildOfKind } from '../session/sealed-control-json';
@@ -209,12 +210,16 @@ export function resolveControlSender(jid: string): string | null {
 
 function knownMembers(room: Contact): string[] {
   const { getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState();
+  const isCabin = isCabinJid(room.jid);
   const others = (room.mucOccupants ?? []).filter((nick) => nick !== room.mucNick);
   if (others.some((nick) => !resolveMucOccupantJid(room.jid, nick))) {
-    throw new Error('Проверяем участников каюты – повторите действие через несколько секунд');
+    const place = isCabin ? 'каюты' : 'чата';
+    throw new Error(`Проверяем участников ${place} – повторите действие через несколько секунд`);
   }
   const members = getMucMemberBareJids(room.jid);
-  if (members.length === 0) throw new Error('В каюте ещё нет проверенных получателей');
+  if (members.length === 0) {
+    throw new Error(`В ${isCabin ? 'каюте' : 'чате'} ещё нет проверенных получателей`);
+  }
   return members;
 }
 

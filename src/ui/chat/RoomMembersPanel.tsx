@@ -29,13 +29,15 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   const { mucOccupants = [], mucMembers = [] } = room;
   const present = mucOccupants.length;
   const all = Math.max(present, mucMembers.length);
+  const isOnline = useSession((session) => session.conn === 'online');
+  const count = present === all ? all : `${present} online / ${all}`;
   const close = () => useChatView.getState().toggleMembers(false);
   useEscape(close);
   useEffect(() => focusComposerWhenFree, []);
   return (
     <aside className="room-members" aria-label="Участники">
       <header>
-        <h2>Участники · {present === all ? all : `${present} online / ${all}`}</h2>
+        <h2>Участники{isOnline && ` · ${count}`}</h2>
         {mayChange && (
           <button type="button" title="Пригласить" onClick={() => setInviting(true)}>
             <Icon name="plus" size={18} />
@@ -59,7 +61,9 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
           />
         ))}
       </ul>
-      {people.length === 0 && <p>Никого нет в группе</p>}
+      {people.length === 0 && (
+        <p>{isOnline ? 'Никого нет в группе' : 'Участников видно, когда есть связь'}</p>
+      )}
       {isInviting && <InvitePeople room={room} onClose={() => setInviting(false)} />}
     </aside>
   );

@@ -90,7 +90,7 @@ it.each([
   ['an unknown order', 'set', ['<x xmlns="urn:test:unknown"/>'], 'cancel service-unavailable'],
   ['a plain call', 'set', ['<jingle xmlns="urn:xmpp:jingle:1"/>'], 'cancel not-authorized'],
   ['a broken handler', 'set', ['<x xmlns="urn:test:broken"/>'], 'cancel internal-server-error'],
-  ['a foreign roster push', 'set', [rosterPush('thief')], 'cancel service-unavailable'],
+  ['a foreign roster push', 'set', [rosterPush(['thief'])], 'cancel service-unavailable'],
 ])('gives exactly one answer to %s', async (_case, type, children, expected) => {
   await ask(type, ...children);
   // A second answer would be on its way before the answer to this one.
@@ -105,7 +105,7 @@ it.each([
 it('takes a roster push of its own server, and confirms it', async () => {
   const own = getLocalJid()?.split('/')[0];
   await server.deliver(
-    `<iq type="set" id="${id}" from="${own}" to="${getLocalJid()}">${rosterPush('anna')}</iq>`,
+    `<iq type="set" id="${id}" from="${own}" to="${getLocalJid()}">${rosterPush(['anna'])}</iq>`,
   );
   await vi.waitFor(async () => expect((await answers()).map(describe)).toEqual(['result']));
   const jids = useSession.getState().contacts.map(({ jid }) => jid);
@@ -113,7 +113,24 @@ it('takes a roster push of its own server, and confirms it', async () => {
   expect(jids).not.toContain('thief@household.test');
 });
 
-function rosterPush(name: string): string {
-  const item = `<item jid="${name}@household.test" subscription="both"/>`;
-  return `<query xmlns="jabber:iq:roster">${item}</query>`;
+it('keeps the chat of somebody who asked to be on the roster and took it back', async () => {
+  const own = getLocalJid()?.split('/')[0];
+  const { setContacts } = useSession.getState();
+  setContacts([{ jid: 'guest@household.test', name: 'Гость' }]);
+  setContacts([{ jid: 'boris@household.test', name: 'Боря', subscription: 'both' }]);
+  const query = rosterPush(['guest', 'boris'], 'remove');
+  await server.deliver(
+    `<iq type="set" id="${id}" from="${own}" to="${getLocalJid()}">${query}</iq>`,
+  );
+  await vi.waitFor(async () => expect((await answers()).map(describe)).toEqual(['result']));
+  const jids = useSession.getState().contacts.map(({ jid }) => jid);
+  expect(jids).toContain('guest@household.test');
+  expect(jids).not.toContain('boris@household.test');
+});
+
+function rosterPush(names: string[], subscription = 'both'): string {
+  const items = names.map(
+    (name) => `<item jid="${name}@household.test" subscription="${subscription}"/>`,
+  );
+  return `<query xmlns="jabber:iq:roster">${items.join('')}</query>`;
 }

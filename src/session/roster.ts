@@ -111,7 +111,9 @@ export function answerRosterPush(iq: XmlElement): IqAnswer {
   for (const item of rosterItems(iq.getChild('query', ROSTER_NS))) {
     const contact = rosterItemToContact(item);
     if (item.attrs.subscription === 'remove') {
-      removed.push(contact.jid);
+      const known = findContact(contacts, contact.jid);
+      // Who only asked, and took it back, was never on the roster. What they wrote stays.
+      if (!known || known.subscription) removed.push(contact.jid);
       appLog.info('roster', 'push remove', { jid: contact.jid });
     } else {
       changed.push({ ...findContact(contacts, contact.jid), ...contact });

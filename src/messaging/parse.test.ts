@@ -53,6 +53,9 @@ it('reads a decrypted text with its ids, reply and receipt request', async () =>
   opensTo('привет');
   const element = stanza(
     `${ENCRYPTED}${FALLBACK}<origin-id xmlns="urn:xmpp:sid:0" id="o1"/>` +
+      // The sender wrote the first two, and the own archive the last.
+      `<stanza-id xmlns="urn:xmpp:sid:0" id="other" by="${ME}"/>` +
+      `<stanza-id xmlns="urn:xmpp:sid:0" id="other" by="${ROOM}"/>` +
       `<stanza-id xmlns="urn:xmpp:sid:0" id="a1" by="${ME}"/><request xmlns="urn:xmpp:receipts"/>` +
       `<reply xmlns="urn:xmpp:reply:0" id="r1" to="${ME}/desk"/>`,
   );

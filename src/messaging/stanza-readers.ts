@@ -51,13 +51,15 @@ export function originIdChild(id: string): XmlElement {
 }
 
 /**
- * The ids that the archives on its way gave the message. Others may be those of another message,
- * written by somebody who wants that one not to be found.
+ * The ids that the archives on its way gave the message, one each. Senders can write some too, to
+ * have another message not found, but an archive's own comes last.
  */
 export function stanzaIdsOf(message: XmlElement): StanzaIdRef[] | undefined {
-  const ends = [message.attrs.from, message.attrs.to].map((jid) => bareJid(jid ?? ''));
-  const refs = message.getChildren('stanza-id', NS.SID).flatMap(({ attrs: { id, by } }) => {
-    return id && by && ends.includes(by) ? [{ id, by }] : [];
+  const { from = '', to = '' } = message.attrs;
+  const given = message.getChildren('stanza-id', NS.SID);
+  const refs = [...new Set([from, to].map(bareJid))].flatMap((by) => {
+    const id = by && given.findLast(({ attrs }) => attrs.by === by)?.attrs.id;
+    return id ? [{ id, by }] : [];
   });
   return refs.length > 0 ? refs : undefined;
 }

@@ -3,8 +3,9 @@ import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../session/guard';
 import { isFuture } from '../session/server-clock';
-import { NS, type XmlElement } from '../session/stanza';
+import type { XmlElement } from '../session/stanza';
 import { isHistoryStored } from './history';
+import { stanzaIdsOf } from './stanza-readers';
 
 /** Nobody waits longer for a catch-up, which may itself wait for keys. */
 const CATCH_UP_LIMIT_MS = 60_000;
@@ -102,9 +103,7 @@ function mergeMamSyncPoint(stored: MamSyncPoint, update: MamSyncPoint): MamSyncP
 
 /** The id under which the account's own archive keeps a message; others' ids mean nothing there. */
 function archiveStanzaId(message: XmlElement, account: string): string | undefined {
-  return message
-    .getChildren('stanza-id', NS.SID)
-    .find(({ attrs }) => bareJid(attrs.by ?? '') === bareJid(account))?.attrs.id;
+  return stanzaIdsOf(message)?.find(({ by }) => by === bareJid(account))?.id;
 }
 
 function storageKey(account: string): string {

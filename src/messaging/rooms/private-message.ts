@@ -32,7 +32,7 @@ export function asDirectMessage(message: XmlElement): XmlElement | null {
 export function withoutForeignWords(message: XmlElement): XmlElement {
   const { type, from = '' } = message.attrs;
   const isToOne = type !== 'groupchat' && type !== 'error';
-  if (!isToOne || from.includes('/') || !isRoomAddress(from)) return message;
+  if (!isToOne || jidResource(from) || !isRoomAddress(from)) return message;
   const own = [...message.getChildren('x'), ...message.getChildren('delay')];
   return xml('message', message.attrs, own);
 }

@@ -7,6 +7,7 @@ import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { chatName } from '../list/chat-name';
 import { openOverlay } from '../shell/overlays';
+import { mayChangeMembers } from './room-people';
 import './chat-notice.css';
 
 /** Leads to the device that takes no part in this chat until the user has looked at it. */
@@ -27,6 +28,7 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
         <p>
           Сообщения ждут, пока все участники хоть раз войдут в приложение. Ещё не входили:{' '}
           {unreachable.join(', ')}.
+          {mayChangeMembers(contact, own) && ' Кого ждать не нужно, уберите из участников.'}
         </p>
       </div>
     );

@@ -12,6 +12,7 @@ it('shows people and groups by their names before the server has told them', () 
   setContacts([
     { jid: 'mama@household.test', name: 'Мама', subscription: 'both', circles: ['Семья'] },
     { jid: 'stranger@household.test', name: 'stranger' },
+    { jid: ANNA, name: 'Избранное' },
     { jid: 'dacha@groups.household.test', name: 'Дача', kind: 'group', mucJoined: true },
     { jid: 'left@groups.household.test', name: 'Пустой', kind: 'group' },
   ]);
@@ -24,6 +25,7 @@ it('shows people and groups by their names before the server has told them', () 
   setConnecting(ANNA);
   expect(useSession.getState().contacts).toEqual([
     { jid: 'dacha@groups.household.test', name: 'Дача', kind: 'group', unread: 0 },
+    { jid: ANNA, name: 'Избранное', unread: 0 },
     {
       jid: 'mama@household.test',
       name: 'Мама',

@@ -40,10 +40,14 @@ function isStillListed(entry: Contact): boolean {
 function write(): void {
   const { jid, contacts } = useSession.getState();
   if (!jid) return;
+  const account = bareJid(jid);
   const listed = contacts.filter(
-    (contact) => contact.subscription || (isRoom(contact) && !isCabinJid(contact.jid)),
+    (contact) =>
+      contact.subscription ||
+      contact.jid === account ||
+      (isRoom(contact) && !isCabinJid(contact.jid)),
   );
-  const key = storageKey(bareJid(jid));
+  const key = storageKey(account);
   const text = JSON.stringify(listed, FIELDS);
   if (text !== storedText.read(key)) storedText.write(key, text);
 }

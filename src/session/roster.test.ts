@@ -119,7 +119,7 @@ it('asks no longer what another own device has answered', async () => {
 });
 
 it('says that there is no connection', async () => {
-  await expect(addContact('anna@household.test')).rejects.toThrow('Not connected');
+  await expect(addContact('anna@household.test')).rejects.toThrow('Нет связи с сервером');
 });
 
 it.each([

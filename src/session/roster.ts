@@ -1,11 +1,11 @@
 import { bareJid, jidLocal } from '../common/jid';
 import { appLog } from '../platform/log';
-import type { IqAnswer, XmppClient } from './client';
+import type { IqAnswer } from './client';
 import { findContact, isRoom } from './contact-list';
 import { isCabinJid } from './conversation';
 import { sessionGuard } from './guard';
 import type { OnlineSession } from './plan';
-import { getLocalJid, getXmpp } from './runtime';
+import { getLocalJid, getXmpp, requireXmpp } from './runtime';
 import { newStanzaId, type XmlElement, xml } from './stanza';
 import { useSession } from './store';
 import type { Contact, RosterSubscription } from './types';
@@ -14,7 +14,7 @@ export const ROSTER_NS = 'jabber:iq:roster';
 
 /** Puts a person on the roster and asks to see their presence. */
 export async function addContact(jid: string, name?: string): Promise<void> {
-  const client = connectedClient();
+  const client = requireXmpp();
   const guard = sessionGuard();
   const bare = bareJid(jid);
   useSession.getState().allowChatBack(bare);
@@ -30,7 +30,7 @@ export async function addContact(jid: string, name?: string): Promise<void> {
 
 /** Takes a person off the roster. Rooms, cabins and the own account were never on it. */
 export async function removeFromRoster(jid: string): Promise<void> {
-  const client = connectedClient();
+  const client = requireXmpp();
   if (!canStandOnRoster(jid)) return;
   try {
     await client.iqCaller.request(rosterRemoveIq(jid, newStanzaId('roster')));
@@ -42,7 +42,7 @@ export async function removeFromRoster(jid: string): Promise<void> {
 }
 
 export async function acceptSubRequest(jid: string): Promise<void> {
-  const client = connectedClient();
+  const client = requireXmpp();
   useSession.getState().allowChatBack(jid);
   await client.send(xml('presence', { to: bareJid(jid), type: 'subscribed' }));
   await client.send(xml('presence', { to: bareJid(jid), type: 'subscribe' }));
@@ -51,7 +51,7 @@ export async function acceptSubRequest(jid: string): Promise<void> {
 }
 
 export async function declineSubRequest(jid: string): Promise<void> {
-  const client = connectedClient();
+  const client = requireXmpp();
   await client.send(xml('presence', { to: bareJid(jid), type: 'unsubscribed' }));
   useSession.getState().removeSubRequest(jid);
   appLog.info('roster', 'subscription declined', { jid });
@@ -177,12 +177,6 @@ function dropAnsweredRequests(contacts: readonly Contact[]): void {
     const isApproved = subscription === 'from' || subscription === 'both';
     if (isApproved) useSession.getState().removeSubRequest(jid);
   }
-}
-
-function connectedClient(): XmppClient {
-  const client = getXmpp();
-  if (!client) throw new Error('Not connected');
-  return client;
 }
 
 function canStandOnRoster(jid: string): boolean {

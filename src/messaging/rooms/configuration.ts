@@ -1,7 +1,7 @@
 import { appLog } from '../../platform/log';
 import { findContact } from '../../session/contact-list';
 import { submittedForm } from '../../session/data-form';
-import { getXmpp } from '../../session/runtime';
+import { getXmpp, requireXmpp } from '../../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 
@@ -72,7 +72,5 @@ async function configure(room: string, form: XmlElement): Promise<void> {
 }
 
 async function request(iq: XmlElement): Promise<XmlElement> {
-  const client = getXmpp();
-  if (!client) throw new Error('Not connected');
-  return client.iqCaller.request(iq);
+  return requireXmpp().iqCaller.request(iq);
 }

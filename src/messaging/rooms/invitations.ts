@@ -8,7 +8,7 @@ import { findContact } from '../../session/contact-list';
 import { isCabinJid } from '../../session/conversation';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
-import { getLocalJid, getXmpp } from '../../session/runtime';
+import { getLocalJid, getXmpp, requireXmpp } from '../../session/runtime';
 import { serverNow } from '../../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
@@ -191,8 +191,7 @@ async function setMembership(
   person: string,
   affiliation: 'member' | 'none',
 ): Promise<void> {
-  const client = getXmpp();
-  if (!client) throw new Error('Нет сети');
+  const client = requireXmpp();
   const query = xml('query', { xmlns: NS.MUC_ADMIN }, xml('item', { affiliation, jid: person }));
   try {
     await client.iqCaller.request(

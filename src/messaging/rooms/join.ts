@@ -4,7 +4,7 @@ import { useSettings } from '../../platform/settings';
 import { findContact } from '../../session/contact-list';
 import { conversationKey, isCabinJid } from '../../session/conversation';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import { getXmpp } from '../../session/runtime';
+import { getXmpp, requireXmpp } from '../../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { ChatKind } from '../../session/types';
@@ -15,7 +15,7 @@ import { flushActiveTextOutbox } from '../outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
-import { absenceFrom, isOnlyForNow, noteEntering, noteOutside } from './standing';
+import { ABSENCE_TEXTS, absenceFrom, isOnlyForNow, noteEntering, noteOutside } from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
@@ -92,7 +92,7 @@ async function joinMucNow(
   { nick = nickFromJid(), password, ...entry }: JoinOptions,
   guard: SessionGuard,
 ): Promise<boolean> {
-  if (!getXmpp()) throw new Error('Not connected');
+  requireXmpp();
   ensureContact(room, nick, entry);
   noteEntering([room]);
   // The room is asked only for what the device doesn't have.
@@ -118,8 +118,8 @@ async function enter(
   password: string | undefined,
   guard: SessionGuard,
 ): Promise<boolean> {
-  const client = getXmpp();
-  if (!client || !guard.current()) throw new Error('Not connected');
+  const client = requireXmpp();
+  if (!guard.current()) throw new Error(ABSENCE_TEXTS.failed);
   if (!isJoined(room)) useSession.getState().resetMucLive(room);
   const since = mucHistorySinceIso(lastRoomMessageTs(room));
   const history = xml('history', since ? { since } : { maxstanzas: FIRST_MESSAGES });
@@ -129,7 +129,7 @@ async function enter(
   await client.send(presence);
   // A room answers in order: with the lists of members it has also said whether it lets us in.
   await fetchMucRoster(room);
-  if (!guard.current()) throw new Error('Not connected');
+  if (!guard.current()) throw new Error(ABSENCE_TEXTS.failed);
   return isJoined(room);
 }
 

@@ -11,7 +11,6 @@ import './list-form.css';
 const REASONS: ReadonlyMap<string, string> = new Map([
   ['bad-request', 'Таких адресов не бывает. Адрес пишется так: имя@сервер'],
   ['not-allowed', 'Себя добавить нельзя: для заметок есть «Избранное»'],
-  ['Not connected', 'Нет связи'],
 ]);
 
 interface AddContactPopoverProps {

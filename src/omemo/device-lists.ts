@@ -93,9 +93,23 @@ export function createDeviceLists(
     }
   }
 
+  /** Once in a while for a device that the list of its account, as it is known here, doesn't name. */
+  function isNews(owner: string, deviceId: number): boolean {
+    const key = deviceKey(owner, deviceId);
+    if (login.isOver || lists.get(owner)?.ids.includes(deviceId)) return false;
+    if (Date.now() - (askedFor.get(key) ?? 0) <= KEPT_MS) return false;
+    askedFor.set(key, Date.now());
+    return true;
+  }
+
   return {
     fetchDeviceList,
     remember,
+
+    /** The user has to look at this device, and the screens lead there once they know of it. */
+    async showSenderDevice(owner: string, deviceId: number): Promise<void> {
+      if (isNews(owner, deviceId)) await fetchDeviceList(owner, { fresh: true });
+    },
 
     /**
      * Somebody unknown has written, perhaps from one of several devices. All that are published now
@@ -117,11 +131,8 @@ export function createDeviceLists(
     /** A device that its account's list doesn't name yet makes the next sending ask for the list. */
     noteSenderDevice(jid: string, deviceId: number): void {
       const owner = bareJid(jid);
-      const key = deviceKey(owner, deviceId);
       const known = lists.get(owner);
-      if (login.isOver || !known || known.ids.includes(deviceId)) return;
-      if (Date.now() - (askedFor.get(key) ?? 0) <= KEPT_MS) return;
-      askedFor.set(key, Date.now());
+      if (!known || !isNews(owner, deviceId)) return;
       lists.set(owner, { ...known, goodUntil: 0 });
       appLog.info('omemo', 'sender device not in cached list - refresh on next send', {
         jid: owner,

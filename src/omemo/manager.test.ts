@@ -187,12 +187,13 @@ it('exchanges nothing with a new device of a contact until its fingerprint is co
   expect(await tablet.read()).toBe('Узнала');
 });
 
-it('reads every device that somebody had when the first message came', async () => {
+it('reads every device that somebody had at the first message, and shows one that comes later', async () => {
   const { papa, stranger } = await householdAccounts();
   const desk = await start(papa, 'desk');
   const tablet = await start(papa, 'tablet');
   // Nobody tells her of his devices.
-  const phone = await start(stranger, 'phone');
+  const showDevices = vi.fn();
+  const phone = await start(stranger, 'phone', () => ({ showDevices }));
   const messages: XmlElement[] = [];
   for (const device of [desk, tablet]) {
     await device.write(phone.account.jid, TEXT);
@@ -200,6 +201,12 @@ it('reads every device that somebody had when the first message came', async () 
     await device.stop();
   }
   for (const message of messages) expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
+
+  const laptop = await start(papa, 'laptop');
+  await laptop.write(phone.account.jid, TEXT);
+  expect(await phone.read()).toBeNull();
+  const all = expect.arrayContaining([laptop.deviceId]);
+  await vi.waitFor(() => expect(showDevices).toHaveBeenLastCalledWith(papa.jid, all));
 });
 
 it('believes device lists only of people whom it follows', async () => {

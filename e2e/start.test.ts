@@ -82,3 +82,21 @@ it('replaces a lost page with a usable one', async () => {
   await next.waitForSelector('#root > *');
   expect(await next.evaluate(() => ruredazidar.windowIsMaximized())).toBe(false);
 });
+
+it('runs no script that markup brings into the page', async () => {
+  const page = await launch().page();
+  await page.waitForSelector('#root > *');
+  const hasRun = await page.evaluate(async () => {
+    const picture = '<img src="missing.png" onerror="document.title = 1">';
+    document.body.insertAdjacentHTML('beforeend', picture);
+    const [added] = document.body.querySelectorAll('img[onerror]');
+    await new Promise((resolve) => added?.addEventListener('error', resolve));
+    return document.title === '1';
+  });
+  expect(hasRun).toBe(false);
+});
+
+it('ends with the reason where no window can open', async () => {
+  const app = launch({ env: { DISPLAY: ':4711' }, errors: 'ignore' });
+  expect(await app.ended).toBe(1);
+});

@@ -18,7 +18,17 @@ export interface MediaHeader {
   kind: string;
 }
 
-const KINDS: readonly MediaKind[] = ['image', 'video', 'audio', 'file', 'sticker', 'videonote'];
+/** Whether a sender may name the kind; a text has no file. */
+const IS_FILE_KIND: Readonly<Record<MediaKind, boolean>> = {
+  text: false,
+  image: true,
+  video: true,
+  audio: true,
+  file: true,
+  sticker: true,
+  videonote: true,
+};
+const KINDS = (Object.keys(IS_FILE_KIND) as MediaKind[]).filter((kind) => IS_FILE_KIND[kind]);
 
 /** The file of a decrypted message. What stands beside the encrypted part says nothing about it. */
 export function sealedMedia(body: string, header: MediaHeader | undefined): MediaFields {

@@ -1,4 +1,5 @@
 // `npm run build`: the client into dist/, the host into dist-host/ beside it.
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
@@ -24,6 +25,7 @@ export async function buildApp({ folder = ROOT, runtime = 'electron', keepOld = 
     buildClient(join(folder, 'dist'), keepOld),
     bundle('main.cjs', 'src/host/main.ts', 'cjs', stand('electron.ts')),
     bundle('preload.cjs', 'src/host/preload.ts', 'cjs', stand('page/preload.ts')),
+    cp(join(ROOT, 'src/host/icons'), hostFolder, { recursive: true }),
     ...(runtime === 'desktop' ? [bundle('world.js', 'desktop/page/world.ts', 'iife', null)] : []),
   ]);
 }

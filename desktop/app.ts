@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
@@ -15,6 +16,7 @@ type Members =
   | 'getPath'
   | 'isPackaged'
   | 'quit'
+  | 'relaunch'
   | 'requestSingleInstanceLock'
   | 'setAppUserModelId'
   | 'setLoginItemSettings'
@@ -35,6 +37,7 @@ class Application extends EventEmitter implements Pick<App, Members> {
   #name = 'Electron';
   #ready: Promise<void> | null = null;
   #isQuitting = false;
+  #isRelaunched = false;
   /** The running copy has been told of this second launch. */
   #told: Promise<void> = Promise.resolve();
 
@@ -116,6 +119,11 @@ class Application extends EventEmitter implements Pick<App, Members> {
     for (const window of [...this.windows]) window.close();
   }
 
+  /** Once this process has ended. */
+  relaunch(): void {
+    this.#isRelaunched = true;
+  }
+
   /** A window refused to close, and with it the quit has ended. */
   stayOpen(): void {
     this.#isQuitting = false;
@@ -134,6 +142,11 @@ class Application extends EventEmitter implements Pick<App, Members> {
     if (event.defaultPrevented) return;
     this.emit('quit', makeEvent({}), 0);
     await Promise.all([closeBrowser(), this.#told]);
+    if (this.#isRelaunched) {
+      const [program, ...args] = process.argv;
+      // This process gives its locks back before that one can ask for them.
+      spawn(program ?? process.execPath, args, { detached: true, stdio: 'inherit' }).unref();
+    }
     process.exit(0);
   }
 }

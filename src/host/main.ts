@@ -142,5 +142,10 @@ function applySettings(): void {
 }
 
 function showMainWindow(): void {
+  // Started again while this process is still writing: the new one begins when it has ended.
+  if (quit.isQuitting()) {
+    app.relaunch();
+    return;
+  }
   window.show().catch((error) => log.main(`window failed: ${error}`));
 }

@@ -73,18 +73,15 @@ export async function openPage(
     '--app=data:text/html,',
   ]);
   chromium = started;
-  const failed = started.ended.then(() => {
+  const failed = started.ended.then((lastWords) => {
     chromium = null;
     expected = [];
-    throw new Error('Chromium has ended');
+    throw new Error(`Chromium could not open a window.\n${lastWords}`);
   });
   failed.catch(() => {});
   watchPages(started, onPopup);
-  await started.browser.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-  });
+  const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+  await Promise.race([started.browser.send('Target.setAutoAttach', attach), failed]);
   for (const name of PERMISSIONS) {
     // One that this Chromium doesn't know is one that it doesn't ask for.
     started.browser
@@ -109,7 +106,7 @@ function watchPages({ browser, session, ended }: Chromium, onPopup: (popup: Popu
       return;
     }
     const closed = new Promise<void>((resolve) => closings.set(sessionId, resolve));
-    const page = { targetId, tools, browser, closed: Promise.race([closed, ended]) };
+    const page = { targetId, tools, browser, closed: Promise.race([closed, ended.then(() => {})]) };
     const receive = openerId ? null : expected.shift();
     if (openerId) onPopup({ ...page, openerId });
     else if (receive) receive(page);

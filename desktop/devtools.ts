@@ -10,8 +10,8 @@ export interface Chromium {
   browser: DevTools;
   /** The session that a "Target.attachedToTarget" event names. */
   session(id: string): DevTools;
-  /** Settles when the process has ended, whatever ended it. */
-  ended: Promise<void>;
+  /** Settles when the process has ended, whatever ended it, with the last that it said. */
+  ended: Promise<string>;
   /** Lets it write its profile and ends it. */
   close(): Promise<void>;
 }
@@ -26,19 +26,19 @@ interface Message {
 }
 
 const CLOSE_LIMIT_MS = 3_000;
+const LAST_WORDS_LENGTH = 1_000;
 
 /** Starts a Chromium that only this process can steer: there is a pipe, and no port. */
 export function startChromium(program: string, flags: readonly string[]): Chromium {
   const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
     // A group of its own: Ctrl+C must reach the host first, which then ends the pages in order.
     detached: true,
-    stdio: [
-      'ignore',
-      'ignore',
-      process.env.ELECTRON_ENABLE_LOGGING ? 'inherit' : 'ignore',
-      'pipe',
-      'pipe',
-    ],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  let lastWords = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    if (process.env.ELECTRON_ENABLE_LOGGING) process.stderr.write(text);
+    lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH);
   });
   const input = child.stdio[3] as Writable;
   const output = child.stdio[4] as Readable;
@@ -46,12 +46,10 @@ export function startChromium(program: string, flags: readonly string[]): Chromi
   const sessions = new Map<string, EventEmitter & DevTools>();
   let lastId = 0;
 
-  const ended = new Promise<void>((resolve) => {
-    child.once('error', (error) => {
-      console.error(`Chromium did not start: ${error.message}`);
-      resolve();
-    });
-    child.once('exit', () => resolve());
+  const ended = new Promise<string>((resolve) => {
+    child.once('error', (error) => resolve(error.message));
+    // After its last words, unlike "exit".
+    child.once('close', () => resolve(lastWords.trim()));
   });
   void ended.then(() => {
     for (const answer of waiting.values()) answer({ error: { message: 'Chromium has ended' } });

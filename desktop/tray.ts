@@ -34,11 +34,12 @@ export class Tray
     this.#name = name;
   }
 
-  setContextMenu(menu: ElectronMenu | null): void {
-    const entries = (menu as unknown as Menu | null)?.entries ?? [];
+  setContextMenu(shown: ElectronMenu | null): void {
+    const entries = (shown as unknown as Menu | null)?.entries ?? [];
     const choices = entries.filter((entry) => entry.type !== 'separator');
     const list = choices.map((entry, index) => `${index + 1} ${entry.label}`);
-    console.log(`${this.#name}: ${['0 show or hide', ...list].join(', ')} (number and Enter)`);
+    const menu = ['0 show or hide', ...list].join(', ');
+    console.log(`Tray menu of ${this.#name}; type a number and press Enter: ${menu}`);
     this.#terminal.removeAllListeners('line').on('line', (line) => {
       if (line.trim() === '0') this.emit('click');
       const click = choices[Number(line) - 1]?.click as (() => void) | undefined;

@@ -160,7 +160,9 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
       this.contents.once('did-finish-load', () => this.emit('ready-to-show'));
       await page.closed;
     } catch (error) {
-      console.error(String(error));
+      // An application that nobody can see would also swallow every later start.
+      console.error(error instanceof Error ? error.message : error);
+      process.exit(1);
     }
     this.#forget();
   }

@@ -1,10 +1,19 @@
 // `npm start`: from a fresh clone to the open application. `--as NAME` opens a separate copy with
 // a profile of its own. Only Node.js itself may be needed until the packages are there.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
+import { installPackages } from './packages.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 /** Not the folders of `npm run build`: what is open must not lose its files to another build. */
@@ -18,6 +27,7 @@ if (!/^[\p{L}\p{N}_-]{1,40}$/u.test(copy)) {
 
 process.chdir(ROOT);
 installPackages();
+checkLocalFolder();
 const { loadEnv } = await import('vite');
 const { findChromium } = await import('./chromium.mjs');
 const { joinHousehold, missingPackages } = await import('../server/shared.mjs');
@@ -36,18 +46,15 @@ if (server) {
 const isOpen = hasDisplay && (electron || hasChromium());
 process.exit(isOpen ? await openApplication() : await serveBrowserBuild());
 
-/** Also after an update has brought other packages. */
-function installPackages() {
-  const installed = join(ROOT, 'node_modules', '.package-lock.json');
-  const wanted = join(ROOT, 'package-lock.json');
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
-  console.log('Installing packages …');
-  const isWindows = process.platform === 'win32';
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    stdio: 'inherit',
-    shell: isWindows,
-  });
-  if (status !== 0) stop('The packages could not be installed.');
+/** After a start as root the folder is root's, and everybody else would fail in the middle. */
+function checkLocalFolder() {
+  const folder = join(ROOT, '.local');
+  try {
+    mkdirSync(folder, { recursive: true });
+    for (const name of ['', ...readdirSync(folder)]) accessSync(join(folder, name), constants.W_OK);
+  } catch {
+    stop(`${folder} belongs to another user. Give it back: sudo chown -R "$USER" '${folder}'`);
+  }
 }
 
 /** Its package comes without the program, which is fetched once. */
@@ -150,6 +157,8 @@ async function serveBrowserBuild() {
   };
   const site = await preview({
     root: ROOT,
+    // It would print a trace for every browser that closes.
+    logLevel: 'silent',
     build: { outDir },
     preview: { host: '127.0.0.1', port: 5173, strictPort: false, proxy: proxy ?? undefined },
   });

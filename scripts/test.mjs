@@ -3,7 +3,9 @@ import { spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { installPackages } from './packages.mjs';
 
+installPackages();
 const folder = await mkdtemp(join(tmpdir(), 'household-tests-'));
 const totals = { passed: 0, failed: 0 };
 

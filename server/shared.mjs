@@ -22,7 +22,8 @@ export const NEWCOMERS = [
 
 /** The Debian packages without which no server runs here. */
 export function missingPackages() {
-  return isProgramInstalled('prosody') ? [] : ['prosody', 'coturn'];
+  if (isProgramInstalled('prosody')) return [];
+  return isProgramInstalled('turnserver') ? ['prosody'] : ['prosody', 'coturn'];
 }
 
 /**

@@ -24,6 +24,12 @@ it.each([
   expect(plain(linkify(text))).toBe(expected);
 });
 
+it('reads the longest text in no time', { timeout: 10_000 }, () => {
+  const text = `https://a.ru${'.'.repeat(200_000)}`;
+  expect(plain(linkify(`${text}b`))).toBe(`[${text}b]`);
+  expect(plain(linkify(text)).startsWith('[https://a.ru]..')).toBe(true);
+});
+
 it('marks what is searched for as it is written', () => {
   expect(plain(highlightMatches('Дом, дома и ДОМ', ' ДОМ '))).toBe('*Дом*, *дом*а и *ДОМ*');
   expect(highlightMatches('Дом', 'кот')).toBe('Дом');

@@ -2,28 +2,21 @@ import type { ReactNode } from 'react';
 import { readableText } from '../../session/readable-text';
 import type { ChatMessage } from '../../session/types';
 
-const LINK = /https?:\/\/[^\s<>"']+/gi;
+/** What ends the sentence isn't part of the link. */
+const LINK = /https?:\/\/[^\s<>"']*[^\s<>"'.,);]/gi;
 
 /** The text with its web links made clickable; the text itself when it has none. */
 export function linkify(text: string): ReactNode {
   const parts: ReactNode[] = [];
   let done = 0;
-  for (const match of text.matchAll(LINK)) {
-    // What ends the sentence isn't part of the link.
-    const link = match[0].replace(/[.,);]+$/, '');
+  for (const { 0: link, index } of text.matchAll(LINK)) {
     parts.push(
-      text.slice(done, match.index),
-      <a
-        key={match.index}
-        className="msg-link"
-        href={link}
-        target="_blank"
-        rel="noopener noreferrer"
-      >
+      text.slice(done, index),
+      <a key={index} className="msg-link" href={link} target="_blank" rel="noopener noreferrer">
         {link}
       </a>,
     );
-    done = match.index + link.length;
+    done = index + link.length;
   }
   return done === 0 ? text : [...parts, text.slice(done)];
 }

@@ -1,10 +1,12 @@
 import { bareJid } from '../common/jid';
+import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
 import { findContact, isRoom } from '../session/contact-list';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { elText } from './stanza-readers';
 
+const MAX_REASON_LENGTH = 200;
 const STANZAS_NS = 'urn:ietf:params:xml:ns:xmpp-stanzas';
 
 /** An own message came back: whoever it was for has not got it. */
@@ -20,7 +22,7 @@ export function noteRefusal(message: XmlElement): void {
     ?.getChildElements()
     .map((child) => child.getName())
     .find((name) => name !== 'text');
-  const text = elText(error?.getChild('text', STANZAS_NS)) || condition;
+  const text = cutText(elText(error?.getChild('text', STANZAS_NS)), MAX_REASON_LENGTH) || condition;
   const sendError = text ? `Сообщение не принято: ${text}` : 'Сообщение не принято';
   appLog.warn('msg', 'message refused', {
     peer: bareJid(from),

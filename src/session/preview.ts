@@ -26,5 +26,5 @@ export function previewOf(message: ChatMessage): string {
 function contentOf({ mediaKind = 'text', fileName, body }: ChatMessage): string {
   if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
   const name = mediaKind === 'file' && fileName ? fileName : fileLabel(mediaKind);
-  return `${MARKS[mediaKind]} ${name}`;
+  return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;
 }

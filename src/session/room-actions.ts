@@ -1,6 +1,6 @@
 import { bareJid, jidLocal, jidResource } from '../common/jid';
 import { ownValue, withoutKey } from '../common/record';
-import { compareNames } from '../common/text';
+import { compareNames, cutText } from '../common/text';
 import { appLog } from '../platform/log';
 import { findContact, updateContact } from './contact-list';
 import { sessionHooks } from './hooks';
@@ -8,6 +8,9 @@ import type { SessionAccess } from './session-state';
 import type { Contact, MucAffiliation, MucMember } from './types';
 
 const AFFILIATION_RANK: Record<MucAffiliation, number> = { owner: 3, admin: 2, member: 1 };
+
+/** Names are stored beside much else, and whoever owns a room can write a book there. */
+const MAX_NAME_LENGTH = 200;
 
 interface MemberRow {
   jid: string;
@@ -125,11 +128,13 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     setRoomName(room, name) {
       // A server gives the address for the name of a room that has none.
-      const mucName = name.trim() === jidLocal(room) ? '' : name.trim();
+      const given = cutText(name.trim(), MAX_NAME_LENGTH);
+      const mucName = given === jidLocal(room) ? '' : given;
       update(room, (contact) => withRoomKind({ mucName, name: mucName || contact.name })(contact));
     },
 
-    setRoomSubject(room, subject) {
+    setRoomSubject(room, text) {
+      const subject = cutText(text, MAX_NAME_LENGTH);
       update(room, (contact) =>
         withRoomKind({ subject, name: contact.mucName || subject || contact.name })(contact),
       );

@@ -18,6 +18,8 @@ const EVENT_LOOP = fileURLToPath(new URL('./event-loop.fixture.mjs', import.meta
 interface Start {
   /** From the launch to a chat list that can be used. */
   passedMs: number;
+  /** From the launch until all stored chats are in memory, which the cover over the start hides. */
+  historyMs: number;
   pageBlockMs: number;
   hostBlockMs: number;
 }
@@ -49,6 +51,7 @@ afterAll(async () => {
 
 for (const [name, pick] of [
   ['start', ({ passedMs }: Start) => passedMs],
+  ['start.history', ({ historyMs }: Start) => historyMs],
   ['start.page', ({ pageBlockMs }: Start) => pageBlockMs],
   ['start.host', ({ hostBlockMs }: Start) => hostBlockMs],
 ] as const) {
@@ -72,15 +75,19 @@ async function start(home: string): Promise<Start> {
   const startedAt = performance.now();
   const app = launch({ home, flags: server.chromiumFlags, env });
   const loadsBefore = loads();
+  const loaded = (async () => {
+    while (loads() === loadsBefore) await sleep(50);
+    return performance.now() - startedAt;
+  })();
   const page = await app.page();
   await page.waitForSelector('.chat-row', { timeout: LIMIT.timeout });
   await page.waitForSelector('.boot-cover', { state: 'detached', timeout: LIMIT.timeout });
   const passedMs = performance.now() - startedAt;
-  while (loads() === loadsBefore) await sleep(100);
+  const historyMs = await loaded;
   const pageBlockMs = await longestTask(page);
   await app.quit();
   const hostBlockMs = Number(readFileSync(join(home, 'longest-block'), 'utf8'));
-  return { passedMs, pageBlockMs, hostBlockMs };
+  return { passedMs, historyMs, pageBlockMs, hostBlockMs };
 }
 
 function longestTask(page: Page): Promise<number> {

@@ -20,8 +20,9 @@ export function isAuthFailure(error: unknown): boolean {
 
 /** Why a login did not come about, for the user. */
 export function failureText(error: unknown): string {
-  if (PASSING_CONDITIONS.includes(conditionOf(error)))
-    return 'Сервер пока не может проверить пароль';
+  const condition = conditionOf(error);
+  if (PASSING_CONDITIONS.includes(condition)) return 'Сервер пока не может проверить пароль';
+  if (condition === 'host-unknown') return 'Этот сервер не знает такого домена';
   return error instanceof Error ? error.message : String(error);
 }
 

@@ -5,6 +5,10 @@ import { useSession } from '../store';
 import { LoginQuestions } from './LoginQuestions';
 import { type LoginFields, logInManually } from './manual-login';
 
+/** Browsers lend nobody else the storage and the locks that keys need. */
+const INSECURE_PAGE =
+  'Страница открыта без HTTPS, поэтому шифрование здесь не работает. Откройте её по адресу https://…';
+
 interface LoginFormProps {
   fields: LoginFields;
   onChange(changed: Partial<LoginFields>): void;
@@ -76,6 +80,7 @@ export function LoginForm({ fields, onChange, profilePath, onGuest }: LoginFormP
             Войти без аккаунта
           </button>
         )}
+        {!isSecureContext && <ErrorLine text={INSECURE_PAGE} />}
         {error && <ErrorLine key={error} text={error} />}
       </form>
     </div>

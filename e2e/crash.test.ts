@@ -56,6 +56,12 @@ it('keeps what the user has chosen, deleted and begun to write', async () => {
   await server.addContacts('mama', [{ jid: PAPA }]);
   const app = launch({ flags: server.chromiumFlags });
   const page = await app.page();
+  // Somebody muted the chat long ago.
+  await page.evaluate((jid) => {
+    const state = { byJid: { [jid]: { muteUntil: -1 } }, folders: [] };
+    localStorage.setItem('ruredazidar-chat-prefs', JSON.stringify({ state }));
+    location.reload();
+  }, PAPA);
   await logInAsNew(page, 'mama', 'secret');
   await app.waitForLog('MARKER|OMEMO_READY');
   for (const body of ['один', 'два']) {
@@ -69,20 +75,20 @@ it('keeps what the user has chosen, deleted and begun to write', async () => {
   const choose = async (...labels: string[]) => {
     await page.locator('.chat-row', { hasText: /papa|Папуля/ }).click({ button: 'right' });
     for (const name of labels) await page.getByRole('menuitem', { name }).click();
+    await page.getByRole('menu').waitFor({ state: 'detached' });
   };
   const answer = async (text: string) => {
     await page.locator('.prompt-field').fill(text);
     await page.keyboard.press('Enter');
   };
-  await sleep(SAFE_AFTER_MS);
   await choose('Закрепить вверху');
-  await choose('Выключить уведомления', 'Навсегда');
+  await choose('Включить звук');
   await choose('В папку…', 'Новая папка…');
   await answer('Семья');
   await choose('Переименовать');
   await answer('Папуля');
-  page.once('dialog', (dialog) => void dialog.accept());
   await choose('Очистить историю');
+  await page.getByRole('button', { name: 'Очистить' }).click();
   await page.getByLabel('Сообщение', { exact: true }).fill('Купи');
   await sleep(SAFE_AFTER_MS);
   await app.crash();
@@ -90,7 +96,7 @@ it('keeps what the user has chosen, deleted and begun to write', async () => {
   const again = await launch({ home: app.home, flags: server.chromiumFlags }).page();
   const row = again.locator('.chat-row', { hasText: 'Папуля' });
   await row.getByLabel('Закреплён').waitFor(SLOWLY);
-  await row.getByLabel('Без звука').waitFor(SLOWLY);
+  expect(await row.getByLabel('Без звука').count()).toBe(0);
   await again.getByRole('tab', { name: 'Семья' }).click();
   await row.click();
   const draft = again.getByLabel('Сообщение', { exact: true });

@@ -197,6 +197,21 @@ it('queues again what was on its way when the program was killed', async () => {
   expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toContain(stored[1]?.id);
 });
 
+it('knows after a crash which waiting texts the user had deleted or changed', async () => {
+  await import('./send');
+  const own = { mine: true, from: ME, to: PEER, ts: Date.now(), receipt: 'sending' } as const;
+  // The queue is written at once, the history a moment later.
+  host.files.set(`${ME} ${CHAT}`, JSON.stringify([message('m1', own), message('m2', own)]));
+  const changed = { id: 'm2', to: PEER, body: 'Ужин в восемь', ts: own.ts, attempts: 0, nextAt: 0 };
+  localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify([changed]));
+  localStorage.setItem(`orvanta.forgotten.v1:${ME}`, JSON.stringify({ chats: {}, ids: ['m1'] }));
+  await logIn();
+  const bodies = () => session().messages[CHAT]?.map(({ body }) => body);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь']));
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).not.toContain('m1');
+  await expectStored();
+});
+
 it('hands all chats over, and takes those of another device in', async () => {
   await logIn();
   session().addMessage(message('1'));

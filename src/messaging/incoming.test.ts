@@ -104,7 +104,7 @@ it('shows that a message was refused, and believes only the one who could', asyn
   arrive(`type="error" from="${PEER}" id="m1"`, `${error}<body>Привет</body>`);
   arrive(`type="error" from="${PEER}" id="m2"`, error);
   expect(messages()).toMatchObject([
-    { receipt: 'failed', sendError: 'Сообщение не принято: item-not-found' },
+    { receipt: 'failed', sendError: 'Сообщение не принято: такого адреса нет' },
     { receipt: 'displayed' },
   ]);
 });

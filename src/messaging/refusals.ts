@@ -1,13 +1,22 @@
 import { bareJid } from '../common/jid';
-import { cutText } from '../common/text';
+import { ownValue } from '../common/record';
 import { appLog } from '../platform/log';
 import { findContact, isRoom } from '../session/contact-list';
 import type { XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
-import { elText } from './stanza-readers';
 
-const MAX_REASON_LENGTH = 200;
-const STANZAS_NS = 'urn:ietf:params:xml:ns:xmpp-stanzas';
+/** Servers explain themselves in English, if at all. */
+const REASONS: Readonly<Record<string, string>> = {
+  forbidden: 'писать сюда вам нельзя',
+  'not-allowed': 'писать сюда вам нельзя',
+  'not-acceptable': 'вас нет в этом чате',
+  'item-not-found': 'такого адреса нет',
+  'service-unavailable': 'по этому адресу его некому передать',
+  'remote-server-not-found': 'сервер собеседника не найден',
+  'remote-server-timeout': 'сервер собеседника не отвечает',
+  'policy-violation': 'сервер ограничил отправку',
+  'resource-constraint': 'сервер перегружен',
+};
 
 /** An own message came back: whoever it was for has not got it. */
 export function noteRefusal(message: XmlElement): void {
@@ -17,13 +26,13 @@ export function noteRefusal(message: XmlElement): void {
   if (from.includes('/') && isRoom(findContact(contacts, from))) return;
   const refused = findMessage(from, id);
   if (!refused?.mine || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
-  const error = message.getChild('error');
-  const condition = error
+  const condition = message
+    .getChild('error')
     ?.getChildElements()
     .map((child) => child.getName())
     .find((name) => name !== 'text');
-  const text = cutText(elText(error?.getChild('text', STANZAS_NS)), MAX_REASON_LENGTH) || condition;
-  const sendError = text ? `Сообщение не принято: ${text}` : 'Сообщение не принято';
+  const reason = ownValue(REASONS, condition ?? '');
+  const sendError = reason ? `Сообщение не принято: ${reason}` : 'Сообщение не принято';
   appLog.warn('msg', 'message refused', {
     peer: bareJid(from),
     id,

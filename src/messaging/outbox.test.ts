@@ -161,6 +161,17 @@ it('sends again under the same id what the server did not take', async () => {
   expect(sent).toEqual(['1', '2', '3']);
 });
 
+it('puts no more on the line than the server keeps up with', async () => {
+  const { outbox, set, sent, taken } = makeOutbox();
+  for (let id = 1; id <= 30; id++) outbox.enqueue(text(`${id}`));
+  set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sent).toHaveLength(20);
+  for (const settle of taken) settle(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toHaveLength(30);
+});
+
 it('tries six times, holds back later texts of the chat, and then says so', async () => {
   const { outbox, set, sent, events } = makeOutbox();
   set({ isOnline: true, error: 'нет ключей' });

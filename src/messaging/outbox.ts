@@ -18,6 +18,10 @@ import {
 } from './outbox-items';
 
 const ROOM_DEFER_MS = 400;
+/** So much may be on its way at once that a slow line still has room for its pings. */
+const MAX_UNTAKEN_LENGTH = 20_000;
+/** What sealing adds to the length of a text, roughly. */
+const SEAL_LENGTH = 1000;
 /** A line that has stood so long doesn't break by itself in the next moment. */
 const STEADY_LINE_MS = 3000;
 const FIRST_FLUSH_MS = 300;
@@ -155,6 +159,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       flushIn(FIRST_FLUSH_MS + Math.round(rand() * FIRST_FLUSH_SPREAD_MS));
     }
     if (!isOnline) clearTimeout(timer);
+    // The line has broken without those that are still here.
+    if (!isOnline && wasOnline) items = items.map((item) => ({ ...item, breaks: 0 }));
     if (isOnline !== wasOnline && !isOtherAccount) publish();
     wasOnline = isOnline;
   }
@@ -192,7 +198,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       if (isStillQueued()) untaken.push(sent);
       if (account === owner) items = without(items, item.id);
       const settled = awaitTaken(sent, isTaken, owner);
-      if (isSuspect(item)) await settled;
+      const length = untaken.reduce((sum, { body }) => sum + body.length + SEAL_LENGTH, 0);
+      if (isSuspect(item) || length >= MAX_UNTAKEN_LENGTH) await settled;
       return false;
     } catch (error) {
       if (!isStillQueued()) return false;
@@ -202,7 +209,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
         return false;
       }
       if (!options.online()) {
-        put({ ...item, error: text, nextAt: now() });
+        put({ ...item, breaks: 0, error: text, nextAt: now() });
         return true;
       }
       const noted = noteFailure(item, text, now(), rand(), options.canWait?.(item, error));

@@ -41,6 +41,19 @@ it('puts back what was written and removed right before a crash, and nothing old
   expect(storedText.read('changed')).toBe('newer');
 });
 
+it('writes a flood of changes only a few times a second', async () => {
+  const transactions = vi.spyOn(IDBDatabase.prototype, 'transaction');
+  const startedAt = performance.now();
+  for (let count = 0; count < 60; count++) {
+    storedText.write('draft', `${count}`);
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  await recordsCopied();
+  const seconds = (performance.now() - startedAt) / 1000;
+  expect(transactions.mock.calls.length).toBeLessThan(3 + seconds * 4);
+  transactions.mockRestore();
+});
+
 it('lets the application start when the database never answers', async () => {
   const holder = await new Promise<IDBDatabase>((resolve) => {
     const request = indexedDB.open(DATABASE);

@@ -19,7 +19,7 @@ import { correctMessage, moderateMessage, retractMessage } from './message-actio
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
 import { handleReceiptsMarkers, markChatDisplayed, repeatReceipts, sendReceipt } from './receipts';
-import { markMucSendReady } from './rooms/standing';
+import { markMucSendReady, noteEntering } from './rooms/standing';
 
 const ME = 'anna@household.test';
 const PEER = 'boris@household.test';
@@ -158,6 +158,23 @@ it('sends edits and deletions sealed, or not at all', async () => {
   expect(find('2')?.body).toBe('text 2');
   await expect(moderateMessage(ROOM, '2')).rejects.toThrow('stanza-id группы');
   expect(sent).toHaveLength(2);
+});
+
+it('sends nothing to a room before the account has entered it, and says so', async () => {
+  const sent = connect();
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  noteEntering([ROOM]);
+  const stanzaIds = [{ by: ROOM, id: 'room-1' }];
+  session().addMessage(message('1', { mine: true, from: ME, to: ROOM, stanzaIds }));
+  const attempts = [
+    correctMessage(ROOM, '1', 'новый'),
+    toggleReaction(ROOM, '1', '👍'),
+    moderateMessage(ROOM, '1'),
+  ];
+  for (const attempt of attempts) await expect(attempt).rejects.toThrow('Чат ещё не готов');
+  expect(find('1', ROOM)).toMatchObject({ body: 'text 1' });
+  expect(session().getMyReactions(ROOM, '1')).toEqual([]);
+  expect(sent).toEqual([]);
 });
 
 it('changes nothing here when the line broke before the server had the change', async () => {

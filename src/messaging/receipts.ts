@@ -1,6 +1,7 @@
 import { bareJid, jidResource } from '../common/jid';
 import { appLog } from '../platform/log';
 import { useChatPrefs } from '../session/chat-prefs';
+import { StanzaTooLong } from '../session/client';
 import { findContact } from '../session/contact-list';
 import { perAccount } from '../session/per-account';
 import { isRepeated, senderInRoom } from '../session/room-sender';
@@ -133,7 +134,7 @@ function notePeerRead(peer: string, id: string): void {
   if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
 }
 
-/** true once the server has it. */
+/** true once the server has it, or never will. */
 async function sendQuietly(stanza: XmlElement, failure: string): Promise<boolean> {
   const client = getXmpp();
   if (!client) return false;
@@ -143,6 +144,6 @@ async function sendQuietly(stanza: XmlElement, failure: string): Promise<boolean
     return await isTaken;
   } catch (error) {
     appLog.warn('msg', failure, error);
-    return false;
+    return error instanceof StanzaTooLong;
   }
 }

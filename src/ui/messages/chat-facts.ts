@@ -34,9 +34,13 @@ export function useChatFacts(contact: Contact, name: string): ChatFacts {
   );
 }
 
-/** The real address of a message's sender, as far as the room tells it. */
-export function senderJid({ from, mucNick }: ChatMessage, { occupantJids }: ChatFacts): string {
-  return mucNick ? (ownValue(occupantJids, mucNick) ?? '') : bareJid(from);
+/** The real address of a message's sender: proven, or of whoever has the nick in the room now. */
+export function senderJid(
+  { from, mucNick, authenticatedSender }: ChatMessage,
+  { occupantJids }: ChatFacts,
+): string {
+  if (!mucNick) return bareJid(from);
+  return authenticatedSender ?? ownValue(occupantJids, mucNick) ?? '';
 }
 
 /** The colour in which a room shows a name, readable on every look. */

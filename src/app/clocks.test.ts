@@ -112,7 +112,7 @@ it('recovers from dates that are still to come', async () => {
   const chat = conversationKey(mama.jid, papa.jid);
   const stored = host
     .chat(mama.jid, chat)
-    .map((message) => ({ ...message, ts: message.ts + DAY_MS }));
+    .map((message, at) => ({ ...message, ts: at === 1 ? future : message.ts + DAY_MS }));
   host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
   useChatPrefs.getState().patch(papa.jid, { readUpToTs: future, lastTs: future });
   const point = { ...readMamSyncPoint(mama.jid), lastTs: future };
@@ -121,6 +121,8 @@ it('recovers from dates that are still to come', async () => {
   // The archive knows whole seconds only.
   await new Promise((resolve) => setTimeout(resolve, 1000));
   await say('3');
+  // As after a version that went by the clock of this device.
+  localStorage.removeItem('orvanta.clockAhead.v1');
   setClock(DAY_MS);
   await logIn(mama);
   await vi.waitFor(() => expect(bodies(papa)).toEqual(['1', '2', '3']), LIMIT);

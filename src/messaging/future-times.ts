@@ -2,7 +2,7 @@ import { withFields } from '../common/record';
 import { useChatPrefs } from '../session/chat-prefs';
 import { orderContacts } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
-import { isFuture, serverNow } from '../session/server-clock';
+import { isFuture, isWrongDate, serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage, ChatPrefsEntry, MessageMap } from '../session/types';
 
@@ -36,12 +36,12 @@ export function settleFutureTimes(): void {
 
 /** The messages in their order, the last ones with earlier times where those were still to come. */
 export function withoutFutureTimes(list: readonly ChatMessage[]): readonly ChatMessage[] {
-  if (!isFuture(list.at(-1)?.ts ?? 0)) return list;
+  if (!isWrongDate(list.at(-1)?.ts ?? 0)) return list;
   // Most got their time from this device, whose clock may still be as fast as it was then.
   const aheadMs = Date.now() - serverNow();
   let last: number | undefined;
   return list.map((message) => {
-    const isWrong = isFuture(message.ts);
+    const isWrong = isWrongDate(message.ts);
     const ts = isWrong ? message.ts - aheadMs : message.ts;
     const believable = isFuture(ts) ? (last ?? serverNow()) : ts;
     last = isWrong && last !== undefined ? Math.max(last + 1, believable) : believable;

@@ -25,20 +25,21 @@ export function extractChatState(message: XmlElement): ChatState | null {
 
 /**
  * When the server or the room got a message that it has kept for a while, in milliseconds since the
- * epoch. Senders can write stamps too, so only those of the keepers count, which stand last.
+ * epoch. Senders can write stamps too, so only those of the keepers count, which stand last, and
+ * never a time that is still to come.
  */
 export function getDelayStamp(message: XmlElement, me: string): number | undefined {
   const { type, from = '' } = message.attrs;
-  // Servers take out what claims to be from the room, but compare letter by letter.
+  // Rooms take out what senders write in their name, but only where it is spelt just like it.
   const keepers = type === 'groupchat' ? [bareJid(from)] : [bareJid(me), jidDomain(me)];
   const delays = message.getChildren('delay', NS.DELAY);
-  return readDelay(delays.findLast(({ attrs }) => keepers.includes(attrs.from ?? '')));
+  const stamp = readDelay(delays.findLast(({ attrs }) => keepers.includes(attrs.from ?? '')));
+  return stamp === undefined ? undefined : notAfterNow(stamp);
 }
 
-/** The stamp of a `delay`, but never a time that is still to come. */
 export function readDelay(delay: XmlElement | undefined): number | undefined {
   const stamp = Date.parse(delay?.attrs.stamp ?? '');
-  return Number.isNaN(stamp) ? undefined : notAfterNow(stamp);
+  return Number.isNaN(stamp) ? undefined : stamp;
 }
 
 /** The id that a message keeps on all its roads: through the server, as a carbon, from the archive. */

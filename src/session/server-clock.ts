@@ -14,6 +14,8 @@ const INACCURACY_MS = 60_000;
 
 /** What the server's clock said, and the page's own at that moment, which nobody can set. */
 let compared: { serverTime: number; pageTime: number } | null = null;
+/** Until this run, messages were dated by this device's clock. */
+let isFirstComparison = false;
 
 /**
  * The server's time, or up to some seconds before it: what an archive has by now isn't later.
@@ -31,6 +33,14 @@ export function serverNow(): number {
  */
 export function isFuture(ts: number): boolean {
   return compared !== null && ts > serverNow() + INACCURACY_MS;
+}
+
+/**
+ * Whether a message's stored time is surely wrong. A small server's clock may be late after a start,
+ * and must not change the dates that it gave before.
+ */
+export function isWrongDate(ts: number): boolean {
+  return isFuture(ts) && (isFirstComparison || ts > Date.now() + INACCURACY_MS);
 }
 
 /** The time, or now if it is still to come. */
@@ -65,6 +75,7 @@ export function compareClocksAfterSleep(): void {
 function take(utc: string | null | undefined): void {
   const serverTime = Date.parse(utc ?? '');
   const isKnown = Number.isFinite(serverTime);
+  isFirstComparison ||= isKnown && storedText.read(AHEAD_KEY) === null;
   compared = isKnown ? { serverTime, pageTime: performance.now() } : null;
   storedText.write(AHEAD_KEY, isKnown ? String(Date.now() - serverTime) : null);
 }

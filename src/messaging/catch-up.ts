@@ -14,6 +14,7 @@ import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from '
 import { createArchiveReader, type ReadItem } from './archived-message';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { applyPendingDisplayedSync } from './displayed-sync';
+import { noteFirstLook } from './first-look';
 import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { messagesTakenIn } from './incoming';
@@ -79,6 +80,7 @@ interface CatchUp {
 export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
+  noteFirstLook(me, !start.lastId && !start.lastTs);
   const isPastHere = Boolean(getBridge().historyPut) || accountInMemory === accountEpoch();
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
@@ -162,7 +164,7 @@ async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise
   await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);
   checkCurrent(guard);
 
-  const reader = createArchiveReader(me, { meBare: me, isFirstRun: isFirstRun(catchUp) });
+  const reader = createArchiveReader(me, { meBare: me });
   // What is opened together becomes durable together.
   const read = await Promise.all(
     direct.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item))),
@@ -227,7 +229,8 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
   if (!useSession.getState().addMessage(placed)) return;
   catchUp.added += 1;
-  const isNew = !isFirstRun(catchUp) && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
+  const isFirstRun = !start.lastId && !start.lastTs;
+  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
@@ -237,10 +240,6 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   }
   useSession.getState().incrementUnread(peer);
   catchUp.unread += 1;
-}
-
-function isFirstRun({ start }: CatchUp): boolean {
-  return !start.lastId && !start.lastTs;
 }
 
 /** The archive has a message, and so has the server. */

@@ -3,6 +3,7 @@ import { nextAccount } from '../session/guard';
 import { parseXml, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import { unwrapCarbon } from './carbons';
+import { noteFirstLook } from './first-look';
 import { receiveHeldMessage } from './held-message';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { type ParseOptions, parseChatMessageEl } from './parse';
@@ -211,6 +212,16 @@ it.each([
   const sent = await parse(stanza(ENCRYPTED), { forceMine: true });
   expect(sent?.msg).toMatchObject({ ...locked, body: expect.stringMatching(own) });
   expect(repairs).not.toHaveBeenCalled();
+});
+
+it('promises nothing for what is older than this device', async () => {
+  noteFirstLook(ME, true);
+  noteFirstLook(ME, false);
+  opensTo(null, { getDecryptLock: () => 'not_sealed' });
+  const lockAt = async (archiveTs: number) =>
+    (await parse(stanza(ENCRYPTED), { archiveTs }))?.msg.lock;
+  expect(await lockAt(Date.now() - 60_000)).toBe('earlier');
+  expect(await lockAt(Date.now() + 60_000)).toBe('not_sealed');
 });
 
 it('passes over an archive copy of a message that was read before', async () => {

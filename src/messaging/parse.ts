@@ -32,8 +32,6 @@ export interface ParseOptions {
   historyReplay?: boolean;
   /** When the server got the message, if not just now. */
   archiveTs?: number;
-  /** The device looks into the archive for the first time, and finds much that is older than it. */
-  isFirstRun?: boolean;
   /** Keeps a message that was sent again for later; false when there is no room for it. */
   deferRecoveryReplacement?: (rerun: () => Promise<ParsedMessage | null>) => boolean;
   /** The stanza held a record between clients, so nothing of it is missing from the list. */

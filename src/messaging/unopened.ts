@@ -6,6 +6,7 @@ import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { useSession } from '../session/store';
 import type { ChatMessage, MessageLock } from '../session/types';
+import { isOlderThanDevice } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { neighbours } from './neighbours';
 import { messageStableId } from './stanza-readers';
@@ -31,7 +32,6 @@ export const LOST_TEXT = '🔒 Сообщение не открылось. По�
 
 interface UnopenedOptions {
   historyReplay?: boolean;
-  isFirstRun?: boolean;
   archiveTs?: number;
   onControlConsumed?: () => void;
 }
@@ -112,15 +112,15 @@ function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage
 }
 
 function lockOf(
-  { stanza, from, isGroup }: IncomingStanza,
-  { isFirstRun = false, archiveTs }: UnopenedOptions,
+  { stanza, me, from, isGroup }: IncomingStanza,
+  { archiveTs }: UnopenedOptions,
 ): MessageLock | undefined {
   if (neighbours.encryption.getDeviceId() === null) return 'no_keys';
   const lock = neighbours.encryption.getDecryptLock(stanza);
   if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
   const line = earlierLine(from);
-  const isOlder = line !== undefined && archiveTs <= line.ts;
-  return isOlder || (isGroup ? isFirstVisit(from) : isFirstRun) ? 'earlier' : lock;
+  const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(me, archiveTs);
+  return isOlder || (isGroup && isFirstVisit(from)) ? 'earlier' : lock;
 }
 
 /**

@@ -10,6 +10,10 @@ const MAX_BREAKS = 3;
 const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
 const OUTBOX_MAX_ITEMS = 500;
+/** So much may be on its way at once that a slow line still has room for its pings. */
+const MAX_LENGTH_ON_LINE = 20_000;
+/** What sealing adds to the length of a text, roughly. */
+const SEAL_LENGTH = 1000;
 
 /** One text that waits to be sent. */
 export interface TextOutboxItem {
@@ -84,6 +88,22 @@ export function resetItem(item: TextOutboxItem, now: number): TextOutboxItem {
 
 export function dueItems(items: readonly TextOutboxItem[], now: number): TextOutboxItem[] {
   return items.filter((item) => !item.failed && item.nextAt <= now).sort((a, b) => a.ts - b.ts);
+}
+
+/** A text that waits for its next attempt holds back the later ones of its chat: order counts. */
+export function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
+  const first = new Map<string, TextOutboxItem>();
+  for (const item of items) {
+    const other = first.get(item.to);
+    if (!item.failed && (!other || item.ts < other.ts)) first.set(item.to, item);
+  }
+  return [...first.values()];
+}
+
+/** Whether the server has to confirm these texts before more are sent. */
+export function fillsLine(sent: readonly TextOutboxItem[]): boolean {
+  const length = sent.reduce((sum, { body }) => sum + body.length + SEAL_LENGTH, 0);
+  return length >= MAX_LENGTH_ON_LINE;
 }
 
 /** A new list with the item in its old place or at the end, where a full list loses its first. */

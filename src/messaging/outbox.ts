@@ -5,6 +5,8 @@ import { storedText, type TextStorage } from '../platform/stored-text';
 import { StanzaTooLong } from '../session/client';
 import {
   dueItems,
+  fillsLine,
+  firstOfEachChat,
   giveUp,
   isSuspect,
   loadOutbox,
@@ -18,10 +20,6 @@ import {
 } from './outbox-items';
 
 const ROOM_DEFER_MS = 400;
-/** So much may be on its way at once that a slow line still has room for its pings. */
-const MAX_UNTAKEN_LENGTH = 20_000;
-/** What sealing adds to the length of a text, roughly. */
-const SEAL_LENGTH = 1000;
 /** A line that has stood so long doesn't break by itself in the next moment. */
 const STEADY_LINE_MS = 3000;
 const FIRST_FLUSH_MS = 300;
@@ -198,8 +196,10 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       if (isStillQueued()) untaken.push(sent);
       if (account === owner) items = without(items, item.id);
       const settled = awaitTaken(sent, isTaken, owner);
-      const length = untaken.reduce((sum, { body }) => sum + body.length + SEAL_LENGTH, 0);
-      if (isSuspect(item) || length >= MAX_UNTAKEN_LENGTH) await settled;
+      if (isSuspect(item) || fillsLine(untaken)) {
+        save();
+        await settled;
+      }
       return false;
     } catch (error) {
       if (!isStillQueued()) return false;
@@ -360,16 +360,6 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   active = outbox;
   onChange();
   return outbox;
-}
-
-/** A text that waits for its next attempt holds back the later ones of its chat: order counts. */
-function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
-  const first = new Map<string, TextOutboxItem>();
-  for (const item of items) {
-    const other = first.get(item.to);
-    if (!item.failed && (!other || item.ts < other.ts)) first.set(item.to, item);
-  }
-  return [...first.values()];
 }
 
 /** Edits or deletes an own message; `hasLeft` is false for one that only waits in the queue. */

@@ -6,6 +6,7 @@ const CHECKS = [
   ['types: worker', 'tsc', '-p', 'tsconfig.worker.json'],
   ['types: host and tools', 'tsc', '-p', 'tsconfig.node.json'],
   ['types: whole-app tests', 'tsc', '-p', 'tsconfig.e2e.json'],
+  ['layers', 'node', 'scripts/layers.mjs'],
   ['lint and format', 'biome', 'check', '--error-on-warnings', '.'],
   ['unused exports', 'knip', '--no-progress'],
 ];

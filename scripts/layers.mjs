@@ -1,0 +1,39 @@
+// Checks that each folder under src/ imports only the ones above it, types included.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** From the top down. */
+const LAYERS = [
+  ...['common', 'bridge', 'platform', 'visuals', 'kit', 'session', 'omemo', 'messaging'],
+  ...['services', 'household', 'ui', 'app'],
+];
+/** Processes of their own, which share only `common` with the client; whole-app tests run both. */
+const PROCESSES = ['host', 'worker'];
+const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.[^']+)'/g;
+
+const SOURCES = fileURLToPath(new URL('../src', import.meta.url));
+const layerOf = (file) => relative(SOURCES, file).split(sep)[0];
+
+function mayImport(layer, other) {
+  if (other === layer || other === 'common' || layer === 'app') return true;
+  return !PROCESSES.includes(layer) && LAYERS.indexOf(other) >= 0 && rank(other) < rank(layer);
+}
+
+function rank(layer) {
+  const place = LAYERS.indexOf(layer);
+  if (place < 0) throw new Error(`src/${layer} has no place among the layers`);
+  return place;
+}
+
+for (const name of readdirSync(SOURCES, { recursive: true })) {
+  if (!/\.tsx?$/.test(name)) continue;
+  const file = join(SOURCES, name);
+  for (const [, path] of readFileSync(file, 'utf8').matchAll(IMPORT)) {
+    const target = join(dirname(file), path);
+    if (target.startsWith(SOURCES + sep) && !mayImport(layerOf(file), layerOf(target))) {
+      console.log(`src/${name} may not import ${path}: see "Layers" in docs/architecture.md`);
+      process.exitCode = 1;
+    }
+  }
+}

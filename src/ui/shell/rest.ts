@@ -1,4 +1,4 @@
-const REST_AFTER_MS = 20_000;
+const REST_AFTER_MS = 10_000;
 
 const SIGNS_OF_USE = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'] as const;
 
@@ -30,17 +30,20 @@ export function restWithUser(): () => void {
     resting.clear();
   }
 
-  // Again and again, because something may begin to move meanwhile.
-  const timer = setInterval(() => {
-    if (performance.now() - lastUseMs >= REST_AFTER_MS) rest();
-  }, REST_AFTER_MS / 2);
+  let timer = setTimeout(watch, REST_AFTER_MS);
+  function watch(): void {
+    const untilRestMs = lastUseMs + REST_AFTER_MS - performance.now();
+    if (untilRestMs <= 0) rest();
+    // Again and again, because something may begin to move meanwhile.
+    timer = setTimeout(watch, untilRestMs > 0 ? untilRestMs : REST_AFTER_MS);
+  }
   window.addEventListener('blur', rest, { signal });
   for (const sign of SIGNS_OF_USE) {
     window.addEventListener(sign, wake, { signal, passive: true, capture: true });
   }
   return () => {
     controller.abort();
-    clearInterval(timer);
+    clearTimeout(timer);
     wake();
   };
 }

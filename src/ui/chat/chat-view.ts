@@ -3,7 +3,7 @@ import { bareJid } from '../../common/jid';
 import { findContact } from '../../session/contact-list';
 import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
-import { requestComposerFocus } from '../composer/focus';
+import { returnToComposer } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 
 interface JumpTarget {
@@ -79,7 +79,7 @@ export function openChat(jid: string, messageId?: string): void {
   );
   useNavigation.getState().show('chats');
   // A chat that was open already has lost the focus to whatever opened it again.
-  requestComposerFocus();
+  returnToComposer();
 }
 
 // Notifications and calls open chats too, so the store itself is followed.

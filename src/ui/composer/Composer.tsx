@@ -7,6 +7,7 @@ import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
 import { setChatDraft, useChatDraft } from './drafts';
 import { EmojiButton } from './EmojiButton';
+import { opensKeyboard } from './focus';
 import { ReplyBar } from './ReplyBar';
 import { useReply } from './reply';
 import { sendText } from './send-text';
@@ -29,7 +30,7 @@ export function Composer({ to }: { to: string }) {
   useEffect(() => useReply.getState().clearReply, []);
   useEffect(() => {
     const takeFocus = () => focusSoon(fieldRef.current);
-    takeFocus();
+    if (!opensKeyboard()) takeFocus();
     window.addEventListener('composer:focus-request', takeFocus);
     return () => window.removeEventListener('composer:focus-request', takeFocus);
   }, []);

@@ -13,9 +13,14 @@ export async function confirmAndRefocus(text: string, action = 'Удалить')
   return answer;
 }
 
-/** Lets the user go on writing after a look elsewhere. A phone would open its keyboard for that. */
+/** Lets the user write where that was not what they pressed for. */
 export function returnToComposer(): void {
-  if (!matchMedia('(pointer: coarse)').matches) requestComposerFocus();
+  if (!opensKeyboard()) requestComposerFocus();
+}
+
+/** A phone answers the focus with its keyboard, which covers half of the messages. */
+export function opensKeyboard(): boolean {
+  return matchMedia('(pointer: coarse)').matches;
 }
 
 /** For whatever closes and leaves the focus nowhere. */

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { registerBackHandler } from './back-stack';
 
 /** Open overlays, the newest last: Escape belongs to the one on top. */
@@ -6,7 +7,8 @@ const escapeOrder: symbol[] = [];
 
 /** Closes an overlay on Escape or the phone's Back, wherever the focus is, and nothing below it. */
 export function useEscape(onClose: () => void): void {
-  const close = useEffectEvent(onClose);
+  // Drawn at once, so that the next press meets only what is still open.
+  const close = useEffectEvent(() => flushSync(onClose));
   // Before the overlay is seen: a key pressed at once must not close what lies below.
   useLayoutEffect(() => {
     const overlay = Symbol('overlay');

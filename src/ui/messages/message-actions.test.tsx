@@ -59,6 +59,26 @@ it('is used without a mouse, and the composer has the focus again in the end', a
   await expect.element(composer()).toHaveFocus();
 });
 
+it('is passed by the Tab key in one stop, and opened up by the arrow keys', async () => {
+  openWith(
+    { body: 'https://example.org/1', mine: false },
+    { body: 'https://example.org/2', mine: false },
+  );
+  await expect.element(composer()).toHaveFocus();
+  const list = page.getByRole('log');
+  const smileys = page.getByTitle('Смайлы');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(list).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowUp}{ArrowUp}{Tab}');
+  await expect.element(page.getByRole('link', { name: /1$/ })).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
+});
+
 it('leaves the focus in the composer when the mouse opens and closes the menu', async () => {
   openWith({ body: 'Где ключи?', mine: false });
   await expect.element(composer()).toHaveFocus();
@@ -169,26 +189,6 @@ it('marks a word after two clicks on a text, and answers after two beside it', a
   document.getSelection()?.removeAllRanges();
   await userEvent.dblClick(bodyOf('m100').querySelector('time') as HTMLElement);
   expect(useReply.getState().reply?.body).toBe('Встречаемся');
-});
-
-it('is passed by the Tab key in one stop, and opened up by the arrow keys', async () => {
-  openWith(
-    { body: 'https://example.org/1', mine: false },
-    { body: 'https://example.org/2', mine: false },
-  );
-  await expect.element(composer()).toHaveFocus();
-  const list = page.getByRole('log');
-  const smileys = page.getByTitle('Смайлы');
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
-  await expect.element(smileys).toHaveFocus();
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
-  await expect.element(list).toHaveFocus();
-  await userEvent.keyboard('{Tab}');
-  await expect.element(smileys).toHaveFocus();
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowUp}{ArrowUp}{Tab}');
-  await expect.element(page.getByRole('link', { name: /1$/ })).toHaveFocus();
-  await userEvent.keyboard('{Tab}');
-  await expect.element(smileys).toHaveFocus();
 });
 
 it('says which messages came in the clear, in groups as well', async () => {

@@ -3,13 +3,15 @@
  * of a row take part while the focus is in that row.
  */
 export function keepOneTabStop(content: HTMLElement): () => void {
+  const controller = new AbortController();
+  const { signal } = controller;
   let passed: readonly Element[] = [];
 
   function passRows(event: KeyboardEvent): void {
     if (event.key !== 'Tab' || event.defaultPrevented) return;
     passed = [...content.children].filter((row) => !row.contains(document.activeElement));
     for (const row of passed) row.toggleAttribute('inert', true);
-    // The browser looks for the next stop as soon as this has returned, and may find none.
+    // The browser looks for the next stop as soon as this has returned.
     setTimeout(restore);
   }
 
@@ -18,11 +20,11 @@ export function keepOneTabStop(content: HTMLElement): () => void {
     passed = [];
   }
 
-  document.addEventListener('keydown', passRows);
-  document.addEventListener('focusin', restore);
+  // A busy page may hear of the next key before its timers.
+  document.addEventListener('keydown', restore, { signal, capture: true });
+  document.addEventListener('keydown', passRows, { signal });
   return () => {
-    document.removeEventListener('keydown', passRows);
-    document.removeEventListener('focusin', restore);
+    controller.abort();
     restore();
   };
 }

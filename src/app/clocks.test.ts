@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { flushLocalHistoryNow } from '../messaging/history';
+import { toggleReaction } from '../messaging/reactions';
 import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { startDevice } from '../omemo/testing/devices';
@@ -19,6 +20,7 @@ import {
   startClient,
   unreadOf,
 } from './testing/client';
+import { openClientFrame } from './testing/frame';
 
 const LIMIT = { timeout: 40_000 };
 const MINUTE_MS = 60_000;
@@ -89,6 +91,19 @@ it.each([
   await write('5');
   await expectBoth('1', 'own', '2', '3', '4', '5');
   await Promise.all([phone.stop(), tablet.stop()]);
+});
+
+it('exchanges reactions with a device whose clock is right', async () => {
+  const { mama, papa } = await householdAccounts();
+  const frame = await openClientFrame();
+  setClock(10 * MINUTE_MS);
+  await Promise.all([logIn(mama), frame.client.logIn(papa)]);
+  await frame.client.sendChatMessage(mama.jid, 'Ужин готов');
+  await vi.waitFor(() => expect(bodies(papa)).toEqual(['Ужин готов']), LIMIT);
+  await toggleReaction(papa.jid, messagesWith(papa)[0]?.id ?? '', '👍');
+  const reactions = () => frame.client.messagesWith(mama)[0]?.reactions;
+  await vi.waitFor(() => expect(reactions()).toEqual({ '👍': [mama.jid] }), LIMIT);
+  frame.remove();
 });
 
 it('recovers from dates that are still to come', async () => {

@@ -5,6 +5,7 @@ import { isCabinJid } from '../session/conversation';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import { isChildOfKind } from '../session/sealed-control-json';
+import { serverNow } from '../session/server-clock';
 import { NS, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { Contact } from '../session/types';
@@ -45,10 +46,7 @@ interface SealedControlEnvelope {
 }
 
 /** Payloads that steer calls, rooms and devices: they travel sealed in a chat message or not at all. */
-export function createSealedControls(
-  encryption: MessageEncryption,
-  now: () => number = () => Date.now(),
-) {
+export function createSealedControls(encryption: MessageEncryption, now = serverNow) {
   const authenticated = new WeakSet<XmlElement>();
   const replays = createReplayGuard(now);
 

@@ -1,6 +1,7 @@
 import { jidDomain } from '../common/jid';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid, getXmpp } from '../session/runtime';
+import { serverNow } from '../session/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
 import type { MessageEncryption } from './message-encryption';
@@ -35,7 +36,7 @@ const callSignalSecurity = new CallSignalSecurity({
     return jidDomain(jid) === jidDomain(getLocalJid() ?? '') ? jid : null;
   },
   localRoomRoute: (jid) => ownRoomRoute(findRoom(jid)),
-  now: () => Date.now(),
+  now: serverNow,
   nonce: () => crypto.randomUUID(),
   supports: supportsSealedCalls,
   encrypt: (peer, text) => encryption.encryptMessage(peer, text),

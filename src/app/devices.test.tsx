@@ -1,13 +1,21 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { useSettings } from '../platform/settings';
-import { NS } from '../session/stanza';
+import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
-import { leave, logIn, messagesWith, sendChatMessage } from './testing/client';
+import {
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+} from './testing/client';
 import { drawApp } from './testing/screen';
 
 const LIMIT = { timeout: 20_000 };
@@ -95,6 +103,43 @@ it('opens what a new device of a contact has written, and only then says that it
   const texts = ['Купила ноутбук', 'Это я', 'Пишу с него', 'Читаешь?'];
   await vi.waitFor(() => expect(messagesWith(mama).map(({ body }) => body)).toEqual(texts), LIMIT);
   await vi.waitFor(() => expect(marks).toContain(last), LIMIT);
+});
+
+it('notices the new device of a group member who is no contact, and lets it in', async () => {
+  const { papa, stranger: olya } = await householdAccounts();
+  const plant = () => ({
+    resolveMucOccupantJid: (_room: string, nick: string) => (nick === 'olya' ? olya : papa).jid,
+  });
+  const desk = await start(olya, 'desk', plant);
+  await logIn(papa);
+  const room = await createMucRoom(`Семья ${papa.user}`);
+  await inviteToRoom(room, olya.jid);
+  const enter = ({ client }: TestDevice) => {
+    const details = xml('x', { xmlns: NS.MUC }, xml('history', { maxstanzas: '0' }));
+    return client.send(xml('presence', { to: `${room}/olya` }, details));
+  };
+  await enter(desk);
+  openChat(room);
+  await sendChatMessage(room, 'Ужин в семь');
+  expect(await desk.read()).toBe('Ужин в семь');
+
+  const phone = await start(olya, 'phone', plant);
+  await enter(phone);
+  await expect.element(button('Сверить'), LIMIT).toBeVisible();
+  saveRoomRecipients(olya.jid, room, [papa.jid]);
+  const sealed = await phone.manager.encryptMessage(room, 'Это я', { members: [papa.jid] });
+  await phone.client.send(xml('message', { type: 'groupchat', to: room, id: 'm1' }, sealed));
+  const lastText = () => messagesWith({ jid: room }).at(-1)?.body;
+  await vi.waitFor(() => expect(lastText()).toContain('ждёт проверки отпечатка'), LIMIT);
+  expect(await phone.read()).toBe('Это я');
+
+  await button('Сверить').click();
+  const shown = await fingerprintOf(phone);
+  await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click(LIMIT);
+  await button('Готово').click();
+  await vi.waitFor(() => expect(lastText()).toBe('Это я'), LIMIT);
+  await sendChatMessage(room, 'Приходи');
+  expect(await phone.read()).toBe('Приходи');
 });
 
 it('lets the own second device in after a look at its fingerprint', async () => {

@@ -41,6 +41,10 @@ export interface Encryption {
   getDecryptLock(stanza: XmlElement): MessageLock | undefined;
   /** Whether the message failed because it had been opened before; asking clears it. */
   consumeDecryptWasSpent(stanza: XmlElement): boolean;
+  /** The members of a room have been read. */
+  noteRoomMembers(room: string, members: readonly string[]): Promise<void>;
+  /** Somebody has come into a room, perhaps with a new device. */
+  noteRoomArrival(room: string, person: string): void;
   /** Rebuilds the session with a peer when that may help. Missing where nothing can. */
   maybeAutoRepair?(peer: string): Promise<unknown>;
   /** Seals a child element for a person or for all members of a room; fails with a text to show. */
@@ -118,6 +122,8 @@ const provided: MessagingNeighbours = {
     getDecryptFailHint: () => null,
     getDecryptLock: () => undefined,
     consumeDecryptWasSpent: () => false,
+    noteRoomMembers: async () => {},
+    noteRoomArrival: () => {},
     sealControl: async () => {
       throw new Error('Не удалось защитить действие');
     },

@@ -245,11 +245,7 @@ export function createDecryption(
         hints.set(sender, hint);
         if (isSpent) spent.add(stanza);
         if (lock) locks.set(stanza, lock);
-        if (lock === 'new_device') {
-          lists.showSenderDevice(sender, envelope.senderDevice).catch((failure) => {
-            appLog.warn('omemo', 'new device not shown', failure);
-          });
-        }
+        if (lock === 'new_device') lists.showSenderDevice(sender, envelope.senderDevice);
         const sentAt = stamp && new Date(stamp).toISOString();
         appLog.warn('omemo', 'message not opened', { sender, hint, sentAt, historyReplay });
         journal.noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);

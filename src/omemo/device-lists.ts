@@ -1,6 +1,7 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
-import { deviceKey, type Login, type Surroundings } from './login';
+import type { XmppClient } from '../session/client';
+import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
 import type { PeerPins } from './peer-pins';
 import { deviceListQuery, readDeviceList } from './published-keys';
@@ -9,6 +10,8 @@ const KEPT_MS = 5 * 60_000;
 /** How long a server that failed is left alone. */
 const PAUSE_AFTER_FAILURE_MS = 60_000;
 const ANSWER_LIMIT_MS = 6_000;
+/** The least time between two looks for a new device of the same person; it doubles each time. */
+const FIRST_LOOK_PAUSE_MS = 5_000;
 /** Of so many strangers in one login all devices are remembered, and of others the one that wrote. */
 const MAX_STRANGERS = 100;
 
@@ -39,12 +42,14 @@ export function createDeviceLists(
   pins: PeerPins,
 ) {
   const lists = new Map<string, DeviceList & { goodUntil: number }>();
-  /** When an unknown sender device made us ask for its account's list. */
-  const askedFor = new Map<string, number>();
-  const meetings = new Map<string, Promise<unknown>>();
+  const requests = new Map<string, Promise<DeviceList>>();
+  /** Whose new devices are looked for, and whether there has been reason to since the last look. */
+  const looks = new Map<string, boolean>();
   const strangers = new Set<string>();
 
   const isOther = (id: number) => id !== login.deviceId;
+  /** The server tells by itself when these lists change. */
+  const isAnnounced = (jid: string) => jid === login.account || follows(jid);
 
   function remember(jid: string, ids: readonly number[]): DeviceList {
     const hadNone = jid !== login.account && lists.get(jid)?.ids.length === 0;
@@ -57,9 +62,11 @@ export function createDeviceLists(
   }
 
   function rememberFailure(jid: string): DeviceList {
-    const ids = lists.get(jid)?.ids ?? [];
-    const list = { ids, isRead: false, goodUntil: Date.now() + PAUSE_AFTER_FAILURE_MS };
-    lists.set(jid, list);
+    const known = lists.get(jid);
+    const goodUntil = Date.now() + PAUSE_AFTER_FAILURE_MS;
+    const list = { ids: known?.ids ?? [], isRead: false, goodUntil };
+    // A look for news that fails takes nothing away from what was read a moment ago.
+    if (!known?.isRead || known.goodUntil < Date.now()) lists.set(jid, list);
     return list;
   }
 
@@ -78,6 +85,14 @@ export function createDeviceLists(
     }
     const client = getXmpp();
     if (!client) return { ids: known?.ids ?? [], isRead: false };
+    if (fresh) return ask(client, owner);
+    // Several messages and rooms may want to know it at the same time.
+    const request = requests.get(owner) ?? ask(client, owner).finally(() => requests.delete(owner));
+    requests.set(owner, request);
+    return request;
+  }
+
+  async function ask(client: XmppClient, owner: string): Promise<DeviceList> {
     try {
       const answer = await client.iqCaller.request(deviceListQuery(owner), ANSWER_LIMIT_MS);
       return remember(owner, readDeviceList(answer));
@@ -88,27 +103,59 @@ export function createDeviceLists(
       }
       appLog.warn('omemo', 'fetch device list failed', { jid: owner, error });
       // Of people who are no contacts yet the server doesn't say that there is no list.
-      if (isClosed(error) && !known?.ids.length) showDevices(owner, []);
+      if (isClosed(error) && !lists.get(owner)?.ids.length) showDevices(owner, []);
       return rememberFailure(owner);
     }
   }
 
-  /** Once in a while for a device that the list of its account, as it is known here, doesn't name. */
-  function isNews(owner: string, deviceId: number): boolean {
-    const key = deviceKey(owner, deviceId);
-    if (login.isOver || lists.get(owner)?.ids.includes(deviceId)) return false;
-    if (Date.now() - (askedFor.get(key) ?? 0) <= KEPT_MS) return false;
-    askedFor.set(key, Date.now());
-    return true;
+  /**
+   * Somebody may have a new device. Whoever says so may say it without end, so the list is read at
+   * once, and then again only after ever longer pauses.
+   */
+  async function lookForDevices(owner: string): Promise<void> {
+    const isLooking = looks.has(owner);
+    looks.set(owner, true);
+    if (isLooking) return;
+    try {
+      for (let pauseMs = FIRST_LOOK_PAUSE_MS; looks.get(owner) && !login.isOver; ) {
+        looks.set(owner, false);
+        await fetchDeviceList(owner, { fresh: true });
+        await new Promise((resolve) => setTimeout(resolve, pauseMs));
+        pauseMs = Math.min(2 * pauseMs, KEPT_MS);
+      }
+    } catch (error) {
+      appLog.warn('omemo', 'no look for new devices', { jid: owner, error });
+    } finally {
+      looks.delete(owner);
+    }
   }
 
   return {
     fetchDeviceList,
     remember,
 
+    /** While there was no line, nobody has told of new devices. */
+    noteNewLine(): void {
+      for (const [jid, list] of lists) {
+        if (!isAnnounced(jid)) lists.set(jid, { ...list, goodUntil: 0 });
+      }
+    },
+
+    /** Learns which devices the readers of a room have now. */
+    async meetReaders(people: readonly string[]): Promise<void> {
+      for (const jid of people) {
+        if (!login.isOver && !isAnnounced(jid)) await fetchDeviceList(jid);
+      }
+    },
+
+    /** A reader of a room has come there, perhaps with a new device. */
+    noteArrival(jid: string): void {
+      if (!isAnnounced(jid)) void lookForDevices(jid);
+    },
+
     /** The user has to look at this device, and the screens lead there once they know of it. */
-    async showSenderDevice(owner: string, deviceId: number): Promise<void> {
-      if (isNews(owner, deviceId)) await fetchDeviceList(owner, { fresh: true });
+    showSenderDevice(owner: string, deviceId: number): void {
+      if (!lists.get(owner)?.ids.includes(deviceId)) void lookForDevices(owner);
     },
 
     /**
@@ -118,9 +165,7 @@ export function createDeviceLists(
     async meet(jid: string): Promise<void> {
       if (trust.hasRosterBaseline(jid)) return;
       if (!follows(jid) && strangers.add(jid).size > MAX_STRANGERS) return;
-      const meeting = meetings.get(jid) ?? fetchDeviceList(jid).finally(() => meetings.delete(jid));
-      meetings.set(jid, meeting);
-      await meeting;
+      await fetchDeviceList(jid);
     },
 
     /** The login is over, and nobody looks after the screens any more. */
@@ -128,16 +173,10 @@ export function createDeviceLists(
       for (const jid of lists.keys()) showDevices(jid, null);
     },
 
-    /** A device that its account's list doesn't name yet makes the next sending ask for the list. */
-    noteSenderDevice(jid: string, deviceId: number): void {
-      const owner = bareJid(jid);
+    /** A device that writes belongs on the list of its account. */
+    noteSenderDevice(owner: string, deviceId: number): void {
       const known = lists.get(owner);
-      if (!known || !isNews(owner, deviceId)) return;
-      lists.set(owner, { ...known, goodUntil: 0 });
-      appLog.info('omemo', 'sender device not in cached list - refresh on next send', {
-        jid: owner,
-        deviceId,
-      });
+      if (known && !known.ids.includes(deviceId)) void lookForDevices(owner);
     },
   };
 }

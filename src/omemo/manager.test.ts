@@ -222,6 +222,39 @@ it('believes device lists only of people whom it follows', async () => {
   expect(['room@groups.household.test', 'papa@else.test'].map(tell)).toEqual([false, true]);
 });
 
+it("asks for the devices of a room's readers as often as needed, whatever the room tells", async () => {
+  const { papa, stranger: olya } = await householdAccounts();
+  const desk = await start(olya, 'desk');
+  const [asked, showDevices] = [vi.fn(), vi.fn()];
+  const phone = await start(papa, 'phone', (client) => {
+    const line = makeLine(client, (iq, limitMs) => {
+      const { to } = iq.attrs;
+      if (to && to !== papa.jid && String(iq).includes('devicelist')) asked(to);
+      return client.iqCaller.request(iq, limitMs);
+    });
+    return { ...line, showDevices, follows: () => false };
+  });
+  saveRoomRecipients(papa.jid, ROOM, [olya.jid]);
+  const members = [olya.jid, 'nobody@household.test'];
+  await Promise.all([1, 2, 3].map(() => phone.manager.noteRoomMembers(ROOM, members)));
+  expect(asked.mock.calls).toEqual([[olya.jid]]);
+
+  await desk.write(papa.jid, TEXT);
+  const message = await phone.receive();
+  for (let device = 1; device <= 20; device++) {
+    const madeUp = parse(String(message).replace(/ sid="\d+"/, ` sid="${device}"`));
+    expect(await phone.manager.decryptMessage(madeUp)).toBeNull();
+    for (const member of members) phone.manager.noteRoomArrival(ROOM, member);
+  }
+  const laptop = await start(olya, 'laptop');
+  phone.manager.noteRoomArrival(ROOM, olya.jid);
+  const both = [desk.deviceId, laptop.deviceId].sort();
+  const shown = () => [...(showDevices.mock.lastCall?.[1] ?? [])].sort();
+  await vi.waitFor(() => expect(shown()).toEqual(both), { timeout: 30_000 });
+  expect(asked.mock.calls.length).toBeLessThan(6);
+  expect(new Set(asked.mock.calls.flat())).toEqual(new Set([olya.jid]));
+});
+
 it('survives trouble with the line and the disk in the middle of a message', async () => {
   const host = installHostStore();
   let connection = 1;

@@ -17,12 +17,13 @@ import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
 import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
 import { KeyTrouble } from './key-trouble';
-import { createLogin, type Surroundings } from './login';
+import { createLogin, type Login, type Surroundings } from './login';
 import type { EncryptOptions } from './message-encryption';
 import { createPeerPins } from './peer-pins';
 import { createPublication } from './publication';
 import { readDeviceListEvent } from './published-keys';
 import { createRecipients } from './recipients';
+import { readRoomRecipients } from './room-recipients';
 import { createSessions } from './sessions';
 import { createStartUp } from './start-up';
 import { deviceTrust } from './trust';
@@ -58,7 +59,11 @@ export function createOmemoManager(surroundings: Surroundings) {
 
   return {
     /** Resolves when messages can be encrypted. What fails for now is tried again by itself. */
-    init: (jid: string): Promise<void> => openAccount(jid).startUp.start(),
+    init(jid: string): Promise<void> {
+      const { lists, startUp } = openAccount(jid);
+      lists.noteNewLine();
+      return startUp.start();
+    },
 
     /** Begins again with other keys. */
     reinit: (jid: string): Promise<void> => openAccount(jid).startUp.restart(),
@@ -121,6 +126,21 @@ export function createOmemoManager(surroundings: Surroundings) {
       appLog.debug('omemo', 'device list push', { jid: owner, deviceIds });
       if (owner === login.account) void publication.healOwnDeviceList(deviceIds);
       return true;
+    },
+
+    /** Of a room's members only those count whom the user lets read there: a room can name anybody. */
+    async noteRoomMembers(room: string, members: readonly string[]): Promise<void> {
+      const account = current;
+      if (!account || !(await account.startUp.hasKeys())) return;
+      await account.lists.meetReaders(readersAmong(members, room, account.login));
+    },
+
+    /** Somebody has come into a room, or shows themselves there again. */
+    noteRoomArrival(room: string, person: string): void {
+      if (!current || current.login.deviceId === null) return;
+      for (const reader of readersAmong([person], room, current.login)) {
+        current.lists.noteArrival(reader);
+      }
     },
 
     /**
@@ -217,6 +237,11 @@ function createAccount(account: string, surroundings: Surroundings) {
     startUp,
   });
   return { login, lists, publication, devices, startUp, held, encryptFor, decryption };
+}
+
+function readersAmong(people: readonly string[], room: string, { account }: Login): string[] {
+  const present = people.map(bareJid);
+  return readRoomRecipients(account, bareJid(room)).filter((jid) => present.includes(jid));
 }
 
 function asRefusal(error: unknown): EncryptRefusal {

@@ -7,6 +7,7 @@ import { getLocalJid, getXmpp } from '../../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { MucAffiliation } from '../../session/types';
+import { neighbours } from '../neighbours';
 import { markMucSendReady } from './standing';
 
 const AFFILIATIONS: readonly MucAffiliation[] = ['owner', 'admin', 'member'];
@@ -45,6 +46,10 @@ export async function fetchMucRoster(room: string): Promise<void> {
   );
   if (read.length > 0) useSession.getState().setMucMembers(jid, [...read, ...kept]);
   markMucSendReady(jid);
+  const members = useSession.getState().getMucMemberBareJids(jid);
+  neighbours.encryption.noteRoomMembers(jid, members).catch((error) => {
+    appLog.warn('xmpp', 'devices of members not read', { room: jid, error });
+  });
   appLog.info('xmpp', 'muc roster', { room: jid, members: read.length, refused });
 }
 

@@ -101,7 +101,10 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
     }
   }
   // Texts may wait for this very member, who has perhaps just got a first device.
-  if (!isSelf && contact?.mucJoined) hurryQueuedText();
+  if (!isSelf && contact?.mucJoined) {
+    hurryQueuedText();
+    neighbours.encryption.noteRoomArrival(room, person);
+  }
   const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
   if (color) setMucOccupantColor(room, nick, color);
 }

@@ -106,6 +106,13 @@ it('adds, declines and removes people', async () => {
   await soon(() => expect(store().subRequests).toEqual([stranger.jid]));
   await declineSubRequest(stranger.jid);
   expect(store().subRequests).toEqual([]);
+
+  // Whoever is added is wanted, so their own request needs no second answer.
+  await phone.send(xml('presence', { type: 'subscribe', to: mama.jid }));
+  await soon(() => expect(store().subRequests).toEqual([stranger.jid]));
+  await addContact(stranger.jid);
+  expect(store().subRequests).toEqual([]);
+  await soon(() => expect(entry(stranger)?.subscription).toBe('from'));
 });
 
 it('asks no longer what another own device has answered', async () => {

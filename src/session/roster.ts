@@ -12,7 +12,7 @@ import type { Contact, RosterSubscription } from './types';
 
 export const ROSTER_NS = 'jabber:iq:roster';
 
-/** Puts a person on the roster and asks to see their presence. */
+/** Puts a person on the roster and asks to see their presence. Who has asked for the same, may. */
 export async function addContact(jid: string, name?: string): Promise<void> {
   const client = requireXmpp();
   const guard = sessionGuard();
@@ -21,7 +21,8 @@ export async function addContact(jid: string, name?: string): Promise<void> {
   const item = xml('item', { jid: bare, name });
   await client.iqCaller.request(rosterSet(item, newStanzaId('roster')));
   if (!guard.sameAccount()) return;
-  await client.send(xml('presence', { to: bare, type: 'subscribe' }));
+  if (useSession.getState().subRequests.includes(bare)) await acceptSubRequest(bare);
+  else await client.send(xml('presence', { to: bare, type: 'subscribe' }));
   const { contacts, setContacts } = useSession.getState();
   if (guard.sameAccount() && !findContact(contacts, bare)) {
     setContacts([{ jid: bare, name: name || jidLocal(bare) || bare }]);

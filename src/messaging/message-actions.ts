@@ -88,11 +88,20 @@ async function sendRetraction(peer: string, messageId: string): Promise<void> {
   appLog.info('msg', 'retract sent', { peer, messageId });
 }
 
-/** Asks a room to remove anyone's message. An own one that only waits here is just taken back. */
+/**
+ * Asks a room to remove anyone's message. An own one that only waits here is just taken back, and
+ * where the room refuses, the members' devices are asked to delete it.
+ */
 export function moderateMessage(room: string, messageId: string, reason?: string): Promise<void> {
   return changeOwnText(messageId, async (hasLeft) => {
     const guard = sessionGuard();
-    if (hasLeft) await sendModeration(room, messageId, reason);
+    const isMine = useSession.getState().findMessage(room, messageId)?.mine;
+    if (hasLeft) {
+      await sendModeration(room, messageId, reason).catch((error) => {
+        if (!isMine || !guard.current()) throw error;
+        return sendRetraction(room, messageId);
+      });
+    }
     if (guard.sameAccount()) useSession.getState().deleteMessageLocal(room, messageId);
   });
 }

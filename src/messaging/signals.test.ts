@@ -160,6 +160,21 @@ it('sends edits and deletions sealed, or not at all', async () => {
   expect(sent).toHaveLength(2);
 });
 
+it('deletes what the user has written in a room that refuses, and nothing of others', async () => {
+  const refusal = new Error('feature-not-implemented');
+  const sent = connect(() => refusal);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  session().setMucMembers(ROOM, [{ jid: PEER }]);
+  markMucSendReady(ROOM);
+  const inRoom = { from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id: 'room-1' }] };
+  session().addMessage(message('1', { ...inRoom, mine: true }));
+  session().addMessage(message('2', { ...inRoom, mucNick: 'Боря' }));
+  await moderateMessage(ROOM, '1');
+  await expect(moderateMessage(ROOM, '2')).rejects.toBe(refusal);
+  expect([find('1', ROOM), find('2', ROOM)?.body]).toEqual([undefined, 'text 2']);
+  expect(sent.map(({ name }) => name)).toEqual(['iq', 'message', 'iq']);
+});
+
 it('sends nothing to a room before the account has entered it, and says so', async () => {
   const sent = connect();
   session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);

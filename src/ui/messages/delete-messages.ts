@@ -15,8 +15,9 @@ import { useListState } from './list-state';
 
 const SHOWN_FAILURES = 3;
 
+const OWN_IN_GROUP_QUESTION = 'Удалить сообщение у всех участников группы?';
 const MODERATE_QUESTION = [
-  'Удалить сообщение у всех участников группы?',
+  OWN_IN_GROUP_QUESTION,
   '',
   'Это модерация: нужны права модератора или владельца.',
   'Сообщение исчезнет и из истории группы на сервере.',
@@ -35,9 +36,10 @@ export async function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): Prom
   }
 }
 
-/** Asks, then deletes a message for everybody: in a room as its moderator, else one's own. */
+/** Asks, then deletes a message for everybody: one's own, or in a room anyone's as its moderator. */
 export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
-  if (!(await confirmAndRefocus(chat.isRoom ? MODERATE_QUESTION : RETRACT_QUESTION))) return;
+  const inGroup = message.mine ? OWN_IN_GROUP_QUESTION : MODERATE_QUESTION;
+  if (!(await confirmAndRefocus(chat.isRoom ? inGroup : RETRACT_QUESTION))) return;
   try {
     await deleteForAll(chat, message);
   } catch (error) {
@@ -97,7 +99,7 @@ function deleteForAll({ jid, isRoom }: ChatFacts, { id }: ChatMessage): Promise<
 
 function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): string {
   if (isRoom) {
-    return `Удалить ${count} сообщений у всех в группе?\n\nНужны права модератора или владельца.`;
+    return `Удалить ${count} сообщений у всех в группе?\n\nДля чужих нужны права модератора или владельца.`;
   }
   const skipped = selected - count;
   return [

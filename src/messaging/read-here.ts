@@ -30,7 +30,8 @@ export function tellRead(chat: string): void {
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
 }
 
-/** Its device may never be approved, and later messages can't wait for that for ever. */
+/** What it waits for may never come, and later messages can't wait for that for ever. */
 function mayOpenSoon({ mine, lock, ts }: ChatMessage): boolean {
-  return !mine && lock === 'new_device' && serverNow() - ts < WEEK_MS;
+  const isWaiting = lock === 'new_device' || lock === 'no_keys';
+  return !mine && isWaiting && serverNow() - ts < WEEK_MS;
 }

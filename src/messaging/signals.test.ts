@@ -5,7 +5,7 @@ import { getXmpp, setXmpp, type XmppClient } from '../session/runtime';
 import { parseXml, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { connectPeer, householdAccounts } from '../session/testing';
-import type { ChatMessage } from '../session/types';
+import type { ChatMessage, MessageLock } from '../session/types';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { createTypingController, sendChatState } from './chat-states';
 import {
@@ -18,6 +18,7 @@ import { readForgotten } from './forgotten';
 import { correctMessage, moderateMessage, retractMessage } from './message-actions';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
+import { tellRead } from './read-here';
 import { handleReceiptsMarkers, markChatDisplayed, repeatReceipts, sendReceipt } from './receipts';
 import { markMucSendReady, noteEntering } from './rooms/standing';
 
@@ -302,6 +303,21 @@ it('marks a chat once, and again when the marker got lost', async () => {
     markChatDisplayed(PEER, ['4']);
     expect(again).toHaveLength(1);
   });
+});
+
+it.each<[MessageLock, ageDays: number, marked: string]>([
+  ['new_device', 1, 'opened'],
+  ['no_keys', 1, 'opened'],
+  ['new_device', 8, 'last'],
+  ['not_sealed', 1, 'last'],
+])('calls nothing read that may still open: %s, %i days old', (lock, ageDays, marked) => {
+  const sent = connect();
+  const ts = Date.now() - ageDays * 24 * 60 * 60_000;
+  session().addMessage(message('opened', { ts: ts - 1 }));
+  session().addMessage(message('locked', { ts, lock, omemoError: true }));
+  session().addMessage(message('last', { ts: ts + 1 }));
+  tellRead(PEER);
+  expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
 });
 
 it('confirms a message once more when the line broke before the server had the receipt', async () => {

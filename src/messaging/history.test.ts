@@ -46,7 +46,7 @@ beforeEach(async () => {
   session().reset();
   nextAccount();
   await flushLocalHistoryNow();
-  useChatPrefs.setState({ byJid: {}, account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   host = installHistoryHost();
   provideSessionHooks({ deleteChatHistory });
   initLocalHistory();

@@ -38,7 +38,7 @@ function action(targetId: string, body: string): string {
 beforeEach(() => {
   nextAccount();
   session().reset();
-  useChatPrefs.setState({ byJid: {}, account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   setLocalJid(`${ME}/desk`);
   session().setOnline(`${ME}/desk`);
   opening.clear();

@@ -72,7 +72,7 @@ beforeEach(() => {
   localStorage.clear();
   nextAccount();
   session().reset();
-  useChatPrefs.setState({ byJid: {}, account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   session().setOnline(`${ME}/desk`);
   encryptWith({ canEncrypt: () => true, encryptMessage: async () => [sealed] });
 });

@@ -17,8 +17,9 @@ const person = (name: string, fields: Partial<Contact> = {}): Contact => ({
 });
 
 beforeEach(() => {
+  flushDelayedWrites();
   localStorage.clear();
-  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parked: {} });
 });
 
 it('sorts the own chat first, then pins, then the newest', () => {
@@ -113,23 +114,60 @@ it('finds everything again after a restart, the picture outside the record', asy
   expect(next.get(PEER).wallpaper).toBeNull();
 });
 
-it('shares choices with the tab of another account, and keeps how far each has read', async () => {
+it('shows nobody what another account of the device has chosen or read', () => {
+  const papa = 'papa@household.test';
+  prefs().switchAccount(ME);
+  prefs().setNickname(PEER, 'Свёкор');
+  prefs().setMute(PEER, -1);
+  prefs().addToFolder(prefs().createFolder('Подарок папе'), PEER);
+  prefs().setReadState(PEER, { unread: 2 });
+  const { byJid, folders } = prefs();
+
+  prefs().switchAccount(papa);
+  expect(prefs()).toMatchObject({ byJid: {}, folders: [] });
+  prefs().setNickname(PEER, 'Отец');
+  flushDelayedWrites();
+
+  const next = createChatPrefs();
+  next.getState().switchAccount(ME);
+  expect(next.getState()).toMatchObject({ byJid, folders });
+  next.getState().switchAccount(papa);
+  expect(next.getState().get(PEER)).toEqual({ nickname: 'Отец' });
+});
+
+it('keeps what another tab stores for its own account', async () => {
+  const papa = 'papa@household.test';
   prefs().switchAccount(ME);
   prefs().setReadState(PEER, { unread: 2 });
   const otherTab = document.body.appendChild(document.createElement('iframe'));
-  const byJid = { [PEER]: { pinned: true, unread: 7 } };
-  const parkedReadStates = { [ME]: { [PEER]: { unread: 1 } } };
-  const state = { account: 'papa@household.test', byJid, folders: [], parkedReadStates };
+  const own = { byJid: { [PEER]: { pinned: true, unread: 7 } }, folders: [] };
+  const parked = { [ME]: { byJid: { [PEER]: { unread: 1 } }, folders: [] } };
+  const state = { account: papa, ...own, parked, vpnBannerHideUntil: 7 };
   otherTab.contentWindow?.localStorage.setItem(STORAGE_KEY, JSON.stringify({ state }));
-  await expect.poll(() => prefs().get(PEER)).toEqual({ pinned: true, unread: 2 });
+  await expect.poll(() => prefs().vpnBannerHideUntil).toBe(7);
 
   prefs().setMute(PEER, -1);
   expect(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '').state).toMatchObject({
     account: ME,
-    byJid: { [PEER]: { pinned: true, muteUntil: -1, unread: 2 } },
-    parkedReadStates: { 'papa@household.test': { [PEER]: { unread: 7 } } },
+    byJid: { [PEER]: { muteUntil: -1, unread: 2 } },
+    parked: { [papa]: own },
   });
   otherTab.remove();
+});
+
+it('leaves each account the choices that all shared in older versions', () => {
+  const papa = 'papa@household.test';
+  const folders = [{ id: 'a', name: 'Дом', jids: [PEER], order: 1 }];
+  const byJid = { [PEER]: { pinned: true, unread: 2 } };
+  const parkedReadStates = { [papa]: { [PEER]: { unread: 7 }, [ROOM]: { unread: 1 } } };
+  const state = { account: ME, byJid, folders, parkedReadStates };
+  localStorage.setItem(STORAGE_KEY, JSON.stringify({ state }));
+  const { getState } = createChatPrefs();
+  getState().switchAccount(papa);
+  const ofPapa = { [PEER]: { pinned: true, unread: 7 }, [ROOM]: { unread: 1 } };
+  expect(getState()).toMatchObject({ byJid: ofPapa, folders });
+  getState().switchAccount(ME);
+  expect(getState()).toMatchObject({ byJid, folders });
 });
 
 it('takes what it can from a record of an older version', async () => {

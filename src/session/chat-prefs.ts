@@ -4,16 +4,16 @@ import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { followRecord, storedText } from '../platform/stored-text';
+import {
+  isSameChoices,
+  type ParkedPrefs,
+  prefsOf,
+  readParked,
+  withOwnPrefs,
+} from './account-prefs';
 import { changeFolder, newFolder, readFolders, withChat, withoutChat } from './chat-folders';
 import { chatDisplayName } from './chat-names';
 import { effectivePin, inView, matchesSearch, sortChats } from './chat-order';
-import {
-  isSameChoices,
-  type ParkedReadStates,
-  readParkedStates,
-  swapReadStates,
-  withOwnReadStates,
-} from './read-states';
 import type { ChatFilter, ChatFolder, ChatKind, ChatPrefsEntry, Contact } from './types';
 import { forgetWallpaper, saveWallpaper } from './wallpapers';
 
@@ -39,9 +39,9 @@ interface ChatPrefsState {
   vpnBannerHideUntil: number | null;
   /** Colours picked on this device, by room, "|" and nick; not stored. */
   nickColors: Readonly<Record<string, string>>;
-  /** Whose read states stand in `byJid`. */
+  /** Whose `byJid` and `folders` these are. */
   account: string | null;
-  parkedReadStates: ParkedReadStates;
+  parked: ParkedPrefs;
 }
 
 interface ReadState {
@@ -52,7 +52,7 @@ interface ReadState {
 }
 
 export interface ChatPrefsStore extends ChatPrefsState {
-  /** Brings back how far this account has read; what the user chose for the chats stays. */
+  /** Brings back what this account has chosen and read. */
   switchAccount(bareAccount: string): void;
   get(jid: string): ChatPrefsEntry;
   patch(jid: string, fields: Partial<ChatPrefsEntry>): void;
@@ -109,7 +109,7 @@ export function createChatPrefs() {
   followRecord(STORAGE_KEY, () => {
     const { nickColors: _, ...stored } = loadState();
     isStored = true;
-    store.setState(withOwnReadStates(stored, store.getState()));
+    store.setState(withOwnPrefs(stored, store.getState()));
     isStored = false;
   });
   void moveOldWallpapers(store);
@@ -134,14 +134,7 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
     ...loadState(),
 
     switchAccount(account) {
-      const { account: previous, byJid, parkedReadStates } = get();
-      if (account === previous) return;
-      if (!previous) {
-        set({ account });
-        return;
-      }
-      const swapped = swapReadStates(byJid, parkedReadStates, previous, account);
-      set({ account, byJid: swapped.byJid, parkedReadStates: swapped.parked });
+      if (account !== get().account) set(prefsOf(account, get()));
     },
 
     get: entryOf,
@@ -189,6 +182,8 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
       const wallpaper = picture ? await saveWallpaper(picture) : null;
       const previous = entryOf(jid).wallpaper;
       patch(jid, { wallpaper });
+      // Older versions gave all accounts the same picture.
+      if (previous && JSON.stringify(get().parked).includes(previous)) return;
       forgetWallpaper(previous).catch((error) => {
         appLog.warn('app', 'old wallpaper not removed', error);
       });
@@ -252,8 +247,8 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
 export const useChatPrefs = createChatPrefs();
 
 function writeState(state: ChatPrefsState): void {
-  const { byJid, folders, vpnBannerHideUntil, account, parkedReadStates } = state;
-  const stored = { byJid, folders, vpnBannerHideUntil, account, parkedReadStates };
+  const { byJid, folders, vpnBannerHideUntil, account, parked } = state;
+  const stored = { byJid, folders, vpnBannerHideUntil, account, parked };
   if (!storedText.write(STORAGE_KEY, JSON.stringify({ state: stored, version: 0 }))) {
     appLog.warn('app', 'chat preferences not stored');
   }
@@ -266,13 +261,16 @@ function isTime(value: number | undefined): value is number {
 function loadState(): ChatPrefsState {
   const stored = readStoredState();
   const { vpnBannerHideUntil, account } = stored;
-  return {
+  const own = {
     byJid: isRecord(stored.byJid) ? (stored.byJid as ChatPrefsState['byJid']) : {},
     folders: readFolders(stored.folders),
+  };
+  return {
+    ...own,
     vpnBannerHideUntil: typeof vpnBannerHideUntil === 'number' ? vpnBannerHideUntil : null,
     nickColors: {},
     account: typeof account === 'string' ? account : null,
-    parkedReadStates: readParkedStates(stored.parkedReadStates),
+    parked: readParked(stored, own),
   };
 }
 

@@ -19,7 +19,7 @@ function message(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
 beforeEach(() => {
   localStorage.clear();
   session().reset();
-  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parked: {} });
   session().setOnline(`${ME}/desk`);
 });
 

@@ -31,7 +31,7 @@ function inRoom(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
 beforeEach(() => {
   localStorage.clear();
   session().reset();
-  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parkedReadStates: {} });
+  useChatPrefs.setState({ byJid: {}, folders: [], account: null, parked: {} });
   session().setOnline(`${ME}/desk`);
 });
 

@@ -1,6 +1,8 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { dropQueuedText } from '../../messaging/outbox';
 import { sendChatMessage } from '../../messaging/send';
+import { provideSessionHooks } from '../../session/hooks';
 import { useSession } from '../../session/store';
 import { useReply } from '../composer/reply';
 import {
@@ -30,7 +32,11 @@ const menuLabels = () =>
     .elements()
     .map((item) => item.textContent);
 
-beforeAll(preparePage);
+beforeAll(async () => {
+  await preparePage();
+  // Else a text that was taken back stays queued, and shows up in the tests after it.
+  provideSessionHooks({ dropQueuedText });
+});
 afterEach(() => {
   stop();
   vi.restoreAllMocks();
@@ -57,26 +63,6 @@ it('is used without a mouse, and the composer has the focus again in the end', a
   page.getByRole('log').element().focus();
   await userEvent.keyboard('{Escape}');
   await expect.element(composer()).toHaveFocus();
-});
-
-it('is passed by the Tab key in one stop, and opened up by the arrow keys', async () => {
-  openWith(
-    { body: 'https://example.org/1', mine: false },
-    { body: 'https://example.org/2', mine: false },
-  );
-  await expect.element(composer()).toHaveFocus();
-  const list = page.getByRole('log');
-  const smileys = page.getByTitle('Смайлы');
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
-  await expect.element(smileys).toHaveFocus();
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
-  await expect.element(list).toHaveFocus();
-  await userEvent.keyboard('{Tab}');
-  await expect.element(smileys).toHaveFocus();
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowUp}{ArrowUp}{Tab}');
-  await expect.element(page.getByRole('link', { name: /1$/ })).toHaveFocus();
-  await userEvent.keyboard('{Tab}');
-  await expect.element(smileys).toHaveFocus();
 });
 
 it('leaves the focus in the composer when the mouse opens and closes the menu', async () => {
@@ -189,6 +175,26 @@ it('marks a word after two clicks on a text, and answers after two beside it', a
   document.getSelection()?.removeAllRanges();
   await userEvent.dblClick(bodyOf('m100').querySelector('time') as HTMLElement);
   expect(useReply.getState().reply?.body).toBe('Встречаемся');
+});
+
+it('is passed by the Tab key in one stop, and opened up by the arrow keys', async () => {
+  openWith(
+    { body: 'https://example.org/1', mine: false },
+    { body: 'https://example.org/2', mine: false },
+  );
+  await expect.element(composer()).toHaveFocus();
+  const list = page.getByRole('log');
+  const smileys = page.getByTitle('Смайлы');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(list).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowUp}{ArrowUp}{Tab}');
+  await expect.element(page.getByRole('link', { name: /1$/ })).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(smileys).toHaveFocus();
 });
 
 it('says which messages came in the clear, in groups as well', async () => {

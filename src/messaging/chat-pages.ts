@@ -4,6 +4,7 @@ import { useChatPrefs } from '../session/chat-prefs';
 import { findContact, isRoom } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { type SessionGuard, sessionGuard } from '../session/guard';
+import { idInArchive } from '../session/message-ids';
 import { perAccount } from '../session/per-account';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
@@ -156,11 +157,9 @@ async function takePage(peer: string, before: string | undefined, guard: Session
 /** What the archive calls the oldest message here that it has given. */
 function oldestArchived(peer: string, archive: string): string | undefined {
   const { jid, messages } = useSession.getState();
-  for (const { stanzaIds } of messages[conversationKey(jid ?? '', peer)] ?? []) {
-    const ref = stanzaIds?.find(({ by }) => bareJid(by) === archive);
-    if (ref) return ref.id;
-  }
-  return undefined;
+  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
+  const oldest = list.find((message) => idInArchive(message, archive));
+  return oldest && idInArchive(oldest, archive);
 }
 
 /** Whether something may be missing between the stored messages and this new one. */

@@ -1,7 +1,7 @@
 import { bareJid, jidResource } from '../common/jid';
 import { isOmemoMessage } from '../omemo/recognise';
 import { conversationKey, messageKey } from '../session/conversation';
-import { joinStanzaIds, stableIdOf } from '../session/message-ids';
+import { idInArchive, joinStanzaIds, stableIdOf } from '../session/message-ids';
 import { NS, type XmlElement } from '../session/stanza';
 import { useSession } from '../session/store';
 import type { ChatMessage, StanzaIdRef } from '../session/types';
@@ -37,19 +37,17 @@ export function withOwnNames(peer: string, messages: readonly ChatMessage[]): Ch
   const known = chats[conversationKey(jid ?? '', peer)] ?? [];
   const named: ChatMessage[] = [];
   for (const message of messages) {
-    const archive = message.mucNick === undefined ? bareJid(jid ?? '') : bareJid(peer);
-    const nameIn = ({ stanzaIds }: ChatMessage) =>
-      stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
+    const archive = message.mucNick === undefined ? (jid ?? '') : peer;
     const isNamesake = (other: ChatMessage) =>
       other.id === message.id &&
       messageKey(other) === messageKey(message) &&
       !other.encrypted &&
       !other.omemoError &&
       other.body !== message.body &&
-      nameIn(other) !== nameIn(message);
+      idInArchive(other, archive) !== idInArchive(message, archive);
     const isPlain = !message.encrypted && !message.omemoError;
     const isTaken = isPlain && (known.some(isNamesake) || named.some(isNamesake));
-    named.push(isTaken ? { ...message, id: nameIn(message) ?? message.id } : message);
+    named.push(isTaken ? { ...message, id: idInArchive(message, archive) ?? message.id } : message);
   }
   return named;
 }

@@ -3,6 +3,7 @@ import { isTooLongToSend } from '../omemo/message-encryption';
 import { appLog } from '../platform/log';
 import { findContact, isRoom } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
+import { idInArchive } from '../session/message-ids';
 import { requireXmpp } from '../session/runtime';
 import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -160,7 +161,7 @@ async function sendAction(
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */
 function roomStanzaId(room: string, messageId: string): string | undefined {
   const message = useSession.getState().findMessage(room, messageId);
-  return message?.stanzaIds?.find(({ by }) => bareJid(by) === bareJid(room))?.id;
+  return message && idInArchive(message, room);
 }
 
 function storeHint(): XmlElement {

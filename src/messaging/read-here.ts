@@ -1,6 +1,6 @@
-import { bareJid } from '../common/jid';
 import { findContact, isRoom } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
+import { idInArchive } from '../session/message-ids';
 import { serverNow } from '../session/server-clock';
 import { useSession } from '../session/store';
 import type { ChatMessage } from '../session/types';
@@ -23,8 +23,7 @@ export function tellRead(chat: string): void {
   const readable = waiting < 0 ? list : list.slice(0, waiting);
   const newest = readable.findLast(({ mine, omemoError }) => !mine && !omemoError);
   if (!newest) return;
-  const archive = bareJid(group ? chat : jid);
-  const archiveId = newest.stanzaIds?.find(({ by }) => bareJid(by) === archive)?.id;
+  const archiveId = idInArchive(newest, group ? chat : jid);
   // A room knows its messages by the ids that it gave them, a person by their own.
   markChatDisplayed(chat, [(group && archiveId) || newest.id], { group });
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });

@@ -1,6 +1,6 @@
 import { bareJid } from '../common/jid';
 import { isHiddenMessage } from './hidden-bodies';
-import { joinStanzaIds } from './message-ids';
+import { idInArchive, joinStanzaIds } from './message-ids';
 import type { ChatMessage, RecoveryRequestState } from './types';
 
 /**
@@ -64,9 +64,8 @@ function canRepairFailedMessage(stored: ChatMessage, incoming: ChatMessage): boo
 }
 
 /** The id that the room itself gave a message; it lets nobody else give ids in its name. */
-function idInRoom({ mine, from, to, stanzaIds }: ChatMessage): string | undefined {
-  const room = bareJid(mine ? to : from);
-  return stanzaIds?.find(({ by }) => bareJid(by) === room)?.id;
+function idInRoom(message: ChatMessage): string | undefined {
+  return idInArchive(message, message.mine ? message.to : message.from);
 }
 
 /** Both copies claim to be the same message between the same two ends. */

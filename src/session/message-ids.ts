@@ -1,3 +1,4 @@
+import { bareJid } from '../common/jid';
 import { NS, type XmlElement } from './stanza';
 import type { ChatMessage, StanzaIdRef } from './types';
 
@@ -25,6 +26,14 @@ export function messageIds(message: Identified): string[] {
   for (const ref of message.stanzaIds ?? []) ids.add(ref.id);
   ids.delete('');
   return [...ids];
+}
+
+/** What the archive of this account or room calls the message. */
+export function idInArchive(
+  { stanzaIds }: Pick<ChatMessage, 'stanzaIds'>,
+  archive: string,
+): string | undefined {
+  return stanzaIds?.find(({ by }) => bareJid(by) === bareJid(archive))?.id;
 }
 
 /** The list with the new ids behind it, or the list itself when it has them all. */

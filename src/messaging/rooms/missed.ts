@@ -1,8 +1,8 @@
-import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { findContact, isRoom } from '../../session/contact-list';
 import { conversationKey } from '../../session/conversation';
 import type { SessionGuard } from '../../session/guard';
+import { idInArchive } from '../../session/message-ids';
 import type { XmlElement } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { queryArchive } from '../archive-query';
@@ -50,9 +50,6 @@ export function takeBeforeEntering({ attrs }: XmlElement): boolean {
 function newestArchived(room: string): { id?: string; ts: number } | undefined {
   const { jid, messages } = useSession.getState();
   const list = messages[conversationKey(jid ?? '', room)] ?? [];
-  for (const { stanzaIds, ts } of list.toReversed()) {
-    const ref = stanzaIds?.find(({ by }) => bareJid(by) === room);
-    if (ref) return { id: ref.id, ts };
-  }
-  return undefined;
+  const newest = list.findLast((message) => idInArchive(message, room));
+  return newest && { id: idInArchive(newest, room), ts: newest.ts };
 }

@@ -306,15 +306,22 @@ it('names the disk when it has no room for the keys, with a session or without',
   expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 
-it('sends what waits as soon as its reader has a first device', async () => {
+it.each([
+  ['the server', true],
+  ['only a room', false],
+])('sends what waits as soon as %s tells of the reader’s first device', async (_, isFollowed) => {
   const sendWaiting = vi.fn();
   provideOmemoNeighbours({ sendWaiting });
   const { mama, papa } = await householdAccounts();
-  const phone = await start(mama, 'phone');
+  const phone = await start(mama, 'phone', () => ({ follows: () => isFollowed }));
   await expect(phone.write(papa.jid, TEXT)).rejects.toThrow('нет устройств');
   expect(phone.manager.getLastEncryptReason()).toBe('no_devices');
-  expect(sendWaiting).not.toHaveBeenCalled();
   const desk = await start(papa, 'desk');
+  if (!isFollowed) {
+    expect(sendWaiting).not.toHaveBeenCalled();
+    saveRoomRecipients(mama.jid, ROOM, [papa.jid]);
+    phone.manager.noteRoomArrival(ROOM, papa.jid);
+  }
   await vi.waitFor(() => expect(sendWaiting).toHaveBeenCalledOnce());
   await phone.write(papa.jid, TEXT);
   expect(await desk.read()).toBe(TEXT);

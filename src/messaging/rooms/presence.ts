@@ -1,6 +1,5 @@
 import { bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { hasNoDevices } from '../../omemo/devices-to-check';
 import { appLog } from '../../platform/log';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { findContact, isRoom } from '../../session/contact-list';
@@ -10,7 +9,6 @@ import { NS, type XmlElement } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { neighbours } from '../neighbours';
-import { hurryQueuedText } from '../outbox';
 import { isViewed } from '../unread';
 import { isLikelyMucJid } from './address';
 import { noteSeen } from './awaited';
@@ -88,8 +86,6 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
   noteSeen(room, person);
   // Those who were there before come first, and the lists of members name them all.
   if (contact?.mucJoined) noteAffiliation(room, item);
-  // The group's texts may have waited for the first device of this person.
-  if (contact?.mucJoined && hasNoDevices(person)) hurryQueuedText();
   if (isSelf) {
     setMucJoined(room, true);
     // The room may have given another name than it was asked for.
@@ -100,11 +96,7 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
       tellMucCreated(room);
     }
   }
-  // Texts may wait for this very member, who has perhaps just got a first device.
-  if (!isSelf && contact?.mucJoined) {
-    hurryQueuedText();
-    neighbours.encryption.noteRoomArrival(room, person);
-  }
+  if (!isSelf && contact?.mucJoined) neighbours.encryption.noteRoomArrival(room, person);
   const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
   if (color) setMucOccupantColor(room, nick, color);
 }

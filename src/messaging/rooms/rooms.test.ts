@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { showPublishedDevices } from '../../omemo/devices-to-check';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
@@ -12,7 +11,6 @@ import { connectPeer, householdAccounts, type TestAccount } from '../../session/
 import { takeArchiveResult } from '../archive-query';
 import { catchUpArchive } from '../catch-up';
 import { takeChatMessage } from '../incoming';
-import { createTextOutbox } from '../outbox';
 import { loadBookmarksAndJoin } from './autojoin';
 import { readBookmarks, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
@@ -91,31 +89,6 @@ it('takes another name when somebody else has its own', async () => {
   await setAffiliation(mama, 'member');
   expect(await joinMuc(room)).toBe(true);
   expect(contact()?.mucNick).toBe(`${mama.user} 2`);
-});
-
-it('sends at once what has waited for the first device of somebody who comes in now', async () => {
-  await setAffiliation(mama, 'member');
-  await setAffiliation(olya, 'member');
-  await joinMuc(room);
-  showPublishedDevices(olya.jid, []);
-  const transmit = vi.fn().mockRejectedValue(new Error('Ещё не входили'));
-  const outbox = createTextOutbox({
-    online: () => true,
-    account: () => mama.jid,
-    ensureBubble: () => {},
-    transmit,
-    // No pause ever ends.
-    now: () => 0,
-    storage: null,
-  });
-  outbox.enqueue({ id: '1', to: room, body: 'Привет', ts: 0, attempts: 0, nextAt: 0 });
-  await outbox.flush();
-  expect(transmit).toHaveBeenCalledOnce();
-  const phone = await connectPeer(olya);
-  await phone.send(xml('presence', { to: `${room}/olya` }, xml('x', { xmlns: NS.MUC })));
-  await vi.waitFor(() => expect(transmit).toHaveBeenCalledTimes(2), LIMIT);
-  outbox.stop();
-  await phone.stop();
 });
 
 const ends: [Absence, string, () => Promise<unknown>][] = [

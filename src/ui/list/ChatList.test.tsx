@@ -107,3 +107,11 @@ it('redraws only the chat that a message came to', async () => {
   expect(document.querySelectorAll('.chat-row')[1]).toBe(chat('Вера').element());
   expect(drawn.filter((name) => name !== 'Вера')).toEqual([]);
 });
+
+it('leaves the chats in sight, however many ask to be contacts', async () => {
+  for (const name of ['a', 'b', 'c', 'd']) useSession.getState().addSubRequest(`${name}@evil.test`);
+  const requests = page.getByText('хочет добавить вас в контакты');
+  await expect.poll(() => requests.elements()).toHaveLength(2);
+  await page.getByRole('button', { name: 'Ещё запросы: 2' }).click();
+  await expect.poll(() => requests.elements()).toHaveLength(4);
+});

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
@@ -5,11 +6,37 @@ import { useSession } from '../../session/store';
 import { PlanetAvatar } from '../../visuals/avatar';
 import './SubRequests.css';
 
+/** Anybody may ask under any number of addresses, and the chats stand below. */
+const SHOWN_AT_FIRST = 2;
+
 /** People who ask to be contacts. Each stays until it is answered. */
 export function SubRequests() {
   const requests = useSession((session) => session.subRequests);
-  return requests.map((jid) => (
-    <div key={jid} className="sub-request">
+  const [isOpen, setOpen] = useState(false);
+  const shown = isOpen ? requests : requests.slice(0, SHOWN_AT_FIRST);
+  const others = requests.length - SHOWN_AT_FIRST;
+  return (
+    <>
+      {shown.map((jid) => (
+        <SubRequest key={jid} jid={jid} />
+      ))}
+      {others > 0 && (
+        <button
+          type="button"
+          className="sub-request-more"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {isOpen ? 'Свернуть запросы' : `Ещё запросы: ${others}`}
+        </button>
+      )}
+    </>
+  );
+}
+
+function SubRequest({ jid }: { jid: string }) {
+  return (
+    <div className="sub-request">
       <PlanetAvatar jid={jid} name={jidLocal(jid) || jid} size={46} />
       <p>
         <b>{jidLocal(jid) || jid}</b> хочет добавить вас в контакты
@@ -24,7 +51,7 @@ export function SubRequests() {
         </button>
       </div>
     </div>
-  ));
+  );
 }
 
 function accept(jid: string): void {

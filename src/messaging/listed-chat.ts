@@ -10,7 +10,7 @@ import { sendTarget } from './send-target';
 export function showOnList(peer: string, last: ChatMessage): void {
   const { contacts, touchContact, setContacts } = useSession.getState();
   if (isCabinJid(peer)) return;
-  const preview = previewOf(last);
+  const preview = previewOf(last, contacts);
   if (findContact(contacts, peer)) {
     touchContact(peer, preview, last.ts);
     return;

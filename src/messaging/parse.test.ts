@@ -275,7 +275,7 @@ it('opens a room message in its place once its sender is known', async () => {
     authenticatedSender: PEER,
   });
   const [room] = useSession.getState().contacts;
-  expect(room?.lastPreview).toBe('Боря: привет');
+  expect(room?.lastPreview).toBe('boris (Боря): привет');
 });
 
 it('gives nothing to the account that came while a message was being opened', async () => {

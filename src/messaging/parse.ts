@@ -188,6 +188,7 @@ function buildMessage(
     from: isMine ? me : from,
     to: isGroup ? from : isMine ? to : me,
     mucNick: nick,
+    author: isGroup ? (author ?? undefined) : undefined,
     mine: isMine,
     body,
     ts: options.archiveTs ?? serverNow(),

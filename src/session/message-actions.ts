@@ -85,7 +85,8 @@ export function messageActions(
       return;
     }
     const { ts } = newest;
-    const contacts = withNewestMessage(get(), peer, { preview: previewOf(newest), ts }, removed);
+    const preview = previewOf(newest, get().contacts);
+    const contacts = withNewestMessage(get(), peer, { preview, ts }, removed);
     change({ messages, contacts });
     if (findContact(contacts, peer)) mirrorToPrefs((prefs) => prefs.touchChat(peer, ts));
   }
@@ -284,7 +285,7 @@ export function messageActions(
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? serverNow();
-      const newest = { preview: last ? previewOf(last) : '', ts, isLast: true };
+      const newest = { preview: last ? previewOf(last, get().contacts) : '', ts, isLast: true };
       change({
         messages: { ...messages, [chat]: kept },
         contacts: withNewestMessage(get(), peer, newest, removed),

@@ -248,9 +248,9 @@ it('guesses what a link shows', () => {
 });
 
 it('names messages in lists and on the page', () => {
-  expect(previewOf(theirs('1', { body: `${'a'.repeat(79)}😀` }))).toBe('a'.repeat(79));
-  expect(previewOf(ours('1', { mediaKind: 'sticker' }))).toBe('Вы: 🎟 Стикер');
-  expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }))).toBe(
+  expect(previewOf(theirs('1', { body: `${'a'.repeat(79)}😀` }), [])).toBe('a'.repeat(79));
+  expect(previewOf(ours('1', { mediaKind: 'sticker' }), [])).toBe('Вы: 🎟 Стикер');
+  expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }), [])).toBe(
     'Боря: 📎 план.pdf',
   );
   expect(messageDomId(theirs('a b/1'))).toBe('msg-boris_household_test_a_b_1');

@@ -1,7 +1,8 @@
 import { cutText } from '../common/text';
 import { isHiddenMessage } from './hidden-bodies';
 import { type FileKind, fileLabel } from './readable-text';
-import type { ChatMessage } from './types';
+import { senderName } from './sender-name';
+import type { ChatMessage, Contact } from './types';
 
 const PREVIEW_LENGTH = 80;
 
@@ -15,12 +16,12 @@ const MARKS: Readonly<Record<FileKind, string>> = {
 };
 
 /** The chat list's line about a message. */
-export function previewOf(message: ChatMessage): string {
+export function previewOf(message: ChatMessage, contacts: readonly Contact[]): string {
   if (isHiddenMessage(message)) return '';
   if (message.retracted) return '🗑 Сообщение удалено';
   if (message.omemoError) return '🔒 Не удалось расшифровать';
-  const author = message.mine ? 'Вы: ' : message.mucNick ? `${message.mucNick}: ` : '';
-  return author + contentOf(message);
+  const author = message.mine ? 'Вы' : senderName(message, contacts);
+  return (author && `${author}: `) + contentOf(message);
 }
 
 function contentOf({ mediaKind = 'text', fileName, body }: ChatMessage): string {

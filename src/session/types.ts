@@ -110,6 +110,8 @@ export interface ChatMessage {
   mine: boolean;
   /** The sender's nickname in a room. */
   mucNick?: string;
+  /** Bare JID of who had that nick when the message was written, as the room told it. */
+  author?: string;
   fromArchive?: boolean;
   /** Only on own messages; a room message has none once it is sent. */
   receipt?: ReceiptState;

@@ -5,6 +5,7 @@ import { showToast } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
 import { useChatPrefs } from '../../session/chat-prefs';
+import { personName } from '../../session/sender-name';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
@@ -84,6 +85,9 @@ interface MemberProps {
 
 function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
+  const name = useSession(({ contacts }) =>
+    isSelf ? nick : personName(nick, jid ?? '', contacts),
+  );
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const color = nickColorOf(room.jid, nick, picked, room.mucOccupantColors);
   const role = affiliation && ROLES[affiliation];
@@ -98,7 +102,7 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   return (
     <li className={isOnline ? undefined : 'offline'}>
       <b style={{ color: readableNickColor(color) }}>
-        {nick}
+        {name}
         {isSelf && ' (вы)'}
         {!isOnline && (isAwaited ? ' · ещё не в чате' : ' · offline')}
       </b>
@@ -108,8 +112,8 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
           type="button"
           className="room-members-remove"
           title="Убрать из чата"
-          aria-label={`Убрать из чата: ${nick}`}
-          onClick={() => void remove(room.jid, jid, nick)}
+          aria-label={`Убрать из чата: ${name}`}
+          onClick={() => void remove(room.jid, jid, name)}
         >
           <Icon name="close" size={14} />
         </button>
@@ -125,8 +129,8 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   );
 }
 
-async function remove(room: string, jid: string, nick: string): Promise<void> {
-  const question = `Убрать из чата: ${nick}?\nНовых сообщений этот человек не прочитает.`;
+async function remove(room: string, jid: string, name: string): Promise<void> {
+  const question = `Убрать из чата: ${name}?\nНовых сообщений этот человек не прочитает.`;
   if (!(await askFirst(question, 'Убрать'))) return;
   try {
     await removeFromRoom(room, jid);

@@ -1,5 +1,7 @@
 import { create } from 'zustand';
 import { readableText } from '../../session/readable-text';
+import { senderName } from '../../session/sender-name';
+import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 import { chatName } from '../list/chat-name';
 import { requestComposerFocus } from './focus';
@@ -28,8 +30,8 @@ export const useReply = create<ReplyStore>()((set) => ({
       set({ reply: null });
       return;
     }
-    const { id, from, mine, mucNick } = message;
-    const name = mucNick || chatName(from);
+    const { id, from, mine } = message;
+    const name = senderName(message, useSession.getState().contacts) || chatName(from);
     set({ reply: { id, from, name, mine, body: readableText(message) } });
     requestComposerFocus();
   },

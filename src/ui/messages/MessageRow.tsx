@@ -1,15 +1,15 @@
 import { memo } from 'react';
 import { jidLocal } from '../../common/jid';
-import { useChatPrefs } from '../../session/chat-prefs';
 import { messageDomId } from '../../session/conversation';
 import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
-import { type ChatFacts, nameColor, senderJid } from './chat-facts';
+import { type ChatFacts, nameColor } from './chat-facts';
 import { openContactCard, parseContactCard } from './contact-card';
 import { DaySeparator } from './DaySeparator';
 import { MessageContent } from './MessageContent';
 import { ReactionsBar } from './ReactionsBar';
 import { senderKey } from './row-facts';
+import { useSenderName } from './useSenderName';
 import './MessageRow.css';
 
 interface MessageRowProps {
@@ -81,10 +81,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 });
 
 function SenderName({ message, chat }: Pick<MessageRowProps, 'message' | 'chat'>) {
-  const jid = senderJid(message, chat);
-  const nickname = useChatPrefs((prefs) => (jid ? prefs.get(jid).nickname : undefined));
   const { mucNick, from } = message;
-  const name = nickname || mucNick || chat.name || jidLocal(from);
+  const name = useSenderName(message) || chat.name || jidLocal(from);
   return (
     <div className="msg-sender" style={{ color: nameColor(mucNick || name, chat) }}>
       {name}

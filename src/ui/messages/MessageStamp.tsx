@@ -3,6 +3,8 @@ import { useEscape } from '../../kit/overlay';
 import { showToast } from '../../kit/toast';
 import { useTextOutbox } from '../../messaging/outbox';
 import { retryChatMessage } from '../../messaging/send';
+import { personName } from '../../session/sender-name';
+import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { clockHHMM } from '../list/date-labels';
@@ -82,10 +84,15 @@ function Readers({ nicks, chat }: { nicks: readonly string[]; chat: ChatFacts })
     <div ref={listRef} className="msg-readers">
       <p>Прочитали ({nicks.length}):</p>
       {nicks.map((nick) => (
-        <div key={nick} style={{ color: nameColor(nick, chat) }}>
-          {nick}
-        </div>
+        <Reader key={nick} nick={nick} chat={chat} />
       ))}
     </div>
   );
+}
+
+function Reader({ nick, chat }: { nick: string; chat: ChatFacts }) {
+  const name = useSession(({ contacts, resolveMucOccupantJid }) =>
+    personName(nick, resolveMucOccupantJid(chat.jid, nick) ?? '', contacts),
+  );
+  return <div style={{ color: nameColor(nick, chat) }}>{name}</div>;
 }

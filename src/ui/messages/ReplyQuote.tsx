@@ -2,9 +2,9 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import { cutText } from '../../common/text';
 import { readableText } from '../../session/readable-text';
 import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { useChatView } from '../chat/chat-view';
 import { type ChatFacts, replyAuthorLabel } from './chat-facts';
+import { useSenderName } from './useSenderName';
 
 const QUOTE_LENGTH = 120;
 
@@ -21,7 +21,8 @@ export function ReplyQuote({ id, from = '', body = '', chat }: ReplyQuoteProps) 
   // The message itself knows best: an answer may carry a link, or nothing.
   const quoted = useSession((session) => session.findMessage(chat.jid, id));
   const text = quoted ? readableText(quoted) : readableText({ body });
-  const author = quoted ? authorOf(quoted) : from;
+  const sender = useSenderName(quoted);
+  const author = (!quoted?.mine && sender) || replyAuthorLabel(quoted?.from ?? from, chat);
 
   function show(event: MouseEvent | KeyboardEvent) {
     event.stopPropagation();
@@ -30,12 +31,8 @@ export function ReplyQuote({ id, from = '', body = '', chat }: ReplyQuoteProps) 
 
   return (
     <button type="button" className="msg-quote" title="Перейти к сообщению" onClick={show}>
-      <b>{replyAuthorLabel(author, chat)}</b>
+      <b>{author}</b>
       <span>{cutText(text, QUOTE_LENGTH) || '…'}</span>
     </button>
   );
-}
-
-function authorOf({ from, mucNick, mine }: ChatMessage): string {
-  return mucNick && !mine ? `${from}/${mucNick}` : from;
 }

@@ -1,10 +1,9 @@
 import { useMemo } from 'react';
 import { bareJid, jidLocal, jidResource } from '../../common/jid';
-import { ownValue } from '../../common/record';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { isRoom } from '../../session/contact-list';
 import { useSession } from '../../session/store';
-import type { ChatMessage, Contact } from '../../session/types';
+import type { Contact } from '../../session/types';
 import { nickColorOf, readableNickColor } from './nick-color-of';
 
 type NameColors = Readonly<Record<string, string>>;
@@ -17,30 +16,20 @@ export interface ChatFacts {
   isRoom: boolean;
   /** Bare JID. */
   ownJid: string;
-  /** Real bare JIDs and colours of a room's occupants, by nick. */
-  occupantJids?: Readonly<Record<string, string>>;
+  /** By the nicks of a room's occupants. */
   occupantColors?: NameColors;
   pickedColors: NameColors;
 }
 
 export function useChatFacts(contact: Contact, name: string): ChatFacts {
-  const { jid, mucOccupantJids: occupantJids, mucOccupantColors: occupantColors } = contact;
+  const { jid, mucOccupantColors: occupantColors } = contact;
   const isGroup = isRoom(contact);
   const ownJid = useSession((session) => bareJid(session.jid ?? ''));
   const pickedColors = useChatPrefs((prefs) => prefs.nickColors);
   return useMemo(
-    () => ({ jid, name, isRoom: isGroup, ownJid, occupantJids, occupantColors, pickedColors }),
-    [jid, name, isGroup, ownJid, occupantJids, occupantColors, pickedColors],
+    () => ({ jid, name, isRoom: isGroup, ownJid, occupantColors, pickedColors }),
+    [jid, name, isGroup, ownJid, occupantColors, pickedColors],
   );
-}
-
-/** The real address of a message's sender: proven, or of whoever has the nick in the room now. */
-export function senderJid(
-  { from, mucNick, authenticatedSender }: ChatMessage,
-  { occupantJids }: ChatFacts,
-): string {
-  if (!mucNick) return bareJid(from);
-  return authenticatedSender ?? ownValue(occupantJids, mucNick) ?? '';
 }
 
 /** The colour in which a room shows a name, readable on every look. */

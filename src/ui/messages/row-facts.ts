@@ -1,4 +1,5 @@
 import { bareJid, jidResource } from '../../common/jid';
+import { senderJid } from '../../session/sender-name';
 import type { ChatMessage } from '../../session/types';
 import { dayKey } from '../list/date-labels';
 
@@ -16,6 +17,8 @@ export function relationTo(
     !message.retracted &&
     previous.mine === message.mine &&
     senderKey(previous) === senderKey(message) &&
+    // Nicks change hands.
+    senderJid(previous) === senderJid(message) &&
     message.ts - previous.ts < FOLLOW_ON_MS;
   return { startsDay, isFollowOn };
 }

@@ -2,7 +2,6 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { useSession } from '../../session/store';
-import { senderJid } from './chat-facts';
 import { openContactCard, parseContactCard } from './contact-card';
 import { makeMessage } from './household.fixture';
 import { highlightMatches, linkify, matchesSearch } from './text-parts';
@@ -29,15 +28,6 @@ it('reads the longest text in no time', { timeout: 10_000 }, () => {
   const text = `https://a.ru${'.'.repeat(200_000)}`;
   expect(plain(linkify(`${text}b`))).toBe(`[${text}b]`);
   expect(plain(linkify(text)).startsWith('[https://a.ru]..')).toBe(true);
-});
-
-it('knows a proven sender, whoever has the nick in the room now', () => {
-  const chat = { jid: 'r@x', name: '', isRoom: true, ownJid: '', pickedColors: {} };
-  const facts = { ...chat, occupantJids: { Папа: 'boris@household.test' } };
-  const sender = (authenticatedSender?: string) =>
-    senderJid(makeMessage(1, { mucNick: 'Папа', authenticatedSender }), facts);
-  expect(sender('mallory@household.test')).toBe('mallory@household.test');
-  expect(sender()).toBe('boris@household.test');
 });
 
 it('marks what is searched for as it is written', () => {

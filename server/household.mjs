@@ -74,7 +74,7 @@ export async function startHousehold({ folder, turn = false } = {}) {
     async openLink(options) {
       const link = await openLink({ ports, certificate, domain: DOMAIN, ...options });
       links.add(link);
-      return link;
+      return { ...link, chromiumFlags: chromiumFlags(link.port, certificate.fingerprint) };
     },
 
     /** Ends Prosody and keeps its data: 'SIGTERM' says goodbye to its clients, 'SIGKILL' doesn't. */

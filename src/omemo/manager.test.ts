@@ -436,6 +436,25 @@ it('starts again by itself, and lets messages wait for the keys meanwhile', asyn
   expect(showProblem).toHaveBeenLastCalledWith(null);
 });
 
+it('takes the keys over from another tab once that is closed and somebody looks here', async () => {
+  const showProblem = vi.fn();
+  const { phone, desk } = await startCouple(() => ({ showProblem }));
+  const { manager, account } = phone;
+  const otherTab = createWorkerClient();
+  await manager.forgetLogin();
+  await otherTab.workerGetFingerprint(`${account.jid}#phone`);
+  await expect(manager.init(account.jid)).rejects.toThrow();
+  expect(showProblem).toHaveBeenLastCalledWith(expect.stringContaining('в другой вкладке'));
+  await otherTab.resetWorker();
+  await vi.waitFor(() => {
+    window.dispatchEvent(new Event('focus'));
+    expect(manager.canEncrypt()).toBe(true);
+  });
+  expect(showProblem).toHaveBeenLastCalledWith(null);
+  await desk.write(account.jid, TEXT);
+  expect(await phone.read()).toBe(TEXT);
+});
+
 it('waits for keys that can not be read, and goes on without when the user gives them up', async () => {
   const host = installHostStore();
   const showProblem = vi.fn();

@@ -19,9 +19,10 @@ const LONGEST_RETRY_MS = 2 * 60_000;
 /** How long messages wait for the keys: the user may have to say first where these come from. */
 const WAIT_FOR_KEYS_MS = 120_000;
 
-/** What the lock of the keys says when they can't be had here, however often one tries. */
+const IN_OTHER_TAB = 'OMEMO_BROWSER_ACCOUNT_IN_USE';
+/** What the lock of the keys says when they can't be had here now, however often one tries. */
 const LOCK_PROBLEMS: Readonly<Record<string, string>> = {
-  OMEMO_BROWSER_ACCOUNT_IN_USE: 'Шифрование открыто в другой вкладке. Закройте её и войдите снова.',
+  [IN_OTHER_TAB]: 'Шифрование открыто в другой вкладке. Закройте её и вернитесь сюда.',
   OMEMO_BROWSER_LOCK_UNAVAILABLE:
     'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.',
 };
@@ -44,9 +45,11 @@ export function createStartUp(
   let retryMs = FIRST_RETRY_MS;
   let hasProblem = false;
   let waitForKeys: { end(): void; over: Promise<void> } | null = null;
+  let stopLooking = () => {};
 
   function begin(): Promise<void> {
     clearTimeout(retryTimer);
+    stopLooking();
     waitForKeys ??= createWait(WAIT_FOR_KEYS_MS);
     const guard = login.captureOperation();
     const done = bringUp(guard).catch((error) => {
@@ -108,6 +111,8 @@ export function createStartUp(
     if (isAsked) return;
     hasProblem = true;
     showProblem(lockProblem ?? (error instanceof KeyTrouble ? error.advice : OTHER_PROBLEM));
+    // A tab that nobody looks at must not take the keys from one that is only loading again.
+    if (error.message === IN_OTHER_TAB) stopLooking = onNextLook(beginAgain);
     if (lockProblem) return;
     if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
       // Whoever waits for a message should see at least that it has come.
@@ -188,6 +193,7 @@ export function createStartUp(
     stop(): void {
       isReady = false;
       clearTimeout(retryTimer);
+      stopLooking();
       endWait();
       if (hasProblem) showProblem(null);
     },
@@ -204,4 +210,17 @@ function createWait(limitMs: number) {
     };
   });
   return { over, end };
+}
+
+/** Calls back once, when the user comes back to this page. Returns the end of it. */
+function onNextLook(callback: () => void): () => void {
+  const watch = new AbortController();
+  const look = () => {
+    if (document.visibilityState === 'hidden') return;
+    watch.abort();
+    callback();
+  };
+  window.addEventListener('focus', look, { signal: watch.signal });
+  document.addEventListener('visibilitychange', look, { signal: watch.signal });
+  return () => watch.abort();
 }

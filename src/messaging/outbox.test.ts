@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { storedText } from '../platform/stored-text';
 import { setXmpp, type XmppClient } from '../session/runtime';
 import { useSession } from '../session/store';
 import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
@@ -78,6 +79,19 @@ it('sends what was written offline soon after the line is back, in order', async
   await vi.advanceTimersByTimeAsync(1);
   expect(sent).toEqual(['1', '2']);
   expect(outbox.items()).toEqual([]);
+});
+
+it('leaves the texts that wait in another tab where they are stored', async () => {
+  const tabs = [makeOutbox(), makeOutbox()] as const;
+  tabs[0].outbox.enqueue(text('1'));
+  tabs[1].outbox.enqueue(text('2'));
+  tabs[1].outbox.enqueue(text('3'));
+  tabs[1].outbox.drop('3');
+  tabs[0].set({ isOnline: true });
+  await tabs[0].outbox.flush();
+  tabs[0].taken[0]?.(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(loadOutbox(ME, storedText).map(({ id }) => id)).toEqual(['2']);
 });
 
 it('holds a text back while it is changed, and knows whether others may have it', async () => {

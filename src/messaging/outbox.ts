@@ -101,6 +101,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   let items: TextOutboxItem[] = [];
   /** Sent, but not yet confirmed by the server. */
   let untaken: TextOutboxItem[] = [];
+  /** The ids of all texts that this client has had; what else is stored waits in another tab. */
+  const own = new Set<string>();
   let inFlight: string | null = null;
   let flight: Promise<unknown> = Promise.resolve();
   /** The ids of texts that are being edited or deleted. */
@@ -122,13 +124,19 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     items = next ? loadOutbox(next, storage) : [];
     untaken = [];
     inFlight = null;
-    for (const item of items) options.ensureBubble(item);
+    for (const item of items) {
+      own.add(item.id);
+      options.ensureBubble(item);
+    }
     publish();
     return true;
   }
 
   function save(): void {
-    if (account) saveOutbox(account, [...items, ...untaken], storage);
+    if (account) {
+      const others = loadOutbox(account, storage).filter(({ id }) => !own.has(id));
+      saveOutbox(account, [...others, ...items, ...untaken], storage);
+    }
     publish();
   }
 
@@ -258,6 +266,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     enqueue(item) {
       syncAccount();
       if (!account) return;
+      own.add(item.id);
       put(item);
       save();
     },

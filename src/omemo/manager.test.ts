@@ -436,6 +436,33 @@ it('starts again by itself, and lets messages wait for the keys meanwhile', asyn
   expect(showProblem).toHaveBeenLastCalledWith(null);
 });
 
+it('goes on after one side has come back with old keys, as from a backup', async () => {
+  const host = installHostStore();
+  const { phone, desk } = await startCouple();
+  const exchange = async (from: TestDevice, to: TestDevice) => {
+    await from.write(to.account.jid, TEXT);
+    return to.read();
+  };
+  await exchange(phone, desk);
+  await exchange(desk, phone);
+  const backup = new Map(host.files);
+  for (const [from, to] of [
+    [phone, desk],
+    [desk, phone],
+    [phone, desk],
+  ] as const) {
+    expect(await exchange(from, to)).toBe(TEXT);
+  }
+  await phone.manager.forgetLogin();
+  const name = `${phone.account.jid}#phone`;
+  host.files.set(name, backup.get(name) ?? {});
+  await phone.manager.init(phone.account.jid);
+
+  expect(await exchange(phone, desk)).toBeNull();
+  await vi.waitFor(async () => expect(await exchange(desk, phone)).toBe(TEXT));
+  expect(await exchange(phone, desk)).toBe(TEXT);
+});
+
 it('takes the keys over from another tab once that is closed and somebody looks here', async () => {
   const showProblem = vi.fn();
   const { phone, desk } = await startCouple(() => ({ showProblem }));

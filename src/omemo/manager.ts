@@ -235,6 +235,7 @@ function createAccount(account: string, surroundings: Surroundings) {
     held,
     publication,
     startUp,
+    sessions,
   });
   return { login, lists, publication, devices, startUp, held, encryptFor, decryption };
 }

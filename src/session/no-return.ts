@@ -18,8 +18,6 @@ const STORAGE_PREFIX = 'orvanta.noReturn.v1:';
 export interface NoReturnEntry {
   /** Messages up to this time are old. */
   at: number;
-  /** Older versions: `at` comes from this device's clock. */
-  dev?: true;
   /** Older versions: ids of the newest messages, whose archive copies may carry a later time. */
   ids?: string[];
 }
@@ -58,13 +56,13 @@ export function noReturnBoundary(messages: readonly ChatMessage[], lastTs?: numb
 
 /** Whether a message for a deleted chat is old ("drop") or brings the chat back ("unhide"). */
 export function noReturnVerdict(
-  entry: NoReturnEntry | number | undefined,
+  entry: NoReturnEntry | undefined,
   message: ChatMessage,
 ): NoReturnVerdict {
   if (entry === undefined) return 'pass';
   if (message.mine) return 'drop';
   if (!message.fromArchive) return 'unhide';
-  const { at, ids } = typeof entry === 'number' ? deviceBoundary(entry) : entry;
+  const { at, ids } = entry;
   if (ids && messageIds(message).some((id) => ids.includes(id))) return 'drop';
   return message.ts > at || isFuture(at) ? 'unhide' : 'drop';
 }
@@ -77,14 +75,10 @@ export function noReturnAt(account: string | null, jid: string): number | undefi
   return noReturnEntry(account, jid)?.at;
 }
 
-export function addNoReturn(
-  account: string | null,
-  jid: string,
-  boundary: NoReturnEntry | number = serverNow(),
-): void {
+export function addNoReturn(account: string | null, jid: string, boundary: NoReturnEntry): void {
   if (!account) return;
   const markers = new Map(markersOf(account));
-  markers.set(bareJid(jid), typeof boundary === 'number' ? deviceBoundary(boundary) : boundary);
+  markers.set(bareJid(jid), boundary);
   store(account, markers);
 }
 
@@ -93,10 +87,6 @@ export function removeNoReturn(account: string | null, jid: string): void {
   const markers = new Map(markersOf(account));
   markers.delete(bareJid(jid));
   store(account, markers);
-}
-
-function deviceBoundary(at: number): NoReturnEntry {
-  return { at, dev: true };
 }
 
 function markersOf(account: string): ReadonlyMap<string, NoReturnEntry> {
@@ -126,11 +116,8 @@ function readMarkers(stored: unknown): Map<string, NoReturnEntry> {
 
 function readMarker(value: unknown): NoReturnEntry | null {
   // Older versions stored the bare time.
-  if (typeof value === 'number') return Number.isFinite(value) ? deviceBoundary(value) : null;
-  if (!isRecord(value) || typeof value.at !== 'number' || !Number.isFinite(value.at)) return null;
-  const marker: NoReturnEntry = { at: value.at };
-  if (value.dev === true) marker.dev = true;
-  const ids = Array.isArray(value.ids) ? value.ids.filter((id) => typeof id === 'string') : [];
-  if (ids.length > 0) marker.ids = ids.slice(0, NO_RETURN_IDS_MAX);
-  return marker;
+  const { at, ids } = isRecord(value) ? value : { at: value };
+  if (typeof at !== 'number' || !Number.isFinite(at)) return null;
+  const known = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+  return known.length > 0 ? { at, ids: known.slice(0, NO_RETURN_IDS_MAX) } : { at };
 }

@@ -3,12 +3,14 @@ import { installSubstitutes } from '../bridge/bridge';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/neighbours';
+import { openApproved } from '../messaging/open-locked';
 import { toggleReaction } from '../messaging/reactions';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { countUnread } from '../messaging/unread';
 import { ACCOUNT_KEY_PREFIX } from '../omemo/browser-copies';
 import { omemoManager } from '../omemo/manager';
 import { startDevice } from '../omemo/testing/devices';
+import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
 import { NS, xml } from '../session/stanza';
 import { useSession } from '../session/store';
@@ -152,8 +154,17 @@ it('opens what came while the keys could not be read, as soon as they can', asyn
   await connectXmpp(mama);
   await phone.write(mama.jid, 'Второй');
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый', WAITS_FOR_KEYS]), LIMIT);
+
+  // Meanwhile the user approves a device, which brings no keys.
+  const lock = { id: 'locked', body: 'Сверьте устройство', lock: 'new_device' } as const;
+  const other = { from: papa.jid, to: mama.jid, ts: 1, mine: false, omemoError: true };
+  useSession.getState().addMessage({ ...other, ...lock });
+  const reads = () => appLog.getText().split('query done').length;
+  const before = reads();
+  openApproved();
+  await vi.waitFor(() => expect(reads()).toBeGreaterThan(before), LIMIT);
   letGo();
-  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй']), LIMIT);
+  await vi.waitFor(() => expect(bodies()).toEqual([lock.body, 'Первый', 'Второй']), LIMIT);
   await phone.stop();
 });
 

@@ -47,7 +47,7 @@ async function openChats(kind: Kind): Promise<void> {
     const peer = bareJid(mine ? to : from);
     try {
       await readPastAgain(peer, ts);
-      giveUpKeyless(peer);
+      if (kind === isWithoutKeys) giveUpKeyless(peer);
       if (isViewed(peer)) tellRead(peer);
     } catch (error) {
       appLog.info('msg', 'chat with locked messages not read again', { peer, error });

@@ -214,6 +214,20 @@ it.each([
   expect(repairs).not.toHaveBeenCalled();
 });
 
+it('passes over what a room said while the user was no member', async () => {
+  opensTo(null, { getDecryptLock: () => 'not_sealed' });
+  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
+  const said = (reader: string) =>
+    parse(
+      stanza(
+        ENCRYPTED.replace('</encrypted>', `<header><key jid="${reader}"/></header></encrypted>`),
+        `type="groupchat" from="${ROOM}/Боря"`,
+      ),
+    );
+  expect(await said(PEER)).toBeNull();
+  expect((await said(ME))?.msg.lock).toBe('not_sealed');
+});
+
 it('promises nothing for what is older than this device', async () => {
   noteFirstLook(ME, true);
   noteFirstLook(ME, false);

@@ -1,6 +1,6 @@
 import { bareJid } from '../common/jid';
 import { APPROVAL_HINTS } from '../omemo/decrypt-failure';
-import { OMEMO_UI_HINT } from '../omemo/recognise';
+import { encryptedElement, OMEMO_UI_HINT } from '../omemo/recognise';
 import { appLog } from '../platform/log';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
@@ -49,6 +49,10 @@ export function readUnopened(
   const wasSpent = encryption.consumeDecryptWasSpent(stanza);
   if (isSilent) return null;
   const lock = lockOf(incoming, options);
+  if (lock === 'not_sealed' && isForOthers(incoming)) {
+    options.onControlConsumed?.();
+    return null;
+  }
   if (options.historyReplay && !isForApproval(lock)) return null;
   if (isMine) {
     // No keys will ever open it.
@@ -121,6 +125,13 @@ function lockOf(
   const line = earlierLine(from);
   const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(me, archiveTs);
   return isOlder || (isGroup && isFirstVisit(from)) ? 'earlier' : lock;
+}
+
+/** The account was no member when it was written. No device of its user was ever meant to open it. */
+function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
+  const keys = encryptedElement(stanza)?.getChild('header')?.getChildren('key') ?? [];
+  const readers = keys.map(({ attrs }) => attrs.jid);
+  return isGroup && keys.length > 0 && readers.every((jid) => jid && bareJid(jid) !== me);
 }
 
 /**

@@ -26,6 +26,11 @@ const lastMarkedByPeer = perAccount(() => new Map<string, string>());
 /** The messages whose receipts may not have reached the server, with their senders. */
 const unconfirmed = perAccount(() => new Map<string, string>());
 
+/** By chat, the displayed markers that may not have reached the server. */
+const unconfirmedMarks = perAccount(
+  () => new Map<string, { id: string; options?: MarkerOptions }>(),
+);
+
 /** Tells the sender that a message has arrived. Never fails. */
 export async function sendReceipt(to: string, messageId: string): Promise<void> {
   if (!messageId) return;
@@ -37,9 +42,19 @@ export async function sendReceipt(to: string, messageId: string): Promise<void> 
   if (isTaken) waiting.delete(messageId);
 }
 
-/** Online step, before new messages come: sends the receipts that the last line took with it. */
+/**
+ * Online step, before new messages come: sends the receipts and markers that the last line took with
+ * it, and tells people what was read without one.
+ */
 export function repeatReceipts(): void {
   for (const [messageId, to] of unconfirmed()) void sendReceipt(to, messageId);
+  for (const [chat, { options }] of unconfirmedMarks()) if (!options?.group) repeatMarker(chat);
+}
+
+/** Tells a chat what was read when it could not hear it. A room hears only who has entered. */
+export function repeatMarker(chat: string): void {
+  const mark = unconfirmedMarks().get(bareJid(chat));
+  if (mark) markChatDisplayed(chat, [mark.id], mark.options);
 }
 
 /** Tells a person or a room up to which message the user has read. Never fails; false if it got lost. */
@@ -70,8 +85,12 @@ export function markChatDisplayed(
   const lastMarked = lastMarkedByPeer();
   if (!id || lastMarked.get(chat) === id) return;
   lastMarked.set(chat, id);
+  const waiting = unconfirmedMarks();
+  waiting.set(chat, { id, options });
   void sendDisplayedMarker(peer, id, options).then((isTaken) => {
-    if (!isTaken && lastMarked.get(chat) === id) lastMarked.delete(chat);
+    if (lastMarked.get(chat) !== id) return;
+    if (isTaken) waiting.delete(chat);
+    else lastMarked.delete(chat);
   });
 }
 

@@ -19,7 +19,13 @@ import { correctMessage, moderateMessage, retractMessage } from './message-actio
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { parseReactions, toggleReaction } from './reactions';
 import { tellRead } from './read-here';
-import { handleReceiptsMarkers, markChatDisplayed, repeatReceipts, sendReceipt } from './receipts';
+import {
+  handleReceiptsMarkers,
+  markChatDisplayed,
+  repeatMarker,
+  repeatReceipts,
+  sendReceipt,
+} from './receipts';
 import { markMucSendReady, noteEntering } from './rooms/standing';
 
 const ME = 'anna@household.test';
@@ -332,6 +338,23 @@ it('confirms a message once more when the line broke before the server had the r
   await new Promise((resolve) => setTimeout(resolve));
   repeatReceipts();
   expect(sent).toHaveLength(3);
+});
+
+it('tells what was read without a line, people at once and a room when it can hear it', async () => {
+  markChatDisplayed(PEER, ['1']);
+  markChatDisplayed(PEER, ['2']);
+  markChatDisplayed(ROOM, ['3'], { group: true });
+  await new Promise((resolve) => setTimeout(resolve));
+  const sent = connect();
+  const told = () => sent.map((mark) => mark.getChild('displayed')?.attrs.id);
+  repeatReceipts();
+  await vi.waitFor(() => expect(told()).toEqual(['2']));
+  repeatMarker(ROOM);
+  await vi.waitFor(() => expect(told()).toEqual(['2', '3']));
+  await new Promise((resolve) => setTimeout(resolve));
+  repeatReceipts();
+  repeatMarker(ROOM);
+  expect(sent).toHaveLength(2);
 });
 
 it('tells the peer when the user types, pauses and leaves', () => {

@@ -8,6 +8,7 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { useSession } from '../../session/store';
 import type { MucAffiliation } from '../../session/types';
 import { neighbours } from '../neighbours';
+import { repeatMarker } from '../receipts';
 import { markMucSendReady } from './standing';
 
 const AFFILIATIONS: readonly MucAffiliation[] = ['owner', 'admin', 'member'];
@@ -46,6 +47,7 @@ export async function fetchMucRoster(room: string): Promise<void> {
   );
   if (read.length > 0) useSession.getState().setMucMembers(jid, [...read, ...kept]);
   markMucSendReady(jid);
+  repeatMarker(jid);
   const members = useSession.getState().getMucMemberBareJids(jid);
   neighbours.encryption.noteRoomMembers(jid, members).catch((error) => {
     appLog.warn('xmpp', 'devices of members not read', { room: jid, error });

@@ -21,15 +21,12 @@ export function followOpenChat(): () => void {
     if (!document.hasFocus()) return;
     markRead(activeJid);
     shellSlots.alerts?.onChatOpened(activeJid);
-    if (conn === 'online') {
-      timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
-    }
+    timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
 
   const stopStore = useSession.subscribe(({ activeJid, conn }, before) => {
     const isSameChat = bareJid(activeJid ?? '') === bareJid(before.activeJid ?? '');
     if (!isSameChat || (conn !== before.conn && conn === 'online')) look();
-    else if (conn !== before.conn) clearTimeout(timer);
   });
   const stay = () => clearTimeout(timer);
   window.addEventListener('focus', look);

@@ -11,12 +11,12 @@ import { announceNickColor } from '../messaging/rooms/join';
 import { omemoManager } from '../omemo/manager';
 import { deviceTrust } from '../omemo/trust';
 import { askPersistentStorage } from '../platform/persistent-storage';
+import { compareClocks } from '../session/compare-clocks';
 import { installPushWake } from '../session/connection';
 import { findContact, isRoom } from '../session/contact-list';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
-import { compareClocks } from '../session/server-clock';
 import { useSession } from '../session/store';
 import { wireBackButton } from '../ui/shell/back';
 

@@ -1,10 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../session/chat-prefs';
+import { compareClocks } from '../session/compare-clocks';
 import { findContact } from '../session/contact-list';
 import { conversationKey } from '../session/conversation';
 import { nextAccount, nextConnection } from '../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../session/runtime';
-import { compareClocks } from '../session/server-clock';
 import { parseXml } from '../session/stanza';
 import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';

@@ -1,8 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { useSettings } from '../platform/settings';
+import { compareClocks, compareClocksAfterSleep } from './compare-clocks';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { provideSessionPlan } from './plan';
-import { compareClocks, compareClocksAfterSleep, serverNow } from './server-clock';
+import { serverNow } from './server-clock';
 import { householdAccounts } from './testing';
 
 const HOUR_MS = 60 * 60_000;

@@ -1,11 +1,5 @@
-import { jidDomain } from '../common/jid';
-import { appLog } from '../platform/log';
 import { storedText } from '../platform/stored-text';
-import { sessionGuard } from './guard';
-import { getLocalJid, getXmpp } from './runtime';
-import { newStanzaId, xml } from './stanza';
 
-const TIME_NS = 'urn:xmpp:time';
 /** How far this device's clock was ahead of the server's when they were last compared. */
 const AHEAD_KEY = 'orvanta.clockAhead.v1';
 
@@ -48,31 +42,13 @@ export function notAfterNow(ts: number): number {
   return compared ? Math.min(ts, serverNow()) : ts;
 }
 
-/** Online step. A server that doesn't tell its time is believed to have this device's. */
-export async function compareClocks(): Promise<void> {
-  const client = getXmpp();
-  const jid = getLocalJid();
-  if (!client || !jid) return;
-  const guard = sessionGuard();
-  const time = xml('time', { xmlns: TIME_NS });
-  const iq = xml('iq', { type: 'get', to: jidDomain(jid), id: newStanzaId('time') }, time);
-  try {
-    const answer = await client.iqCaller.request(iq);
-    if (guard.current()) take(answer.getChild('time', TIME_NS)?.getChildText('utc'));
-  } catch (error) {
-    appLog.info('xmpp', 'server time unknown', error);
-    const isRefusal = error instanceof Error && 'condition' in error;
-    if (isRefusal && guard.current()) take(undefined);
-  }
-}
-
 /** The page's clock may have stood still while the computer slept; the device's has gone on. */
-export function compareClocksAfterSleep(): void {
+export function distrustPageClock(): void {
   compared = null;
-  void compareClocks();
 }
 
-function take(utc: string | null | undefined): void {
+/** Takes the time that the server has just told, or that it tells none. */
+export function noteServerTime(utc: string | null | undefined): void {
   const serverTime = Date.parse(utc ?? '');
   const isKnown = Number.isFinite(serverTime);
   isFirstComparison ||= isKnown && storedText.read(AHEAD_KEY) === null;

@@ -1,6 +1,6 @@
 import { onAppResume } from '../../platform/app-resume';
+import { compareClocksAfterSleep } from '../../session/compare-clocks';
 import { kickReconnect } from '../../session/connection';
-import { compareClocksAfterSleep } from '../../session/server-clock';
 import { useSession } from '../../session/store';
 import type { ConnState } from '../../session/types';
 

@@ -110,16 +110,17 @@ function noteDeparture({ room, nick, isSelf, item, codes }: Occupant): void {
     noteAffiliation(room, item);
     return;
   }
-  const why = reasonOf(codes);
+  const why = reasonOf(codes, item);
   appLog.info('xmpp', 'muc self unavailable', { room, codes: [...codes] });
   resetMucLive(room);
   leaveOutside(room, why);
   tellMucSelfGone(room, why === 'removed' || why === 'kicked' || why === 'banned');
 }
 
-function reasonOf(codes: ReadonlySet<string>): Absence {
+function reasonOf(codes: ReadonlySet<string>, item: XmlElement | undefined): Absence {
   if (codes.has('301')) return 'banned';
-  if (codes.has('321')) return 'removed';
+  // Nobody has done it when the user has left for good on another device.
+  if (codes.has('321')) return item?.getChild('actor') ? 'removed' : 'away';
   if (codes.has('322')) return 'members';
   // 332 and 333: nobody meant it, something broke.
   if (codes.has('332') || codes.has('333')) return 'failed';

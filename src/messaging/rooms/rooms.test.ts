@@ -112,6 +112,16 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   await device.stop();
 });
 
+it('says that nobody has removed a user who left on another device', async () => {
+  await setAffiliation(mama, 'member');
+  await joinMuc(room);
+  const device = await connectPeer(mama, 'phone');
+  const resign = xml('query', { xmlns: 'jabber:iq:register' }, xml('remove'));
+  await device.iqCaller.request(xml('iq', { type: 'set', to: room, id: 'resign' }, resign));
+  await vi.waitFor(() => expect(absenceFrom(room)).toBe('away'), LIMIT);
+  await device.stop();
+});
+
 it('shows what somebody says through the room to the account alone in the chat with them', async () => {
   await setAffiliation(mama, 'member');
   await joinMuc(room);

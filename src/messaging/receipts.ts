@@ -20,16 +20,18 @@ interface MarkerContext {
   meBare: string;
 }
 
-/** The last id for which each chat got a displayed marker. */
-const lastMarkedByPeer = perAccount(() => new Map<string, string>());
+/** How far the user has read a chat. */
+interface Mark {
+  id: string;
+  options?: MarkerOptions;
+  /** It is on its way to the server, or has arrived there. */
+  isSent: boolean;
+}
+
+const lastMarkedByPeer = perAccount(() => new Map<string, Mark>());
 
 /** The messages whose receipts may not have reached the server, with their senders. */
 const unconfirmed = perAccount(() => new Map<string, string>());
-
-/** By chat, the displayed markers that may not have reached the server. */
-const unconfirmedMarks = perAccount(
-  () => new Map<string, { id: string; options?: MarkerOptions }>(),
-);
 
 /** Tells the sender that a message has arrived. Never fails. */
 export async function sendReceipt(to: string, messageId: string): Promise<void> {
@@ -48,12 +50,12 @@ export async function sendReceipt(to: string, messageId: string): Promise<void> 
  */
 export function repeatReceipts(): void {
   for (const [messageId, to] of unconfirmed()) void sendReceipt(to, messageId);
-  for (const [chat, { options }] of unconfirmedMarks()) if (!options?.group) repeatMarker(chat);
+  for (const [chat, { options }] of lastMarkedByPeer()) if (!options?.group) repeatMarker(chat);
 }
 
 /** Tells a chat what was read when it could not hear it. A room hears only who has entered. */
 export function repeatMarker(chat: string): void {
-  const mark = unconfirmedMarks().get(bareJid(chat));
+  const mark = lastMarkedByPeer().get(bareJid(chat));
   if (mark) markChatDisplayed(chat, [mark.id], mark.options);
 }
 
@@ -82,15 +84,12 @@ export function markChatDisplayed(
 ): void {
   const id = ids.at(-1);
   const chat = bareJid(peer);
-  const lastMarked = lastMarkedByPeer();
-  if (!id || lastMarked.get(chat) === id) return;
-  lastMarked.set(chat, id);
-  const waiting = unconfirmedMarks();
-  waiting.set(chat, { id, options });
+  const last = lastMarkedByPeer().get(chat);
+  if (!id || (last?.id === id && last.isSent)) return;
+  const mark = { id, options, isSent: true };
+  lastMarkedByPeer().set(chat, mark);
   void sendDisplayedMarker(peer, id, options).then((isTaken) => {
-    if (lastMarked.get(chat) !== id) return;
-    if (isTaken) waiting.delete(chat);
-    else lastMarked.delete(chat);
+    mark.isSent = isTaken;
   });
 }
 

@@ -24,6 +24,8 @@ type Drafts = Readonly<Record<string, ChatDraft>>;
 const useDrafts = create<Drafts>()(() => ({}));
 
 let account = '';
+/** The chats whose drafts have changed here since the last write; the others may be another tab's. */
+const changedChats = new Set<string>();
 /** Storing is no part of a key press, which has to be on the screen at once. */
 const writing = createDelayedWrite(write, WRITE_DELAY_MS);
 
@@ -41,12 +43,14 @@ export function setChatDraft(chat: string, text: string): void {
   const changed = text ? { ...drafts, [key]: { text, at: Date.now() } } : withoutKey(drafts, key);
   if (changed === drafts) return;
   useDrafts.setState(changed, true);
+  changedChats.add(key);
   writing.soon();
 }
 
 /** Whoever logs out leaves nothing half-written behind. */
 export function clearAllChatDrafts(): void {
   useDrafts.setState({}, true);
+  for (const chat of Object.keys(read())) changedChats.add(chat);
   writing.now();
 }
 
@@ -54,6 +58,7 @@ function followAccount({ jid }: { jid: string | null }): void {
   const next = bareJid(jid ?? '');
   if (next === account) return;
   writing.now();
+  changedChats.clear();
   account = next;
   useDrafts.setState(read(), true);
 }
@@ -79,7 +84,10 @@ function read(): Drafts {
 
 function write(): void {
   if (!account) return;
-  const kept = Object.entries(useDrafts.getState())
+  const drafts = useDrafts.getState();
+  const others = Object.entries(read()).filter(([chat]) => !changedChats.has(chat));
+  const changed = Object.entries(drafts).filter(([chat]) => changedChats.has(chat));
+  const kept = [...others, ...changed]
     .filter(([, { text }]) => text.trim())
     .sort(([, a], [, b]) => b.at - a.at)
     .slice(0, STORED_CHATS)
@@ -87,7 +95,9 @@ function write(): void {
   const text = kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null;
   if (!storedText.write(storageKey(), text)) {
     appLog.warn('ui', 'drafts not stored', { chats: kept.length });
+    return;
   }
+  changedChats.clear();
 }
 
 function storageKey(): string {

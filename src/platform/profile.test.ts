@@ -71,6 +71,14 @@ describe('the remembered account', () => {
     expect((await loadProfile()).account).toBeNull();
   });
 
+  it('stays that of the tab when somebody else logs in beside it', async () => {
+    await saveAccount(mama);
+    localStorage.setItem('ruredazidar-account', JSON.stringify({ user: 'papa' }));
+    expect((await loadProfile()).account?.user).toBe('mama');
+    sessionStorage.clear();
+    expect((await loadProfile()).account?.user).toBe('papa');
+  });
+
   it('is none, without a path, when the entry is damaged', async () => {
     localStorage.setItem('ruredazidar-account', '{"user":');
     expect(await loadProfile()).toEqual({ settings: {}, account: null });

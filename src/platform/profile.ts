@@ -4,7 +4,7 @@ import { isRecord } from '../common/record';
 import { DEFAULT_CHAT_DOMAIN } from './build';
 import { appLog } from './log';
 import { readStoredSettings } from './settings-storage';
-import { readStoredJson, storedText } from './stored-text';
+import { readStoredJson, storedText, type TextStorage } from './stored-text';
 
 const ACCOUNT_KEY = 'ruredazidar-account';
 const CLIENT_STORAGE_LABEL = 'хранилище приложения на этом устройстве';
@@ -25,6 +25,15 @@ export interface LoadedProfile {
   /** Only from the desktop's profile file. */
   updatedAt?: string;
 }
+
+/** Two tabs may belong to two people, so each knows its own account before the browser's last one. */
+const accountText: TextStorage = {
+  read: (key) => inTab((tab) => tab.getItem(key)) ?? storedText.read(key),
+  write(key, text) {
+    inTab((tab) => (text === null ? tab.removeItem(key) : tab.setItem(key, text)));
+    return storedText.write(key, text);
+  },
+};
 
 let nameRadarAccount: (jid: string) => void = () => undefined;
 
@@ -109,13 +118,13 @@ function storeAccount(account: SavedAccount | null): void {
   if (account) nameRadarAccount(jidOf(account));
   const { user, domain, rememberPassword, autoLogin } = account ?? {};
   const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
-  if (!storedText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');
+  if (!accountText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');
 }
 
 /** null when there is none, undefined when the entry is damaged. */
 function readStoredAccount(): SavedAccount | null | undefined {
-  if (storedText.read(ACCOUNT_KEY) === null) return null;
-  const stored = readStoredJson(storedText, ACCOUNT_KEY);
+  if (accountText.read(ACCOUNT_KEY) === null) return null;
+  const stored = readStoredJson(accountText, ACCOUNT_KEY);
   if (!isRecord(stored) || typeof stored.user !== 'string') return undefined;
   const { user, domain, rememberPassword, autoLogin } = stored;
   return {
@@ -124,6 +133,14 @@ function readStoredAccount(): SavedAccount | null | undefined {
     rememberPassword: rememberPassword === true,
     autoLogin: autoLogin !== false,
   };
+}
+
+function inTab<Result>(use: (storage: Storage) => Result): Result | null {
+  try {
+    return use(sessionStorage);
+  } catch {
+    return null;
+  }
 }
 
 function jidOf({ user, domain }: SavedAccount): string {

@@ -1,3 +1,4 @@
+import { removeToasts } from '../kit/toast';
 import { failQueuedTexts } from '../messaging/send';
 import { forgetSendProgress } from '../messaging/send-progress';
 import { omemoManager } from '../omemo/manager';
@@ -11,6 +12,7 @@ import { clearAllChatDrafts } from '../ui/composer/drafts';
 export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [
   omemoManager.forgetLogin,
   forgetSendProgress,
+  removeToasts,
 ];
 
 /** What is settled when the user logs out, while everything of the account is still there. */

@@ -44,6 +44,11 @@ export function showToast(text: unknown, { sticky = false }: ToastOptions = {}):
   for (const old of [...root.children].slice(0, -MAX_TOASTS)) old.remove();
 }
 
+/** What was said to one account is not for the next. */
+export function removeToasts(): void {
+  toastRoot?.replaceChildren();
+}
+
 /** A blocking alert would stop calls and timers, so every one of the page becomes a toast. */
 export function installAlertToast(): void {
   window.alert = (message?: unknown) => showToast(String(message ?? ''));

@@ -205,8 +205,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
     else if (guard.current()) noteLiveMessage(me, message, msg.ts);
   }
 
-  const isRepeated = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
-  const fromArchive = isGroup && (isRepeated || lock === 'earlier');
+  const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
+  const fromArchive = isGroup && (isPast || lock === 'earlier');
   if (inserted && fromArchive) countArchived(peer, msg);
   const peerName = findContact(contacts, peer)?.name;
   const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };

@@ -36,7 +36,7 @@ export async function configureNewRoom(room: string): Promise<void> {
   }
 }
 
-/** false when there is no such room; null when nobody can tell. */
+/** false when there is no such room; null when nobody can tell. The answer brings its name too. */
 export async function mucRoomExists(room: string): Promise<boolean | null> {
   if (!getXmpp()) return null;
   try {

@@ -60,6 +60,16 @@ describe('a sealed control', () => {
     expect((await controls.openControl(sent))?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
   });
 
+  it('waits until the room has told, after a break, who is in it', async () => {
+    const sent = await sendTo(ROOM, 'groupchat', 'reactions', reaction());
+    actAs(PAPA);
+    const { resetMucLive, setMucOccupant } = useSession.getState();
+    resetMucLive(ROOM);
+    const opening = controls.openControl(sent);
+    setMucOccupant(ROOM, 'mama', true, MAMA);
+    expect((await opening)?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+  });
+
   const CONTEXT = 'Control context does not match';
   const KIND = 'Control kind does not match';
   const muteRequest = { name: 'mute-request', attrs: { xmlns: CABIN_MOD_NS }, children: [] };
@@ -168,7 +178,7 @@ function actAs(jid: string): void {
 async function sendTo(
   to: string,
   type: 'chat' | 'groupchat',
-  kind: 'call' | 'music',
+  kind: 'call' | 'music' | 'reactions',
   child: XmlElement,
 ): Promise<XmlElement> {
   const sealed = await controls.sealControl(kind, to, type, child);

@@ -26,6 +26,8 @@ import { buildSignalTree, type SignalTree, serializeSignalTree } from './signal-
 export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 
 const MAX_JID_LENGTH = 3071;
+/** How long a room may take to let the account back in. What is sealed stays valid for longer. */
+const REENTRY_LIMIT_MS = 60_000;
 const CONTROL_KINDS = ['call', 'music', 'moderation', 'reactions', 'link', 'geo'] as const;
 
 export type ControlKind = (typeof CONTROL_KINDS)[number];
@@ -101,6 +103,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
   /** The message as it was sealed; null for the own echo in a room. Fails on every mismatch. */
   async function openControl(message: XmlElement): Promise<XmlElement | null> {
     const guard = sessionGuard();
+    await whenSenderIsKnown(message);
     const { context, encrypted } = readContext(message);
     const { from, type, kind, sender, ownJid, room } = context;
     if (type === 'groupchat' && from === ownRoomRoute(room) && sender === bareJid(ownJid)) {
@@ -172,6 +175,29 @@ function readContext(message: XmlElement): { context: ControlContext; encrypted:
   const sender = resolveControlSender(from);
   if (!sender) throw new Error('Unknown control identity');
   return { context: { ownJid, from, type, kind, sender, room }, encrypted };
+}
+
+/**
+ * After a break a room passes messages on before it has told who is in it, and no archive keeps
+ * controls.
+ */
+function whenSenderIsKnown({ attrs: { from = '', type } }: XmlElement): Promise<void> {
+  const isKnown = () => {
+    const room = type === 'groupchat' ? findRoom(from) : undefined;
+    return !room || room.mucJoined || resolveControlSender(from) !== null;
+  };
+  if (isKnown()) return Promise.resolve();
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      stop();
+      resolve();
+    };
+    const timer = setTimeout(end, REENTRY_LIMIT_MS);
+    const stop = useSession.subscribe(() => {
+      if (isKnown()) end();
+    });
+  });
 }
 
 function isMeantFor(context: ControlContext, envelope: unknown): envelope is SealedControlEnvelope {

@@ -60,6 +60,19 @@ describe('a sealed control', () => {
     expect((await controls.openControl(sent))?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
   });
 
+  it.each([
+    { to: PAPA, type: 'chat' },
+    { to: ROOM, type: 'groupchat' },
+  ] as const)('shows the own reactions on the other devices: $type', async ({ to, type }) => {
+    const sent = await sendTo(to, type, 'reactions', reaction());
+    if (type === 'groupchat') expect(await controls.openControl(sent)).toBeNull();
+    // Another device has not sealed it.
+    const tablet = createSealedControls(transparentEncryption, () => now);
+    actAs('mama@household.test/tablet');
+    const opened = await tablet.openControl(sent);
+    expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+  });
+
   it('waits until the room has told, after a break, who is in it', async () => {
     const sent = await sendTo(ROOM, 'groupchat', 'reactions', reaction());
     actAs(PAPA);

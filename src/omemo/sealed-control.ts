@@ -51,6 +51,8 @@ interface SealedControlEnvelope {
 export function createSealedControls(encryption: MessageEncryption, now = serverNow) {
   const authenticated = new WeakSet<XmlElement>();
   const replays = createReplayGuard(now);
+  /** The payloads of reactions that a room has yet to repeat to this device. */
+  const echoes = new Set<string | null>();
 
   /** The children for a message of this type to this address. */
   async function sealControl(
@@ -97,17 +99,21 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     if (!encrypted) {
       throw new Error('Не удалось защитить действие – открытые данные не отправлены');
     }
+    if (type === 'groupchat' && kind === 'reactions') echoes.add(encrypted.getChildText('payload'));
     return [encrypted, xml('control', { xmlns: CONTROL_NS, kind })];
   }
 
-  /** The message as it was sealed; null for the own echo in a room. Fails on every mismatch. */
+  /**
+   * The message as it was sealed; null for the own echo in a room. Fails on every mismatch. Of what
+   * the own other devices send, only reactions are for this one as well.
+   */
   async function openControl(message: XmlElement): Promise<XmlElement | null> {
     const guard = sessionGuard();
     await whenSenderIsKnown(message);
     const { context, encrypted } = readContext(message);
     const { from, type, kind, sender, ownJid, room } = context;
     if (type === 'groupchat' && from === ownRoomRoute(room) && sender === bareJid(ownJid)) {
-      return null;
+      if (kind !== 'reactions' || echoes.delete(encrypted.getChildText('payload'))) return null;
     }
     // Encryption knows people, not the nicks under which a room passes private messages on.
     const isPrivateInRoom = type === 'chat' && room !== undefined;
@@ -151,6 +157,8 @@ interface ControlContext {
   kind: ControlKind;
   /** The person behind `from`. */
   sender: string;
+  /** The account that it was sealed for: also somebody else's, when an own device has sent it. */
+  recipient: string;
   room: Contact | undefined;
 }
 
@@ -174,7 +182,9 @@ function readContext(message: XmlElement): { context: ControlContext; encrypted:
   if (type === 'groupchat' && !room) throw new Error('Unknown control room');
   const sender = resolveControlSender(from);
   if (!sender) throw new Error('Unknown control identity');
-  return { context: { ownJid, from, type, kind, sender, room }, encrypted };
+  const isSentElsewhere = kind === 'reactions' && !room && sender === bareJid(ownJid);
+  const recipient = bareJid(isSentElsewhere ? (message.attrs.to ?? '') : ownJid);
+  return { context: { ownJid, from, type, kind, sender, recipient, room }, encrypted };
 }
 
 /**
@@ -201,14 +211,14 @@ function whenSenderIsKnown({ attrs: { from = '', type } }: XmlElement): Promise<
 }
 
 function isMeantFor(context: ControlContext, envelope: unknown): envelope is SealedControlEnvelope {
-  const { ownJid, from, type, kind, sender, room } = context;
+  const { from, type, kind, sender, recipient, room } = context;
   return (
     isRecord(envelope) &&
     envelope.v === 1 &&
     envelope.kind === kind &&
     envelope.type === type &&
     envelope.sender === sender &&
-    envelope.recipient === bareJid(type === 'groupchat' ? from : ownJid) &&
+    envelope.recipient === (type === 'groupchat' ? bareJid(from) : recipient) &&
     isNonce(envelope.nonce) &&
     isAddressedTo(context, envelope.to) &&
     (room || kind !== 'call'
@@ -217,10 +227,10 @@ function isMeantFor(context: ControlContext, envelope: unknown): envelope is Sea
   );
 }
 
-function isAddressedTo({ ownJid, from, type, room }: ControlContext, to: unknown): boolean {
+function isAddressedTo({ recipient, from, type, room }: ControlContext, to: unknown): boolean {
   if (type === 'groupchat') return to === bareJid(from);
   if (room) return to === ownRoomRoute(room);
-  return isControlJid(to) && bareJid(to) === bareJid(ownJid);
+  return isControlJid(to) && bareJid(to) === recipient;
 }
 
 /** The person behind an address; in a room only somebody whom the user lets read it. */

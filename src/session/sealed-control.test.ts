@@ -35,7 +35,7 @@ it('offers what was sealed until someone takes it', async () => {
   expect(route(xml('message', null, xml('body', null, 'plain')))).toBe(false);
 });
 
-it('opens a received carbon, but neither the own device’s copy nor a forged one', () => {
+it('opens a received carbon, of the own devices’ copies only reactions, and no forged one', () => {
   const { route, openControl } = makeRoute(Promise.resolve(null));
   const carbon = (direction: string, inner?: XmlElement) =>
     xml('message', null, xml(direction, { xmlns: NS.CARBONS }, inner));
@@ -44,6 +44,8 @@ it('opens a received carbon, but neither the own device’s copy nor a forged on
   expect(route(carbon('sent', xml('message', null, control())))).toBe(true);
   expect(route(carbon('received'))).toBe(true);
   expect(openControl).toHaveBeenCalledOnce();
+  route(carbon('sent', xml('message', null, xml('control', { xmlns: SEALED, kind: 'reactions' }))));
+  expect(openControl).toHaveBeenCalledTimes(2);
 });
 
 it('drops what was opened when the connection has changed meanwhile', async () => {

@@ -44,9 +44,10 @@ export function createSealedControlRoute(parts: SealedControlParts): StanzaRoute
     const carbon = isCarbon ? parts.unwrapCarbon(stanza, ownJid()) : null;
     if (isCarbon && !carbon) return true;
     const message = carbon?.message ?? stanza;
-    if (!message.getChild('control', parts.controlNs)) return false;
-    // What the own other device sent is nothing to act on.
-    if (carbon?.direction !== 'sent') void open(message);
+    const control = message.getChild('control', parts.controlNs);
+    if (!control) return false;
+    // Of what the own other devices send, only reactions are to be seen here as well.
+    if (carbon?.direction !== 'sent' || control.attrs.kind === 'reactions') void open(message);
     return true;
   };
 }

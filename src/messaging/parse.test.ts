@@ -232,9 +232,11 @@ it('promises nothing for what is older than this device', async () => {
   noteFirstLook(ME, true);
   noteFirstLook(ME, false);
   opensTo(null, { getDecryptLock: () => 'not_sealed' });
-  const lockAt = async (archiveTs: number) =>
-    (await parse(stanza(ENCRYPTED), { archiveTs }))?.msg.lock;
+  const lockAt = async (archiveTs: number, forceMine = false) =>
+    (await parse(stanza(ENCRYPTED), { archiveTs, forceMine }))?.msg.lock;
   expect(await lockAt(Date.now() - 60_000)).toBe('earlier');
+  // Else a chat with only own messages, such as the notes, would look as if it had always been empty.
+  expect(await lockAt(Date.now() - 60_000, true)).toBe('earlier');
   expect(await lockAt(Date.now() + 60_000)).toBe('not_sealed');
 });
 

@@ -11,12 +11,13 @@ import type { IncomingStanza } from './incoming-stanza';
 import { neighbours } from './neighbours';
 import { messageStableId } from './stanza-readers';
 
+const EARLIER = '🔒 То, что написано раньше, на этом устройстве не прочесть.';
 const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
-  earlier: '🔒 То, что написано раньше, на этом устройстве не прочесть.',
+  earlier: EARLIER,
   no_keys: '🔒 Сообщение ждёт ключей шифрования этого устройства.',
 };
 const NEW_OWN_DEVICE =
@@ -27,6 +28,7 @@ const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
   identity_changed: NEW_OWN_DEVICE,
   not_sealed:
     '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
+  earlier: EARLIER,
 };
 export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
 

@@ -10,9 +10,9 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-function startHost(time: string) {
+function startHost(time: string, maxFileBytes?: number) {
   const clock = { time };
-  const options = { folder, runtime: 'electron=45', openFolder: async () => '' };
+  const options = { folder, runtime: 'electron=45', openFolder: async () => '', maxFileBytes };
   return { clock, log: createHostLog({ ...options, now: () => new Date(clock.time) }) };
 }
 
@@ -39,4 +39,14 @@ it('takes whole lines from the page and nothing but text', () => {
   const before = readFileSync(log.path(), 'utf8');
   for (const line of ['one\n', 'two', 3, { line: 'four' }]) log.handlers.logWrite(line);
   expect(readFileSync(log.path(), 'utf8').slice(before.length)).toBe('one\ntwo\n');
+});
+
+it('keeps the newest lines when somebody floods it, and no more than the disk can bear', () => {
+  const { log } = startHost('2026-03-01T10:00:00.000Z', 1000);
+  for (let line = 1; line <= 99; line++) log.handlers.logWrite(`${'a'.repeat(97)}${line}`);
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  expect(files).toHaveLength(2);
+  expect(files.join('').length).toBeLessThanOrEqual(2000);
+  expect(files.join('')).toContain('a90\n');
+  expect(readFileSync(log.path(), 'utf8')).toMatch(/a99\n$/);
 });

@@ -1,6 +1,16 @@
-import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { HostHandlers } from '../common/bridge';
+
+/** Every message from outside leaves lines here, and nobody may fill the disk with them. */
+const MAX_FILE_BYTES = 50_000_000;
 
 interface HostLogOptions {
   folder: string;
@@ -9,6 +19,7 @@ interface HostLogOptions {
   /** Shows a folder in the system's file manager. */
   openFolder: (folder: string) => Promise<unknown>;
   now?: () => Date;
+  maxFileBytes?: number;
 }
 
 export type HostLog = ReturnType<typeof createHostLog>;
@@ -19,8 +30,10 @@ export function createHostLog({
   runtime,
   openFolder,
   now = () => new Date(),
+  maxFileBytes = MAX_FILE_BYTES,
 }: HostLogOptions) {
   let current: string | null = null;
+  let size = 0;
 
   /** Chosen once: a run that lasts past midnight stays in the file of its first day. */
   function path(): string {
@@ -37,13 +50,27 @@ export function createHostLog({
       const header = `# RuredazIdar log started ${time} ${system} ${runtime}\n`;
       writeFileSync(file, header, { mode: 0o600 });
     }
+    size = statSync(file).size;
     return file;
+  }
+
+  /** Of a full file only the latest one is kept, beside the one in use. */
+  function makeRoom(bytes: number): void {
+    const file = path();
+    if (size + bytes > maxFileBytes) {
+      renameSync(file, file.replace(/\.log$/, '.full.log'));
+      current = null;
+      path();
+    }
+    size += bytes;
   }
 
   /** A log that can't be written never stops what it reports on. */
   function append(line: string): void {
     try {
-      appendFileSync(path(), line.endsWith('\n') ? line : `${line}\n`, { mode: 0o600 });
+      const text = line.endsWith('\n') ? line : `${line}\n`;
+      makeRoom(Buffer.byteLength(text));
+      appendFileSync(path(), text, { mode: 0o600 });
     } catch (error) {
       console.error('[main] log write failed', error);
     }

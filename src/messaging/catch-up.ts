@@ -26,6 +26,7 @@ import { tellRead } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { noteRefusal } from './refusals';
 import { isPrivateInRoom, withoutForeignWords } from './rooms/private-message';
+import { addWithinReason } from './strangers';
 import {
   advanceMamSyncPoint,
   type MamSyncPoint,
@@ -227,7 +228,7 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   const placed: ChatMessage = { ...named, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
   if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
-  if (!useSession.getState().addMessage(placed)) return;
+  if (!addWithinReason(peer, placed)) return;
   catchUp.added += 1;
   const isFirstRun = !start.lastId && !start.lastTs;
   const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;

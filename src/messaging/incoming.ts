@@ -31,6 +31,7 @@ import { noteRefusal } from './refusals';
 import { asDirectMessage } from './rooms/private-message';
 import { isEntered } from './rooms/standing';
 import { elText, getDelayStamp } from './stanza-readers';
+import { addWithinReason } from './strangers';
 import { freezeSyncPoint, noteLiveMessage, readMamSyncPoint, whenCaughtUp } from './sync-point';
 import { isWithoutKeys, joinsEarlier } from './unopened';
 import { isUnreadFor, isViewed } from './unread';
@@ -191,14 +192,14 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const { message, me, isGroup, peer, keptSince, guard } = arrival;
   // Others on that line may have got lost, and the room's archive has them all.
   if (isGroup && !guard.current()) return;
-  const { addMessage, contacts } = useSession.getState();
+  const { contacts } = useSession.getState();
   const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
   const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
   const { id, mine, body, omemoError, lock } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
   if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
-  const inserted = !joinsEarlier(peer, msg) && addMessage(msg);
+  const inserted = !joinsEarlier(peer, msg) && addWithinReason(peer, msg);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();

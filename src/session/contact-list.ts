@@ -15,6 +15,12 @@ export function isRoom(contact: Contact | undefined): boolean {
   return contact?.kind === 'group' || contact?.kind === 'channel';
 }
 
+/** Somebody whom the user hasn't asked to be a contact, nor has let be one. */
+export function isStranger(contact: Contact): boolean {
+  const { isAsked, subscription = 'none' } = contact;
+  return !isRoom(contact) && !isAsked && subscription === 'none';
+}
+
 /** The list with the entry's new fields, or the list itself when the entry has them or is missing. */
 export function updateContact(
   contacts: readonly Contact[],

@@ -1,5 +1,5 @@
 import { bareJid, jidLocal } from '../common/jid';
-import { isRoom } from './contact-list';
+import { isRoom, isStranger } from './contact-list';
 import type { Contact } from './types';
 
 /** The name of the own account's chat with itself. */
@@ -26,7 +26,10 @@ export function chatDisplayName(
   const membersName = isAutoNamedRoom(contact)
     ? roomNameFromMembers(contact, ownJid, nicknameOf)
     : null;
-  return membersName || contact.name || jidLocal(contact.jid) || contact.jid;
+  const local = jidLocal(contact.jid);
+  // Anybody can have an address that begins like a relative's name.
+  if (isStranger(contact) && contact.name === local) return contact.jid;
+  return membersName || contact.name || local || contact.jid;
 }
 
 /** A room that nobody named: it still shows the address that a client made up for it. */

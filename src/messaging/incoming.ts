@@ -205,6 +205,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
     if (isWithoutKeys(msg)) freezeSyncPoint();
     else if (guard.current()) noteLiveMessage(me, message, msg.ts);
   }
+  // A newcomer too many must not hear that it has arrived.
+  if (!findContact(useSession.getState().contacts, peer)) return;
 
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   const fromArchive = isGroup && (isPast || lock === 'earlier');

@@ -76,9 +76,11 @@ describe('a sealed control', () => {
   it('waits until the room has told, after a break, who is in it', async () => {
     const sent = await sendTo(ROOM, 'groupchat', 'reactions', reaction());
     actAs(PAPA);
-    const { resetMucLive, setMucOccupant } = useSession.getState();
+    const { resetMucLive, setMucOccupant, setMucJoined } = useSession.getState();
     resetMucLive(ROOM);
     const opening = controls.openControl(sent);
+    setMucOccupant(ROOM, 'papa', true, PAPA);
+    setMucJoined(ROOM, true);
     setMucOccupant(ROOM, 'mama', true, MAMA);
     expect((await opening)?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
   });

@@ -28,6 +28,8 @@ export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 const MAX_JID_LENGTH = 3071;
 /** How long a room may take to let the account back in. What is sealed stays valid for longer. */
 const REENTRY_LIMIT_MS = 60_000;
+/** Strangers in a room could send any number. */
+const MAX_WAITING = 64;
 const CONTROL_KINDS = ['call', 'music', 'moderation', 'reactions', 'link', 'geo'] as const;
 
 export type ControlKind = (typeof CONTROL_KINDS)[number];
@@ -187,18 +189,20 @@ function readContext(message: XmlElement): { context: ControlContext; encrypted:
   return { context: { ownJid, from, type, kind, sender, recipient, room }, encrypted };
 }
 
+let waitingCount = 0;
+
 /**
  * After a break a room passes messages on before it has told who is in it, and no archive keeps
- * controls.
+ * controls. Its first answer may be about the own account alone.
  */
 function whenSenderIsKnown({ attrs: { from = '', type } }: XmlElement): Promise<void> {
-  const isKnown = () => {
-    const room = type === 'groupchat' ? findRoom(from) : undefined;
-    return !room || room.mucJoined || resolveControlSender(from) !== null;
-  };
-  if (isKnown()) return Promise.resolve();
+  const isKnown = () =>
+    type !== 'groupchat' || !findRoom(from) || resolveControlSender(from) !== null;
+  if (isKnown() || waitingCount >= MAX_WAITING) return Promise.resolve();
+  waitingCount += 1;
   return new Promise((resolve) => {
     const end = () => {
+      waitingCount -= 1;
       clearTimeout(timer);
       stop();
       resolve();

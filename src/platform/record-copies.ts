@@ -18,6 +18,7 @@ let waiting = new Map<string, RecordCopy>();
 let writing: Promise<void> | null = null;
 let mayWriteAt = 0;
 let endPause = () => {};
+let areHeld = false;
 /** How many wait for the end of all writes; there are no pauses meanwhile. */
 let inHurry = 0;
 
@@ -27,11 +28,17 @@ let inHurry = 0;
  * and the next one, a moment later, takes everything that has changed meanwhile.
  */
 export function copyRecord(key: string, text: string | null): void {
+  if (areHeld) return;
   // Time moves on in all tabs, and also when the last copies could not be read.
   const revision = Math.max(Date.now(), readRevision() + 1);
   writeRevision(revision);
   waiting.set(key, { text, revision });
   writing ??= writeWaiting();
+}
+
+/** Until the next start nothing counts as newer than the copies that are there. */
+export function holdCopies(): void {
+  areHeld = true;
 }
 
 /** Ends when every record as it is now would survive a crash, or can't be copied. */

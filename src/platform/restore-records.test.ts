@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createIndexedTable } from './indexed-table';
-import { recordsCopied } from './record-copies';
+import { recordCopies, recordsCopied } from './record-copies';
 import { restoreRecords } from './restore-records';
 import { readStoredSettings, readUnmirrored } from './settings-storage';
 import { storedText } from './stored-text';
@@ -86,4 +86,24 @@ it('takes the newer of an earlier version’s two copies of the settings', async
     expect([readStoredSettings(), readUnmirrored()]).toEqual([{ motion }, ['motion']]);
     expect(await earlier.get('latest')).toBeUndefined();
   }
+});
+
+// The last one: what it begins only ends with the page.
+it('brings everything back after a start on a full disk', async () => {
+  storedText.write('names', 'old');
+  storedText.write('waiting', 'old');
+  storedText.write('waiting', null);
+  await recordsCopied();
+
+  localStorage.clear();
+  const full = new DOMException('Encountered full disk', 'QuotaExceededError');
+  const reading = vi.spyOn(recordCopies, 'entries').mockRejectedValueOnce(full);
+  const startAgain = vi.fn();
+  await restoreRecords(startAgain);
+  reading.mockRestore();
+  storedText.write('names', 'none');
+  storedText.write('waiting', 'new');
+  await vi.waitFor(() => expect(startAgain).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await restoreRecords();
+  expect(['names', 'waiting'].map(storedText.read)).toEqual(['old', 'new']);
 });

@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
+import { Button } from './Button';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -32,9 +33,9 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         <section ref={keepInWindow} id={panelId} className="help-panel" aria-label={title}>
           {children}
           {support && SUPPORT_CHAT_URL && (
-            <button type="button" className="help-support" onClick={openSupportChat}>
+            <Button className="help-support" onClick={openSupportChat}>
               Поддержка в Telegram
-            </button>
+            </Button>
           )}
         </section>
       )}

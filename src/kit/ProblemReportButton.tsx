@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { REPORT_URL } from '../platform/build';
+import { Button } from './Button';
 import { type ProblemReportKind, sendProblemReport } from './problem-report';
 import './ProblemReportButton.css';
 
@@ -10,7 +11,6 @@ interface ProblemReportButtonProps {
   getText: () => string;
   extra?: Record<string, unknown>;
   withAppLog?: boolean;
-  className?: string;
 }
 
 type Sending =
@@ -22,7 +22,7 @@ export function ProblemReportButton(props: ProblemReportButtonProps) {
 }
 
 function ReportButton(props: ProblemReportButtonProps) {
-  const { kind, title, getText, extra, withAppLog, className = 'devs-btn' } = props;
+  const { kind, title, getText, extra, withAppLog } = props;
   const [sending, setSending] = useState<Sending>({ at: 'idle' });
 
   async function send() {
@@ -39,9 +39,9 @@ function ReportButton(props: ProblemReportButtonProps) {
   const isSending = sending.at === 'sending';
   return (
     <>
-      <button type="button" className={className} disabled={isSending} onClick={send}>
+      <Button disabled={isSending} onClick={send}>
         {isSending ? 'Отправляю…' : 'Отправить разработчикам'}
-      </button>
+      </Button>
       {sending.at === 'failed' && (
         <span className="devs-failed" role="status">
           {sending.error || 'Не отправилось'}

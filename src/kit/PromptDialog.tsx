@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from 'react';
+import { Button } from './Button';
 import { ModalCard } from './ModalCard';
 import { closePrompt, type PromptRequest, usePrompt } from './prompt';
 import './PromptDialog.css';
@@ -50,12 +51,10 @@ function PromptDialog(props: PromptRequest & { onClose: () => void }) {
       >
         {isMultiline ? <textarea rows={TEXT_LINES} {...field} /> : <input type="text" {...field} />}
         <div className="modal-actions">
-          <button type="button" className="modal-button" onClick={onClose}>
-            Отмена
-          </button>
-          <button type="submit" className="modal-button primary" disabled={!text.trim()}>
+          <Button onClick={onClose}>Отмена</Button>
+          <Button type="submit" kind="primary" disabled={!text.trim()}>
             {submitLabel}
-          </button>
+          </Button>
         </div>
       </form>
     </ModalCard>

@@ -1,3 +1,4 @@
+import { Button } from './Button';
 import { ModalCard } from './ModalCard';
 import { dismissQuestion, useQuestion } from './question';
 import './QuestionDialog.css';
@@ -12,12 +13,12 @@ export function QuestionHost() {
       <h2>{title}</h2>
       <p>{details.join('\n').trim()}</p>
       <div className="modal-actions">
-        <button type="button" className="modal-button" data-first-focus onClick={dismissQuestion}>
+        <Button data-first-focus onClick={dismissQuestion}>
           Отмена
-        </button>
-        <button type="button" className="modal-button danger" onClick={() => question.answer(true)}>
+        </Button>
+        <Button kind="danger" onClick={() => question.answer(true)}>
           {question.action}
-        </button>
+        </Button>
       </div>
     </ModalCard>
   );

@@ -20,7 +20,7 @@ it.each([
   expect(texts()).toEqual([shown]);
 });
 
-it('closes by itself after 8 s unless it is sticky, and fades before it goes', () => {
+it('closes by itself after 8 s unless it is sticky, and fades before it goes', async () => {
   showToast('первый');
   showToast('второй', { sticky: true });
   vi.advanceTimersByTime(7999);
@@ -30,9 +30,9 @@ it('closes by itself after 8 s unless it is sticky, and fades before it goes', (
   vi.advanceTimersByTime(220);
   expect(texts()).toEqual(['второй']);
   vi.advanceTimersByTime(60_000);
-  const close = document.querySelector<HTMLButtonElement>('.toast-close');
-  close?.click();
-  close?.click();
+  const close = await vi.waitUntil(() => document.querySelector<HTMLElement>('.toast button'));
+  close.click();
+  close.click();
   vi.advanceTimersByTime(220);
   expect(texts()).toEqual([]);
 });

@@ -1,4 +1,7 @@
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { appLog } from '../platform/log';
+import { CloseButton } from './IconButton';
 import './toast.css';
 
 const TOAST_MS = 8000;
@@ -24,19 +27,19 @@ export function showToast(text: unknown, { sticky = false }: ToastOptions = {}):
   const body = document.createElement('div');
   body.className = 'toast-text';
   body.textContent = message;
-  const closeButton = document.createElement('button');
-  closeButton.type = 'button';
-  closeButton.className = 'toast-close';
-  closeButton.title = 'Закрыть';
-  closeButton.textContent = '✕';
-  toast.append(body, closeButton);
+  const corner = document.createElement('div');
+  const cornerRoot = createRoot(corner);
+  cornerRoot.render(createElement(CloseButton, { onClick: close }));
+  toast.append(body, corner);
 
   const timer = sticky ? undefined : setTimeout(close, TOAST_MS);
-  closeButton.addEventListener('click', close);
   function close() {
     clearTimeout(timer);
     toast.classList.add('out');
-    setTimeout(() => toast.remove(), FADE_MS);
+    setTimeout(() => {
+      toast.remove();
+      cornerRoot.unmount();
+    }, FADE_MS);
   }
 
   const root = openToastRoot();

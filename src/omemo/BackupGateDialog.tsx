@@ -1,3 +1,4 @@
+import { Button } from '../kit/Button';
 import { ModalCard } from '../kit/ModalCard';
 import { logoutXmpp } from '../session/logout';
 import { Icon } from '../visuals/icons';
@@ -33,9 +34,7 @@ function NoKeys() {
         сообщения не уйдут.
       </p>
       <NewDeviceButton />
-      <button type="button" className="modal-button" onClick={() => void logoutXmpp()}>
-        Выйти из аккаунта
-      </button>
+      <Button onClick={() => void logoutXmpp()}>Выйти из аккаунта</Button>
       <small>Если аппарат чужой или аккаунт не ваш, выйдите: ключа здесь не появится.</small>
     </>
   );
@@ -52,9 +51,9 @@ function UnreadableKeys() {
       </p>
       <NewDeviceButton />
       {/* The question may come while somebody is typing. */}
-      <button type="button" className="modal-button" data-first-focus onClick={postpone}>
+      <Button data-first-focus onClick={postpone}>
         Подождать
-      </button>
+      </Button>
       <small>Если вам помогают с компьютером, сначала посоветуйтесь.</small>
     </>
   );
@@ -66,8 +65,8 @@ function postpone(): void {
 
 function NewDeviceButton() {
   return (
-    <button type="button" className="modal-button primary" onClick={() => resolveBackupGate('new')}>
+    <Button kind="primary" onClick={() => resolveBackupGate('new')}>
       Это новый аппарат
-    </button>
+    </Button>
   );
 }

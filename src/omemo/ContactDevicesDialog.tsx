@@ -1,3 +1,4 @@
+import { Button } from '../kit/Button';
 import { ModalCard } from '../kit/ModalCard';
 import { DeviceRow } from './DeviceRow';
 import { omemoManager } from './manager';
@@ -46,12 +47,12 @@ export function ContactDevicesDialog({ jid, name, onClose }: ContactDevicesDialo
         </p>
       )}
       <div className="modal-actions">
-        <button type="button" className="modal-button" disabled={isLoading} onClick={reload}>
+        <Button disabled={isLoading} onClick={reload}>
           Обновить
-        </button>
-        <button type="button" className="modal-button primary" data-first-focus onClick={onClose}>
+        </Button>
+        <Button kind="primary" data-first-focus onClick={onClose}>
           Готово
-        </button>
+        </Button>
       </div>
     </ModalCard>
   );

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { Button } from '../kit/Button';
 import { Icon } from '../visuals/icons';
 import type { DeviceEntry } from './device-listing';
 import { useDeviceTrust } from './devices-to-check';
@@ -52,14 +53,13 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
         {reason && REASONS[reason]}
       </p>
       <div className="omemo-device-actions">
-        <button
-          type="button"
-          className={reason === 'new_device' ? 'settings-button primary' : 'settings-button'}
+        <Button
+          kind={reason === 'new_device' ? 'primary' : 'plain'}
           disabled={isFixed}
           onClick={changeTrust}
         >
           {next === 'verified' ? 'Отпечаток совпадает' : 'Сменить'}
-        </button>
+        </Button>
         {children}
       </div>
       {error && (

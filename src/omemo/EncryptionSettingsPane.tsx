@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import { bareJid } from '../common/jid';
 import { copyText } from '../kit/clipboard';
 import { HelpPopover } from '../kit/HelpPopover';
+import { IconButton } from '../kit/IconButton';
 import { SettingsRow, ToggleRow } from '../kit/SettingsRow';
 import { useSettings } from '../platform/settings';
 import { useSession } from '../session/store';
-import { Icon } from '../visuals/icons';
 import { Fingerprint } from './DeviceRow';
 import { omemoManager } from './manager';
 import { OtherDevices } from './OtherDevices';
@@ -73,15 +73,11 @@ function ThisDevice({ account }: { account: string }) {
       <div className="omemo-own">
         <Fingerprint text={fingerprint} />
         <small>Это устройство · ID {deviceId}</small>
-        <button
-          type="button"
-          className="settings-button icon"
+        <IconButton
           title="Копировать"
-          aria-label="Копировать"
+          icon="copy"
           onClick={() => copyText(`${fingerprint}\nDevice-ID: ${deviceId}`)}
-        >
-          <Icon name="copy" size={18} />
-        </button>
+        />
       </div>
       <OtherDevices account={account} />
     </>

@@ -1,8 +1,9 @@
 import { useState } from 'react';
+import { Button } from '../kit/Button';
 import { copyText } from '../kit/clipboard';
+import { IconButton } from '../kit/IconButton';
 import { askFirst } from '../kit/question';
 import { showToast } from '../kit/toast';
-import { Icon } from '../visuals/icons';
 import { DeviceRow } from './DeviceRow';
 import { omemoManager } from './manager';
 import { useDeviceList } from './useDeviceList';
@@ -69,26 +70,19 @@ export function OtherDevices({ account }: { account: string }) {
         <ul className="omemo-devices">
           {shown.map((device) => (
             <DeviceRow key={device.deviceId} owner={account} device={device}>
-              <button
-                type="button"
-                className="settings-button icon"
+              <IconButton
                 title="Копировать отпечаток"
-                aria-label="Копировать отпечаток"
+                icon="copy"
                 disabled={!device.fingerprint}
                 onClick={() => copyText(device.fingerprint)}
-              >
-                <Icon name="copy" size={18} />
-              </button>
-              <button
-                type="button"
-                className="settings-button icon danger"
+              />
+              <IconButton
                 title="Убрать из списка на сервере"
-                aria-label="Убрать из списка на сервере"
+                icon="close"
+                kind="danger"
                 disabled={isBusy}
                 onClick={() => remove(device.deviceId)}
-              >
-                <Icon name="close" size={18} />
-              </button>
+              />
             </DeviceRow>
           ))}
         </ul>
@@ -111,32 +105,20 @@ export function OtherDevices({ account }: { account: string }) {
         </label>
       )}
       <div className="settings-actions">
-        <button
-          type="button"
-          className="settings-button"
-          disabled={isLoading || isBusy}
-          onClick={reload}
-        >
+        <Button disabled={isLoading || isBusy} onClick={reload}>
           Обновить список
-        </button>
-        <button
-          type="button"
-          className="settings-button"
+        </Button>
+        <Button
           title="Заново опубликовать bundle и device list"
           disabled={isBusy}
           onClick={() => run(omemoManager.forceAnnounce)}
         >
           Опубликовать ключи снова
-        </button>
+        </Button>
         {devices.length > 0 && (
-          <button
-            type="button"
-            className="settings-button danger"
-            disabled={isBusy}
-            onClick={removeOthers}
-          >
+          <Button kind="danger" disabled={isBusy} onClick={removeOthers}>
             Удалить публичные ключи…
-          </button>
+          </Button>
         )}
       </div>
     </>

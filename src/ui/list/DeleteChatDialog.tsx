@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
@@ -7,7 +8,6 @@ import { findContact, isRoom } from '../../session/contact-list';
 import { isCabinJid } from '../../session/conversation';
 import { removeFromRoster } from '../../session/roster';
 import { useSession } from '../../session/store';
-import { Icon } from '../../visuals/icons';
 import './DeleteChatDialog.css';
 
 interface DeleteChatDialogProps {
@@ -51,20 +51,12 @@ export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
         </label>
       )}
       <div className="modal-actions">
-        <button
-          type="button"
-          className="modal-button"
-          title="Отмена"
-          aria-label="Отмена"
-          data-first-focus
-          onClick={onClose}
-        >
-          <Icon name="close" size={18} />
-        </button>
-        <button type="button" className="modal-button danger" onClick={remove}>
-          <Icon name="check" size={18} />
+        <Button icon="close" title="Отмена" data-first-focus onClick={onClose}>
+          Отмена
+        </Button>
+        <Button kind="danger" icon="check" onClick={remove}>
           Удалить
-        </button>
+        </Button>
       </div>
     </ModalCard>
   );

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
+import { Button } from '../../kit/Button';
 import { SettingsRow } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
@@ -20,17 +21,17 @@ export function AccountSection() {
         title="Выйти из аккаунта"
         description="Сворачивает сессию. Пароль останется, если сохранён. Автовход выключится"
       >
-        <button type="button" className="settings-button danger" onClick={askToLogOut}>
+        <Button kind="danger" onClick={askToLogOut}>
           Выйти
-        </button>
+        </Button>
       </SettingsRow>
       <SettingsRow
         title="Забыть сохранённый пароль"
         description="Удалит сохранённый аккаунт с этого устройства"
       >
-        <button type="button" className="settings-button danger" onClick={forgetAccount}>
+        <Button kind="danger" onClick={forgetAccount}>
           Забыть
-        </button>
+        </Button>
       </SettingsRow>
     </>
   );
@@ -58,9 +59,7 @@ function ProfileFolder() {
         </>
       }
     >
-      <button type="button" className="settings-button" onClick={openProfileFolder}>
-        Открыть
-      </button>
+      <Button onClick={openProfileFolder}>Открыть</Button>
     </SettingsRow>
   );
 }

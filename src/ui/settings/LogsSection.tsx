@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
+import { Button } from '../../kit/Button';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { SettingsRow } from '../../kit/SettingsRow';
 import { appLog } from '../../platform/log';
@@ -42,25 +43,19 @@ export function LogsSection() {
       </p>
       {getBridge().logOpenFolder && (
         <SettingsRow title="Открыть папку logs">
-          <button type="button" className="settings-button" onClick={appLog.openLogFolder}>
-            Открыть
-          </button>
+          <Button onClick={appLog.openLogFolder}>Открыть</Button>
         </SettingsRow>
       )}
       <SettingsRow title="Копировать логи" description="В буфер обмена (весь буфер)">
-        <button type="button" className="settings-button" onClick={appLog.copyToClipboard}>
-          Копировать
-        </button>
+        <Button onClick={appLog.copyToClipboard}>Копировать</Button>
       </SettingsRow>
       <SettingsRow title="Очистить буфер" description="Файл на диске не удаляется">
-        <button type="button" className="settings-button danger" onClick={clear}>
+        <Button kind="danger" onClick={clear}>
           Очистить
-        </button>
+        </Button>
       </SettingsRow>
       <SettingsRow title="Тестовая запись" description="Проверить что лог пишется">
-        <button type="button" className="settings-button" onClick={writeTest}>
-          Записать test
-        </button>
+        <Button onClick={writeTest}>Записать test</Button>
       </SettingsRow>
       <div className="settings-actions">
         <ProblemReportButton

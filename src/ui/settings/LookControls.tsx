@@ -1,3 +1,4 @@
+import { Button } from '../../kit/Button';
 import {
   LOOK_FONTS,
   LOOK_PRESETS,
@@ -136,13 +137,7 @@ function ColorControls({ palette, change }: ColorControlsProps) {
       <p className="settings-note">
         Текст и кнопки сами подтягиваются до читаемости. У каждой темы свои правки.
       </p>
-      <button
-        type="button"
-        className="settings-button"
-        onClick={() => change(presetPalette(selected))}
-      >
-        Сбросить эту тему
-      </button>
+      <Button onClick={() => change(presetPalette(selected))}>Сбросить эту тему</Button>
     </>
   );
 }

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { EncryptionSettingsPane } from '../../omemo/EncryptionSettingsPane';
 import { isMobileShell } from '../../platform/detect';
@@ -68,15 +69,7 @@ function OpenSettings() {
       </nav>
       <header>
         <h2>{label}</h2>
-        <button
-          type="button"
-          className="settings-button icon"
-          title="Закрыть"
-          aria-label="Закрыть"
-          onClick={close}
-        >
-          <Icon name="close" size={18} />
-        </button>
+        <CloseButton onClick={close} />
       </header>
       <section key={current} className="settings-page" aria-label={label}>
         <Content />

@@ -1,5 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import { bareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { ROOM_RECIPIENTS_EVENT, saveRoomRecipients } from '../../omemo/room-recipients';
 import { appLog } from '../../platform/log';
@@ -53,21 +54,18 @@ export function RoomRecipientsReview({ room }: { room: string }) {
             Подтвердите, если знаете всех людей в списке. Отдельно проверьте их устройства в
             настройках шифрования.
           </p>
-          <button type="button" className="primary" onClick={approve}>
+          <Button kind="primary" onClick={approve}>
             Разрешить этим участникам
-          </button>
-          <button type="button" onClick={() => setShown(null)}>
-            Закрыть
-          </button>
+          </Button>
+          <Button onClick={() => setShown(null)}>Закрыть</Button>
         </>
       ) : (
-        <button
-          type="button"
-          className="primary"
+        <Button
+          kind="primary"
           onClick={() => setShown(useSession.getState().getMucMemberBareJids(room))}
         >
           Посмотреть список
-        </button>
+        </Button>
       )}
     </section>
   );

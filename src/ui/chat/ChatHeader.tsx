@@ -1,12 +1,12 @@
-import type { DOMAttributes } from 'react';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { useSettings } from '../../platform/settings';
 import { sameBareJid } from '../../session/chat-names';
 import { isRoom } from '../../session/contact-list';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
-import { Icon, type IconName } from '../../visuals/icons';
+import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';
 import { connectionHint } from '../shell/connection-hint';
@@ -46,35 +46,35 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
       <div className="chat-header-actions">
         {!isSaved && GeoButton && <GeoButton peer={jid} />}
         {!isPhone && !isSaved && (
-          <HeaderButton
+          <IconButton
             icon={isLocked ? 'lock' : 'unlock'}
             title={
               isLocked
                 ? 'Сквозное шифрование всегда включено'
                 : 'OMEMO выключен – клик включить шифрование'
             }
-            isOn={isLocked}
+            aria-pressed={isLocked}
             onClick={() => void toggleHeaderLock()}
           />
         )}
         {!isSaved && !isRoom(contact) && CallButtons && <CallButtons peerJid={jid} />}
         {!isPhone && isRoom(contact) && (
-          <HeaderButton
+          <IconButton
             icon="members"
             title="Участники"
-            isOn={isMembersOpen}
+            aria-pressed={isMembersOpen}
             onClick={() => toggleMembers(jid)}
           />
         )}
         {!isPhone && (
-          <HeaderButton
+          <IconButton
             icon="search"
             title="Поиск по сообщениям"
-            isOn={isSearchOpen}
+            aria-pressed={isSearchOpen}
             onClick={isSearchOpen ? closeSearch : openSearch}
           />
         )}
-        <HeaderButton icon="more" title="Ещё" isOn={menu !== null} {...buttonEvents} />
+        <IconButton icon="more" title="Ещё" aria-pressed={menu !== null} {...buttonEvents} />
       </div>
       {menu && (
         <ContextMenu
@@ -101,7 +101,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
   return (
     <div className="chat-header-title">
       {hasBack && (
-        <HeaderButton
+        <IconButton
           icon="arrow-left"
           title="Назад к списку"
           onClick={() => useSession.getState().setActive(null)}
@@ -118,27 +118,6 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
         </p>
       </div>
     </div>
-  );
-}
-
-interface HeaderButtonProps extends DOMAttributes<HTMLButtonElement> {
-  icon: IconName;
-  title: string;
-  isOn?: boolean;
-}
-
-function HeaderButton({ icon, title, isOn, ...events }: HeaderButtonProps) {
-  return (
-    <button
-      type="button"
-      className="chat-header-button"
-      title={title}
-      aria-label={title}
-      aria-pressed={isOn}
-      {...events}
-    >
-      <Icon name={icon} size={20} />
-    </button>
   );
 }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
@@ -50,25 +51,21 @@ export function ChatSearchBar({ hits, current }: ChatSearchBarProps) {
         onKeyDown={handleKey}
       />
       <output>{query.trim() && (length > 0 ? `${current + 1}/${length}` : '0')}</output>
-      <button
-        type="button"
+      <IconButton
         title="Предыдущее (Shift+Enter)"
+        icon="arrow-up"
+        size="small"
         disabled={length === 0}
         onClick={() => step(-1)}
-      >
-        ↑
-      </button>
-      <button
-        type="button"
+      />
+      <IconButton
         title="Следующее (Enter)"
+        icon="arrow-down"
+        size="small"
         disabled={length === 0}
         onClick={() => step(1)}
-      >
-        ↓
-      </button>
-      <button type="button" title="Закрыть" onClick={closeSearch}>
-        <Icon name="close" size={16} />
-      </button>
+      />
+      <CloseButton onClick={closeSearch} />
     </search>
   );
 }

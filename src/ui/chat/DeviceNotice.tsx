@@ -1,5 +1,6 @@
 import { useShallow } from 'zustand/react/shallow';
 import { bareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { useSettings } from '../../platform/settings';
 import { isRoom } from '../../session/contact-list';
@@ -43,9 +44,9 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
             ? `У контакта «${name}» новое устройство. Пока вы не сверите его отпечаток, оно не участвует в переписке.`
             : `Ни одно устройство контакта «${name}» не допущено к переписке, поэтому сообщения ему не уходят.`}
         </p>
-        <button type="button" onClick={() => openOverlay('contactDevices', { jid })}>
+        <Button kind="primary" onClick={() => openOverlay('contactDevices', { jid })}>
           {why === 'new' ? 'Сверить' : 'Устройства'}
-        </button>
+        </Button>
       </div>
     );
   }
@@ -55,9 +56,9 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
         В ваш аккаунт вошли с нового устройства. Если это вы, сверьте его отпечаток – тогда
         переписка откроется и там.
       </p>
-      <button type="button" onClick={openEncryptionSettings}>
+      <Button kind="primary" onClick={openEncryptionSettings}>
         Сверить
-      </button>
+      </Button>
     </div>
   ) : null;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
@@ -8,7 +9,6 @@ import { useChatPrefs } from '../../session/chat-prefs';
 import { personName } from '../../session/sender-name';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
-import { Icon } from '../../visuals/icons';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
 import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
@@ -40,16 +40,20 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
       <header>
         <h2>Участники{isOnline && ` · ${count}`}</h2>
         {mayChange && (
-          <button type="button" title="Пригласить" onClick={() => setInviting(true)}>
-            <Icon name="plus" size={18} />
-          </button>
+          <IconButton
+            title="Пригласить"
+            icon="plus"
+            size="small"
+            onClick={() => setInviting(true)}
+          />
         )}
-        <button type="button" title="Обновить список" onClick={() => refreshMembers(room.jid)}>
-          ↻
-        </button>
-        <button type="button" title="Закрыть" onClick={close}>
-          <Icon name="close" size={16} />
-        </button>
+        <IconButton
+          title="Обновить список"
+          icon="refresh"
+          size="small"
+          onClick={() => refreshMembers(room.jid)}
+        />
+        <CloseButton onClick={close} />
       </header>
       <ul>
         {people.map((person) => (
@@ -108,15 +112,14 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
       </b>
       <small>{[jid, role].filter(Boolean).join(' · ')}</small>
       {mayRemove && !isSelf && jid && (affiliation === 'member' || affiliation === 'admin') && (
-        <button
-          type="button"
+        <IconButton
           className="room-members-remove"
           title="Убрать из чата"
-          aria-label={`Убрать из чата: ${name}`}
-          onClick={() => void remove(room.jid, jid, name)}
-        >
-          <Icon name="close" size={14} />
-        </button>
+            aria-label={`Убрать из чата: ${name}`}
+            icon="close"
+            size="small"
+            onClick={() => void remove(room.jid, jid, name)}
+          />
       )}
       <button
         type="button"

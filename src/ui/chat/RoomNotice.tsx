@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { reenterRoom } from '../../messaging/rooms/autojoin';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
@@ -10,7 +11,6 @@ import {
 } from '../../messaging/rooms/standing';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
-import { Icon } from '../../visuals/icons';
 import { InvitePeople } from './InvitePeople';
 import { mayChangeMembers } from './room-people';
 import './chat-notice.css';
@@ -31,9 +31,9 @@ export function RoomNotice({ room }: { room: Contact }) {
       <div className="chat-notice room" role="status">
         <p>{ABSENCE_TEXTS[absence]}</p>
         {REASONS_TO_TRY.includes(absence) && (
-          <button type="button" onClick={() => reenter(room.jid)}>
+          <Button kind="primary" onClick={() => reenter(room.jid)}>
             Войти
-          </button>
+          </Button>
         )}
       </div>
     );
@@ -44,10 +44,9 @@ export function RoomNotice({ room }: { room: Contact }) {
       {isAlone && room.mucJoined && mayChangeMembers(room, ownJid) && (
         <div className="chat-notice room">
           <p>Здесь пока только вы. Пригласите тех, с кем хотите переписываться.</p>
-          <button type="button" onClick={() => setInviting(true)}>
-            <Icon name="plus" size={16} />
+          <Button kind="primary" icon="plus" onClick={() => setInviting(true)}>
             Пригласить
-          </button>
+          </Button>
         </div>
       )}
       {isInviting && <InvitePeople room={room} onClose={() => setInviting(false)} />}

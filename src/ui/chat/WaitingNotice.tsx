@@ -1,4 +1,5 @@
 import { bareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { useTextOutbox } from '../../messaging/outbox';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { useAppStatus } from '../../session/status/store';
@@ -35,9 +36,9 @@ function KeysNotice({ text }: { text: string }) {
     <div className="chat-notice" role="status">
       <p>{text}</p>
       {isPostponed && (
-        <button type="button" onClick={() => postponeBackupGate(false)}>
+        <Button kind="primary" onClick={() => postponeBackupGate(false)}>
           Что делать
-        </button>
+        </Button>
       )}
     </div>
   );

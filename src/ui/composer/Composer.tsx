@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
 import { sameBareJid } from '../../session/chat-names';
 import { useSession } from '../../session/store';
-import { Icon } from '../../visuals/icons';
 import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
 import { setChatDraft, useChatDraft } from './drafts';
@@ -99,16 +99,15 @@ export function Composer({ to }: { to: string }) {
           {text === '' && !isNotes && <ProverbHint proverb={proverb} />}
         </div>
         {text.trim() && (
-          <button
+          <IconButton
             type="submit"
             className="composer-send"
             title="Отправить"
-            aria-label="Отправить"
+            icon="send"
+            kind="primary"
             // The focus stays in the field, and with it a phone's keyboard.
             onMouseDown={(event) => event.preventDefault()}
-          >
-            <Icon name="send" size={20} />
-          </button>
+          />
         )}
       </div>
     </form>

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
+import { EmojiCell } from '../../kit/EmojiCell';
+import { IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { walkGrid } from '../../kit/walk-grid';
-import { Icon } from '../../visuals/icons';
 import { useOutsideClick } from '../messages/useOutsideClick';
 import './EmojiButton.css';
 
@@ -19,15 +20,13 @@ export function EmojiButton({ onPick, onLeave }: EmojiButtonProps) {
   const [opener, setOpener] = useState<'pointer' | 'key' | null>(null);
   return (
     <div className="emoji-button">
-      <button
-        type="button"
+      <IconButton
         title="Смайлы"
+        icon="emoji"
         aria-expanded={opener !== null}
         onMouseDown={keepFocus}
         onClick={({ detail }) => setOpener(opener ? null : detail === 0 ? 'key' : 'pointer')}
-      >
-        <Icon name="emoji" size={22} />
-      </button>
+      />
       {opener && (
         <EmojiPicker
           takesFocus={opener === 'key'}
@@ -65,15 +64,12 @@ function EmojiPicker({ takesFocus, onPick, onClose, onLeave }: EmojiPickerProps)
       onMouseDown={keepFocus}
     >
       {PICKER_EMOJIS.split(' ').map((emoji, index) => (
-        <button
+        <EmojiCell
           key={emoji}
-          type="button"
-          title={emoji}
+          emoji={emoji}
           tabIndex={index === 0 ? 0 : -1}
           onClick={() => onPick(emoji)}
-        >
-          {emoji}
-        </button>
+        />
       ))}
     </div>
   );

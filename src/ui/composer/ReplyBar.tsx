@@ -1,4 +1,5 @@
 import { cutText } from '../../common/text';
+import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
 import { requestComposerFocus } from './focus';
 import { type ReplyTarget, useReply } from './reply';
@@ -15,9 +16,7 @@ export function ReplyBar({ reply }: { reply: ReplyTarget }) {
         <b>Ответ {reply.mine ? 'себе' : reply.name}</b>
         <span>{cutText(reply.body, QUOTE_LENGTH)}</span>
       </div>
-      <button type="button" title="Отменить" onClick={cancel}>
-        <Icon name="close" size={16} />
-      </button>
+      <CloseButton title="Отменить" onClick={cancel} />
     </div>
   );
 }

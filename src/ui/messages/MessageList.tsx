@@ -1,10 +1,10 @@
 import { memo, useEffect, useLayoutEffect } from 'react';
 import { bareJid } from '../../common/jid';
+import { IconButton } from '../../kit/IconButton';
 import { findContact } from '../../session/contact-list';
 import { messageKey } from '../../session/conversation';
 import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
-import { Icon } from '../../visuals/icons';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';
@@ -85,15 +85,12 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         </div>
       </div>
       {view.isFarFromEnd && (
-        <button
-          type="button"
+        <IconButton
           className="message-list-end"
           title="В конец диалога"
-          aria-label="В конец диалога"
+          icon="arrow-down"
           onClick={view.goToEnd}
-        >
-          <Icon name="arrow-down" size={18} />
-        </button>
+        />
       )}
       <MessageOverlays chat={chat} />
     </div>

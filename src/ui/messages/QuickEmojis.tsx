@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react';
+import { EmojiCell } from '../../kit/EmojiCell';
+import { IconButton } from '../../kit/IconButton';
 import { QUICK_EMOJIS } from '../../messaging/reaction-emojis';
-import { Icon } from '../../visuals/icons';
 import './QuickEmojis.css';
 
 interface QuickEmojisProps {
@@ -18,13 +19,9 @@ export function QuickEmojis({ onPick, onMore }: QuickEmojisProps) {
   return (
     <div className="quick-emojis">
       {QUICK_EMOJIS.map((emoji) => (
-        <button key={emoji} type="button" title={emoji} onClick={() => onPick(emoji)}>
-          {emoji}
-        </button>
+        <EmojiCell key={emoji} emoji={emoji} onClick={() => onPick(emoji)} />
       ))}
-      <button type="button" title="Ещё реакции" onClick={openAll}>
-        <Icon name="arrow-down" size={16} />
-      </button>
+      <IconButton title="Ещё реакции" icon="arrow-down" size="small" onClick={openAll} />
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { EmojiCell } from '../../kit/EmojiCell';
 import { useBorrowedFocus, useClosingPress, useEscape } from '../../kit/overlay';
 import { walkGrid } from '../../kit/walk-grid';
 import { REACTION_GROUPS } from '../../messaging/reaction-emojis';
@@ -52,18 +53,15 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
           <h3>{title}</h3>
           <div className="reaction-picker-grid">
             {emojis.map((emoji) => (
-              <button
+              <EmojiCell
                 key={emoji}
-                type="button"
-                title={emoji}
+                emoji={emoji}
                 tabIndex={-1}
                 onClick={() => {
                   onPick(emoji);
                   onClose();
                 }}
-              >
-                {emoji}
-              </button>
+              />
             ))}
           </div>
         </section>

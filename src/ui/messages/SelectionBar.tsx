@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
+import { Button } from '../../kit/Button';
+import { CloseButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import type { ChatMessage } from '../../session/types';
-import { Icon } from '../../visuals/icons';
 import { focusComposerWhenFree } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteSelectedForAll, askDeleteSelectedForMe } from './delete-messages';
@@ -29,28 +30,25 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
         Выбрано {selection.size}
         {deletion && ` · удаляю ${deletion.current} из ${deletion.all}`}
       </output>
-      <button type="button" disabled={isBusy} onClick={() => select(messages.map(({ id }) => id))}>
+      <Button disabled={isBusy} onClick={() => select(messages.map(({ id }) => id))}>
         Все
-      </button>
-      <button
-        type="button"
+      </Button>
+      <Button
+        icon="trash"
         disabled={cannotDelete}
         onClick={() => askDeleteSelectedForMe(chat, chosen)}
       >
-        <Icon name="trash" size={16} />У меня
-      </button>
-      <button
-        type="button"
-        className="danger"
+        У меня
+      </Button>
+      <Button
+        kind="danger"
+        icon="trash"
         disabled={cannotDelete}
         onClick={() => void askDeleteSelectedForAll(chat, chosen)}
       >
-        <Icon name="trash" size={16} />
         {chat.isRoom ? 'У всех в группе' : 'У всех'}
-      </button>
-      <button type="button" title="Закрыть" disabled={isBusy} onClick={endSelection}>
-        <Icon name="close" size={16} />
-      </button>
+      </Button>
+      <CloseButton disabled={isBusy} onClick={endSelection} />
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { bareJid } from '../../common/jid';
+import { CloseButton, IconButton } from '../../kit/IconButton';
 import { type SendProgressEntry, useSendProgress } from '../../messaging/send-progress';
-import { Icon } from '../../visuals/icons';
 import './SendErrorBar.css';
 
 const BADGES = { ok: 'OK', err: 'ERR', warn: 'WARN', info: 'INFO' } as const;
@@ -30,30 +30,29 @@ function SendError({ entry, peerJid, onRetry }: SendErrorBarProps & { entry: Sen
         <span>{detail}</span>
       </p>
       {logs.length > 0 && (
-        <button
-          type="button"
+        <IconButton
+          icon="notes"
+          size="small"
           title={isLogOpen ? 'Скрыть технические логи' : 'Показать логи отправки'}
           aria-label={isLogOpen ? 'Скрыть логи' : 'Показать логи'}
           aria-expanded={isLogOpen}
           onClick={() => setLogOpen(!isLogOpen)}
         >
-          <Icon name="notes" size={16} />
           {logs.length}
-        </button>
+        </IconButton>
       )}
       {onRetry && (
-        <button type="button" title="Отправить снова" onClick={() => onRetry(lastMessageId)}>
-          <Icon name="refresh" size={16} />
-        </button>
+        <IconButton
+          icon="refresh"
+          size="small"
+          title="Отправить снова"
+          onClick={() => onRetry(lastMessageId)}
+        />
       )}
-      <button
-        type="button"
-        title="Закрыть"
+      <CloseButton
         aria-label="Закрыть статус отправки"
         onClick={() => useSendProgress.getState().clear(peerJid)}
-      >
-        <Icon name="close" size={16} />
-      </button>
+      />
       {progress !== undefined && (
         <div className="send-error-progress">
           <div style={{ width: `${Math.min(100, Math.max(0, progress))}%` }} />

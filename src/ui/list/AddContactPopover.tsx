@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { jidDomain } from '../../common/jid';
+import { IconButton } from '../../kit/IconButton';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { addContact } from '../../session/roster';
 import { useSession } from '../../session/store';
-import { Icon } from '../../visuals/icons';
 import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 
@@ -46,15 +46,13 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <button
+      <IconButton
         type="submit"
-        className="list-form-submit"
         title="Добавить"
-        aria-label="Добавить"
+        icon="check"
+        kind="primary"
         disabled={isBusy || !text.trim()}
-      >
-        <Icon name="check" size={18} />
-      </button>
+      />
     </form>
   );
 }

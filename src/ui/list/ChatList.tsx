@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
 import { bareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { sameBareJid } from '../../session/chat-names';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { isCabinJid } from '../../session/conversation';
@@ -56,9 +57,7 @@ export function ChatList() {
       {isArchive && (
         <div className="chat-list-archive">
           <h2>Архив</h2>
-          <button type="button" onClick={() => setArchive(false)}>
-            Выход
-          </button>
+          <Button onClick={() => setArchive(false)}>Выход</Button>
         </div>
       )}
       {!isArchive && folders.length > 0 && (

@@ -1,10 +1,10 @@
 import { useMemo, useState } from 'react';
+import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { sameBareJid } from '../../session/chat-names';
 import { useChatPrefs } from '../../session/chat-prefs';
 import { useSession } from '../../session/store';
 import type { Contact } from '../../session/types';
-import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from './ChatAvatar';
 import './ChatPicker.css';
 
@@ -44,9 +44,7 @@ export function ChatPicker(props: ChatPickerProps) {
     <ModalCard label={title} className="chat-picker" onClose={onClose}>
       <header className="chat-picker-head">
         <h2>{title}</h2>
-        <button type="button" title="Закрыть" aria-label="Закрыть" onClick={onClose}>
-          <Icon name="close" size={18} />
-        </button>
+        <CloseButton onClick={onClose} />
       </header>
       <input
         type="search"

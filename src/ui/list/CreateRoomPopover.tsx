@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { Button } from '../../kit/Button';
+import { IconButton } from '../../kit/IconButton';
 import {
   countMyCreatedRooms,
   createMucRoom,
@@ -6,7 +8,6 @@ import {
   QUOTA_GROUPS,
 } from '../../messaging/rooms/create';
 import { useSession } from '../../session/store';
-import { Icon } from '../../visuals/icons';
 import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 
@@ -30,15 +31,14 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
     <form ref={formRef} className="list-form" onSubmit={onSubmit}>
       <div className="list-form-kinds">
         {KINDS.map((entry) => (
-          <button
+          <Button
             key={entry.kind}
-            type="button"
+            icon={entry.icon}
             aria-pressed={entry === chosen}
             onClick={() => setChosen(entry)}
           >
-            <Icon name={entry.icon} size={16} />
             {entry.label}
-          </button>
+          </Button>
         ))}
       </div>
       <input
@@ -49,15 +49,13 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
         value={name}
         onChange={(event) => setName(event.target.value)}
       />
-      <button
+      <IconButton
         type="submit"
-        className="list-form-submit"
         title="Создать"
-        aria-label="Создать"
+        icon="check"
+        kind="primary"
         disabled={isBusy || !name.trim()}
-      >
-        <Icon name="check" size={18} />
-      </button>
+      />
       <small>
         Группы {groups}/{QUOTA_GROUPS} · Каналы {channels}/{QUOTA_CHANNELS}
       </small>

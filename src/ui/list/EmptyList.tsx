@@ -1,3 +1,4 @@
+import { Button } from '../../kit/Button';
 import type { OpenForm } from './ChatList';
 import './EmptyList.css';
 
@@ -13,9 +14,9 @@ export function EmptyList({ query, canInvite, onForm }: EmptyListProps) {
   const wanted = query.trim();
   const isAddress = /^[\w.+-]+(@[\w.-]*)?$/.test(wanted);
   const addContact = (
-    <button type="button" onClick={() => onForm({ name: 'addContact', address: wanted })}>
+    <Button kind="primary" onClick={() => onForm({ name: 'addContact', address: wanted })}>
       + контакт
-    </button>
+    </Button>
   );
   if (wanted) {
     return (
@@ -32,14 +33,11 @@ export function EmptyList({ query, canInvite, onForm }: EmptyListProps) {
   return (
     <div className="empty-list">
       <p>Нет чатов.</p>
-      {canInvite && addContact}
       {canInvite && (
-        <>
-          {' или '}
-          <button type="button" onClick={() => onForm({ name: 'createRoom' })}>
-            # группа
-          </button>
-        </>
+        <div className="empty-list-ways">
+          {addContact}
+          <Button onClick={() => onForm({ name: 'createRoom' })}># группа</Button>
+        </div>
       )}
     </div>
   );

@@ -1,4 +1,5 @@
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { Icon } from '../../visuals/icons';
 import { shellSlots } from '../shell/slots';
@@ -19,17 +20,14 @@ export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps)
   }));
   return (
     <div className="list-tools">
-      <button
-        type="button"
-        className="list-tools-menu"
+      <IconButton
+        icon="more"
         title="Меню"
         aria-label="Меню: новый разговор, группа, архив"
         aria-haspopup="menu"
         aria-expanded={menu !== null}
         {...buttonEvents}
-      >
-        <Icon name="more" size={16} />
-      </button>
+      />
       <label className="list-tools-search">
         <Icon name="search" size={16} />
         <input

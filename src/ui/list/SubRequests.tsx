@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { jidLocal } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
 import { useSession } from '../../session/store';
@@ -43,12 +44,10 @@ function SubRequest({ jid }: { jid: string }) {
         <small title={jid}>{jid}</small>
       </p>
       <div className="sub-request-answers">
-        <button type="button" className="accept" onClick={() => accept(jid)}>
+        <Button kind="primary" onClick={() => accept(jid)}>
           Принять
-        </button>
-        <button type="button" onClick={() => decline(jid)}>
-          Отклонить
-        </button>
+        </Button>
+        <Button onClick={() => decline(jid)}>Отклонить</Button>
       </div>
     </div>
   );

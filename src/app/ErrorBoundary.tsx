@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Button } from '../kit/Button';
 import { ProblemReportButton } from '../kit/ProblemReportButton';
 import { Icon } from '../visuals/icons';
 import { formatCrash, storeCrash } from './crash-record';
@@ -35,9 +36,9 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
         </span>
         <h1>Что-то пошло не так</h1>
         <p>{failure.message || 'Неизвестная ошибка'}</p>
-        <button type="button" className="crash-screen-restart" onClick={() => location.reload()}>
+        <Button kind="primary" onClick={() => location.reload()}>
           Перезапустить
-        </button>
+        </Button>
         <ProblemReportButton
           kind="crash"
           title={`Вылет: ${failure.message || 'неизвестная ошибка'}`}

@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
+import { IconButton } from '../../kit/IconButton';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { detectPlatform } from '../../platform/detect';
@@ -22,7 +24,6 @@ import {
   type UpdateView,
   updateFailureText,
 } from '../../session/status/view';
-import { Icon, type IconName } from '../../visuals/icons';
 import { runSelfCheck, type SelfCheckItem, selfCheckText } from '../self-check';
 import './AppStatePanel.css';
 
@@ -52,26 +53,26 @@ export function AppStatePanel() {
       {state === 'human' && <p>{view.human}</p>}
       {hasKeyQuestion && (
         <div className="app-state-update">
-          <button type="button" onClick={() => postponeBackupGate(false)}>
+          <Button kind="primary" onClick={() => postponeBackupGate(false)}>
             Что делать
-          </button>
+          </Button>
         </div>
       )}
       <UpdateActions update={update} />
       <div className="app-state-tools">
         {(state === 'offline' || state === 'connecting') && (
-          <ToolButton icon="refresh" title="Повторить подключение" onClick={retryConnection} />
+          <IconButton icon="refresh" title="Повторить подключение" onClick={retryConnection} />
         )}
-        <ToolButton
+        <IconButton
           icon="wrench"
           title={isChecking ? 'Проверяем связь…' : 'Проверить связь'}
           disabled={isChecking}
           onClick={check}
         />
-        <ToolButton
+        <IconButton
           icon="notes"
           title={isJournalOpen ? 'Скрыть журнал' : 'Журнал событий'}
-          isExpanded={isJournalOpen}
+          aria-expanded={isJournalOpen}
           onClick={() => setJournalOpen(!isJournalOpen)}
         />
         <ProblemReportButton
@@ -105,47 +106,21 @@ function UpdateActions({ update }: { update: UpdateView | null }) {
         <progress max={100} value={update?.percent} aria-label="Загрузка обновления" />
       )}
       {phase === 'available' && (
-        <button type="button" onClick={startUpdateDownload}>
-          <Icon name="download" size={18} />
+        <Button kind="primary" icon="download" onClick={startUpdateDownload}>
           Обновить
-        </button>
+        </Button>
       )}
       {countdown !== null && (
-        <button type="button" onClick={cancelUpdateCountdown}>
+        <Button kind="primary" onClick={cancelUpdateCountdown}>
           {isAndroid ? 'Установка' : 'Перезапуск'} через {countdown} · Погодите
-        </button>
+        </Button>
       )}
       {phase === 'ready' && countdown === null && (
-        <button type="button" onClick={installUpdateNow}>
-          <Icon name="download" size={18} />
+        <Button kind="primary" icon="download" onClick={installUpdateNow}>
           {isAndroid ? 'Установить' : 'Перезапустить'}
-        </button>
+        </Button>
       )}
     </div>
-  );
-}
-
-interface ToolButtonProps {
-  icon: IconName;
-  title: string;
-  disabled?: boolean;
-  isExpanded?: boolean;
-  onClick: () => void;
-}
-
-function ToolButton({ icon, title, disabled, isExpanded, onClick }: ToolButtonProps) {
-  return (
-    <button
-      type="button"
-      className="app-state-tool"
-      title={title}
-      aria-label={title}
-      aria-expanded={isExpanded}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      <Icon name={icon} size={20} />
-    </button>
   );
 }
 

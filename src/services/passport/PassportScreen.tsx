@@ -1,8 +1,8 @@
 import { bareJid, jidLocal } from '../../common/jid';
+import { Button } from '../../kit/Button';
 import { useSession } from '../../session/store';
 import type { ConnState } from '../../session/types';
 import { PlanetAvatar } from '../../visuals/avatar';
-import { Icon } from '../../visuals/icons';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';
 
@@ -45,13 +45,10 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           </ul>
         </div>
         <div className="passport-actions">
-          <button type="button" className="primary" onClick={actions.onSettings}>
-            <Icon name="settings" size={18} />
+          <Button kind="primary" icon="settings" onClick={actions.onSettings}>
             Параметры
-          </button>
-          <button type="button" onClick={actions.onLogout}>
-            Выйти
-          </button>
+          </Button>
+          <Button onClick={actions.onLogout}>Выйти</Button>
         </div>
       </article>
       <AppStatePanel />

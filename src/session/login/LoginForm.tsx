@@ -1,4 +1,5 @@
 import { type InputHTMLAttributes, type SubmitEvent, useEffect, useRef } from 'react';
+import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { Icon, type IconName } from '../../visuals/icons';
 import { useSession } from '../store';
@@ -68,18 +69,15 @@ export function LoginForm({ fields, onChange, profilePath, onGuest }: LoginFormP
           disabled={isConnecting}
           onChange={(event) => onChange({ domain: event.target.value })}
         />
-        <button
+        <Button
           type="submit"
+          kind="primary"
           className={isConnecting ? 'login-submit busy' : 'login-submit'}
           disabled={isConnecting || !user.trim() || !password}
         >
           {isConnecting ? 'Подключение…' : 'Войти'}
-        </button>
-        {onGuest && (
-          <button type="button" className="login-guest" onClick={onGuest}>
-            Войти без аккаунта
-          </button>
-        )}
+        </Button>
+        {onGuest && <Button onClick={onGuest}>Войти без аккаунта</Button>}
         {!isSecureContext && <ErrorLine text={INSECURE_PAGE} />}
         {error && <ErrorLine key={error} text={error} />}
       </form>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { IconButton } from '../../kit/IconButton';
 import type { ScreenId } from '../../services/registry';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { STATUS_LABELS, type StatusState } from '../../session/status/view';
@@ -55,11 +56,9 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
           {shown.map((tab) => {
             const [label, icon, onClick] = tabs[tab];
             return (
-              <button
+              <IconButton
                 key={tab}
-                type="button"
                 className="bottom-bar-tab"
-                aria-label={label}
                 title={label}
                 aria-current={tab === on ? 'page' : undefined}
                 onClick={onClick}
@@ -70,7 +69,7 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
                     {badgeText(unread)}
                   </span>
                 )}
-              </button>
+              </IconButton>
             );
           })}
         </div>

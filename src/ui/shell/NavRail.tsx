@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { IconButton } from '../../kit/IconButton';
 import { type ScreenId, type ServiceId, servicesFor } from '../../services/registry';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { useStatusView } from '../../session/status/store';
@@ -103,15 +104,13 @@ interface RailButtonProps {
 
 function RailButton({ title, label = title, isLit, onClick, children }: RailButtonProps) {
   return (
-    <button
-      type="button"
-      className="nav-rail-button"
+    <IconButton
       title={title}
       aria-label={label}
       aria-current={isLit ? 'page' : undefined}
       onClick={onClick}
     >
       {children}
-    </button>
+    </IconButton>
   );
 }

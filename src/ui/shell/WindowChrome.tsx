@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import { jidDomain } from '../../common/jid';
+import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
 import { useSession } from '../../session/store';
 import { isListAway, useNavigation } from './navigation';
@@ -133,11 +134,9 @@ interface ChromeButtonProps {
 function ChromeButton(props: ChromeButtonProps) {
   const { title, glyph, isPressed, isClose, isDisabled, onClick } = props;
   return (
-    <button
-      type="button"
-      className={isClose ? 'chrome-button close' : 'chrome-button'}
+    <IconButton
+      className={isClose ? 'close' : undefined}
       title={title}
-      aria-label={title}
       aria-pressed={isPressed}
       disabled={isDisabled}
       // Whoever puts the window away goes on writing when it is back.
@@ -147,7 +146,7 @@ function ChromeButton(props: ChromeButtonProps) {
       <svg width="12" height="12" viewBox="0 0 12 12" aria-hidden="true">
         <path d={glyph} />
       </svg>
-    </button>
+    </IconButton>
   );
 }
 

@@ -115,11 +115,11 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
         <IconButton
           className="room-members-remove"
           title="Убрать из чата"
-            aria-label={`Убрать из чата: ${name}`}
-            icon="close"
-            size="small"
-            onClick={() => void remove(room.jid, jid, name)}
-          />
+          aria-label={`Убрать из чата: ${name}`}
+          icon="close"
+          size="small"
+          onClick={() => void remove(room.jid, jid, name)}
+        />
       )}
       <button
         type="button"

@@ -22,14 +22,13 @@ export function SubRequests() {
         <SubRequest key={jid} jid={jid} />
       ))}
       {others > 0 && (
-        <button
-          type="button"
+        <Button
           className="sub-request-more"
           aria-expanded={isOpen}
           onClick={() => setOpen(!isOpen)}
         >
           {isOpen ? 'Свернуть запросы' : `Ещё запросы: ${others}`}
-        </button>
+        </Button>
       )}
     </>
   );

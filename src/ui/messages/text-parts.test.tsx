@@ -48,6 +48,9 @@ it('searches what people read, and never the key in a link', () => {
   );
   expect(hits).toEqual(['дача', 'фото', 'боря']);
   expect(matchesSearch(makeMessage(2, { body: 'дача', retracted: true }), 'дача')).toBe(false);
+  useSession.getState().setContacts([{ jid: 'boris@household.test', name: 'Папа' }]);
+  const fromPapa = makeMessage(3, { mucNick: 'b', author: 'boris@household.test' });
+  expect(matchesSearch(fromPapa, 'папа')).toBe(true);
 });
 
 it('reads a contact card and never renames a person by it', () => {

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
 import { readableText } from '../../session/readable-text';
+import { senderName } from '../../session/sender-name';
+import { useSession } from '../../session/store';
 import type { ChatMessage } from '../../session/types';
 
 /** What ends the sentence isn't part of the link. */
@@ -44,5 +46,6 @@ export function highlightMatches(text: string, query: string): ReactNode {
 export function matchesSearch(message: ChatMessage, query: string): boolean {
   const wanted = query.trim().toLowerCase();
   if (!wanted || message.retracted) return false;
-  return `${readableText(message)} ${message.mucNick ?? ''}`.toLowerCase().includes(wanted);
+  const sender = senderName(message, useSession.getState().contacts);
+  return `${readableText(message)} ${sender}`.toLowerCase().includes(wanted);
 }

@@ -472,11 +472,9 @@ it('takes the keys over from another tab once that is closed and somebody looks 
   await otherTab.workerGetFingerprint(`${account.jid}#phone`);
   await expect(manager.init(account.jid)).rejects.toThrow();
   expect(showProblem).toHaveBeenLastCalledWith(expect.stringContaining('в другой вкладке'));
+  window.dispatchEvent(new Event('focus'));
   await otherTab.resetWorker();
-  await vi.waitFor(() => {
-    window.dispatchEvent(new Event('focus'));
-    expect(manager.canEncrypt()).toBe(true);
-  });
+  await vi.waitFor(() => expect(manager.canEncrypt()).toBe(true), { timeout: 20_000 });
   expect(showProblem).toHaveBeenLastCalledWith(null);
   await desk.write(account.jid, TEXT);
   expect(await phone.read()).toBe(TEXT);

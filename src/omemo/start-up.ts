@@ -111,8 +111,13 @@ export function createStartUp(
     if (isAsked) return;
     hasProblem = true;
     showProblem(lockProblem ?? (error instanceof KeyTrouble ? error.advice : OTHER_PROBLEM));
-    // A tab that nobody looks at must not take the keys from one that is only loading again.
-    if (error.message === IN_OTHER_TAB) stopLooking = onNextLook(beginAgain);
+    if (error.message === IN_OTHER_TAB) {
+      // A tab that nobody looks at must not take the keys from one that is only loading again. And
+      // who comes from a tab that is closing comes before it has let them go.
+      stopLooking = onNextLook(() => {
+        retryTimer = setTimeout(beginAgain, FIRST_RETRY_MS);
+      });
+    }
     if (lockProblem) return;
     if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
       // Whoever waits for a message should see at least that it has come.

@@ -38,7 +38,10 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   return (
     <aside className="room-members" aria-label="Участники">
       <header>
-        <h2>Участники{isOnline && ` · ${count}`}</h2>
+        <h2>
+          Участники
+          {isOnline && <small> · {count}</small>}
+        </h2>
         {mayChange && (
           <IconButton
             title="Пригласить"

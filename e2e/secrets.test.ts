@@ -13,6 +13,7 @@ const SECRETS = {
 it('writes no password, key or message into its log, and no secret into the profile', async () => {
   const app = launch();
   const page = await app.page();
+  await page.waitForSelector('#root > *');
   await page.evaluate(async ({ password, body, key, token }) => {
     await ruredazidar.profileSaveAccount({
       ...{ user: 'mama', domain: 'household.test', password },

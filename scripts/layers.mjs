@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 
 /** From the top down. */
 const LAYERS = [
-  ...['common', 'bridge', 'platform', 'visuals', 'kit', 'session', 'omemo', 'messaging'],
+  ...['common', 'bridge', 'platform', 'chats', 'visuals', 'kit', 'session', 'omemo', 'messaging'],
   ...['services', 'household', 'ui', 'app'],
 ];
 /** Processes of their own, which share only `common` with the client; whole-app tests run both. */

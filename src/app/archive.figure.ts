@@ -1,10 +1,10 @@
 import { beforeAll, vi } from 'vitest';
 import { figure, timed } from '../../bench/figure';
+import { NS, newStanzaId, xml } from '../chats/stanza';
 import { startDevice } from '../omemo/testing/devices';
 import { cryptoWorker } from '../omemo/worker-client';
 import type { XmppClient } from '../session/client';
 import { connectXmpp } from '../session/connection';
-import { NS, newStanzaId, xml } from '../session/stanza';
 import { connectPeer, householdAccounts, startServer, type TestAccount } from '../session/testing';
 import { leave, logIn, messagesWith, startClient } from './testing/client';
 

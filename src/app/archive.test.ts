@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { conversationKey } from '../chats/conversation';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
 import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { connectXmpp } from '../session/connection';
-import { conversationKey } from '../session/conversation';
 import { capsElement } from '../session/disco';
 import { getXmpp, type XmppClient } from '../session/runtime';
-import { NS, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   createMucRoom,

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { conversationKey } from '../chats/conversation';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { toggleReaction } from '../messaging/reactions';
 import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { startDevice } from '../omemo/testing/devices';
-import { useChatPrefs } from '../session/chat-prefs';
-import { conversationKey } from '../session/conversation';
-import { NS, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   contactOf,

@@ -1,11 +1,11 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { useSettings } from '../platform/settings';
-import { NS, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
 import {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NS, parseXml, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { installHistoryHost } from '../messaging/testing/history-host';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
-import { NS, parseXml, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   approveMembers,

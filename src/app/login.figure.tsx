@@ -2,11 +2,11 @@ import { createRoot } from 'react-dom/client';
 import { beforeAll } from 'vitest';
 import { page } from 'vitest/browser';
 import { figure, timed } from '../../bench/figure';
+import { useSession } from '../chats/store';
 import { utf8ToBase64 } from '../common/bytes';
 import { useSettings } from '../platform/settings';
 import { disconnectXmpp } from '../session/connection';
 import { LoginScreen } from '../session/login/LoginScreen';
-import { useSession } from '../session/store';
 import {
   householdAccounts,
   startServer,

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/neighbours';
@@ -12,8 +14,6 @@ import { omemoManager } from '../omemo/manager';
 import { startDevice } from '../omemo/testing/devices';
 import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
-import { NS, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
 import {
   leave,

@@ -1,10 +1,10 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { disconnectXmpp } from '../session/connection';
-import { xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
 import { drawApp } from './testing/screen';
 

@@ -1,3 +1,5 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { catchUpArchive } from '../messaging/catch-up';
 import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
@@ -13,11 +15,9 @@ import { deviceTrust } from '../omemo/trust';
 import { askPersistentStorage } from '../platform/persistent-storage';
 import { compareClocks } from '../session/compare-clocks';
 import { installPushWake } from '../session/connection';
-import { findContact, isRoom } from '../session/contact-list';
 import type { OnlineSession, SessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster } from '../session/roster';
-import { useSession } from '../session/store';
 import { wireBackButton } from '../ui/shell/back';
 
 /**

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { parseXml, type XmlElement } from '../chats/stanza';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
-import { parseXml, type XmlElement } from '../session/stanza';
 import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
 import { makeReferenceDevice } from '../worker/testing/devices';
 import { leave, logIn, messagesWith, sendChatMessage, startClient } from './testing/client';

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
-import { useSession } from '../session/store';
 import { householdAccounts } from '../session/testing';
 import { logIn } from './testing/client';
 import { drawApp } from './testing/screen';

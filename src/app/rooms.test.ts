@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { getXmpp } from '../session/runtime';
-import { NS, type XmlElement, xml } from '../session/stanza';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   absenceFrom,

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { correctMessage, retractMessage } from '../messaging/message-actions';
 import { approve, startDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
-import { NS, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { leave, logIn, messagesWith, sendChatMessage, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';

@@ -1,5 +1,5 @@
+import { provideSessionHooks } from '../chats/hooks';
 import { copyText } from '../kit/clipboard';
-import { provideReportUser } from '../kit/problem-report';
 import { loadOlderMam } from '../messaging/chat-pages';
 import { forgetChat, forgetMessages } from '../messaging/forgotten';
 import { receiveHeldMessage } from '../messaging/held-message';
@@ -23,12 +23,9 @@ import { provideOmemoNeighbours } from '../omemo/neighbours';
 import { isAuthenticatedControl, provideMessageEncryption, sealControl } from '../omemo/sealing';
 import { provideLogCopy } from '../platform/log';
 import { PassportScreen } from '../services/passport/PassportScreen';
-import { provideSessionHooks } from '../session/hooks';
 import { provideSessionPlan } from '../session/plan';
-import { useSession } from '../session/store';
 import { SettingsDialog } from '../ui/settings/SettingsDialog';
 import { provideShellSlots } from '../ui/shell/slots';
-import { provideContactLevels } from '../visuals/avatar';
 import { ACCOUNT_RESET_STEPS, LOGOUT_STEPS } from './account-reset';
 import { ONLINE_STEPS } from './online';
 import { ROUTES } from './routes';
@@ -36,11 +33,6 @@ import { ROUTES } from './routes';
 /** Hands each layer what it needs of the layers above it. */
 export function joinFeatures(): void {
   provideLogCopy(copyText);
-  provideReportUser(() => useSession.getState().jid);
-  provideContactLevels({
-    contacts: () => useSession.getState().contacts,
-    subscribe: useSession.subscribe,
-  });
   provideMessageEncryption(omemoManager);
   provideOmemoNeighbours({
     receiveHeldMessage,

@@ -1,10 +1,11 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
-import { provideReportUser, redactReportText, sendProblemReport } from './problem-report';
+import { redactReportText, sendProblemReport } from './problem-report';
 
 afterEach(() => {
   vi.restoreAllMocks();
-  provideReportUser(() => null);
+  useSession.setState({ jid: null });
 });
 
 function makeEndpoint(status = 200, answer = '') {
@@ -24,7 +25,7 @@ const bytes = (text: string) => new TextEncoder().encode(text).length;
 describe('sendProblemReport', () => {
   it('sends who, what and where, with every secret cut out', async () => {
     const endpoint = makeEndpoint();
-    provideReportUser(() => 'anna@household.test');
+    useSession.setState({ jid: 'anna@household.test' });
     const key = 'ab'.repeat(48);
     const secrets = [
       `aesgcm://share.test/a.png#${key}`,

@@ -1,3 +1,4 @@
+import { useSession } from '../chats/store';
 import { redactLogData, redactLogText } from '../common/redact';
 import { REPORT_URL } from '../platform/build';
 import { detectPlatform } from '../platform/detect';
@@ -31,13 +32,6 @@ export interface ProblemReportRequest {
 }
 
 export type ProblemReportResult = { ok: true } | { ok: false; error: string };
-
-let readOwnJid: () => string | null = () => null;
-
-/** The session stands above this module, so it tells who is logged in. */
-export function provideReportUser(read: () => string | null): void {
-  readOwnJid = read;
-}
 
 /** Sends a redacted report to the maker. Never rejects: the answer says what went wrong. */
 export async function sendProblemReport(
@@ -82,7 +76,7 @@ function buildReport({ kind, title, text, extra, withAppLog }: ProblemReportRequ
   }
   return {
     v: 1,
-    user: readOwnJid() || 'не вошёл',
+    user: useSession.getState().jid || 'не вошёл',
     kind,
     kindLabel: REPORT_KINDS[kind],
     title: redactLogText(title),

@@ -1,6 +1,6 @@
 import { getBridge } from '../bridge/bridge';
+import type { ChatMessage, MessageMap } from '../chats/types';
 import { appLog } from '../platform/log';
-import type { ChatMessage, MessageMap } from '../session/types';
 import { isMessage, mergeChatLists } from './merge-chats';
 
 /** A change must be on the disk 1.2 s later, and writing takes its time too. */

@@ -1,10 +1,10 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { submittedForm } from '../session/data-form';
 import type { SessionGuard } from '../session/guard';
 import { getXmpp } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { readDelay } from './stanza-readers';
 
 /** One archived message. */

@@ -1,5 +1,5 @@
-import { joinStanzaIds, stableIdOf } from '../session/message-ids';
-import type { ChatMessage } from '../session/types';
+import { joinStanzaIds, stableIdOf } from '../chats/message-ids';
+import type { ChatMessage } from '../chats/types';
 import type { ArchiveItem } from './archive-query';
 import { type ParsedMessage, type ParseOptions, parseChatMessageEl } from './parse';
 

@@ -1,8 +1,8 @@
+import type { XmlElement } from '../chats/stanza';
+import { NS } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
-import type { XmlElement } from '../session/stanza';
-import { NS } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import { childPreferring } from './stanza-readers';
 
 /** Changes the body of the message that an encrypted edit names, if its author sent the edit. */

@@ -1,11 +1,11 @@
+import { findContact } from '../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatState } from '../chats/types';
 import { bareJid, jidResource } from '../common/jid';
 import { appLog } from '../platform/log';
-import { findContact } from '../session/contact-list';
 import { perAccount } from '../session/per-account';
 import { getXmpp } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ChatState } from '../session/types';
 import { extractChatState } from './stanza-readers';
 
 const REPEAT_GAP_MS = 1500;

@@ -1,14 +1,14 @@
-import { appLog } from '../platform/log';
-import { conversationKey } from '../session/conversation';
-import { sessionGuard } from '../session/guard';
+import { conversationKey } from '../chats/conversation';
 import {
   isHiddenServiceBody,
   MESSAGE_ACTION_PREFIX,
   MESSAGE_RECOVERY_PREFIX,
   ROOM_INVITE_PREFIX,
-} from '../session/hidden-bodies';
-import { originIdOf } from '../session/message-ids';
-import { useSession } from '../session/store';
+} from '../chats/hidden-bodies';
+import { originIdOf } from '../chats/message-ids';
+import { useSession } from '../chats/store';
+import { appLog } from '../platform/log';
+import { sessionGuard } from '../session/guard';
 import type { IncomingStanza } from './incoming-stanza';
 import { neighbours, type RecoveryReplacement } from './neighbours';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from './payloads';

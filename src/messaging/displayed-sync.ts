@@ -1,11 +1,11 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { submittedForm } from '../session/data-form';
 import { sessionGuard } from '../session/guard';
 import { perAccount } from '../session/per-account';
 import { getXmpp, type XmppClient } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';

@@ -1,5 +1,5 @@
+import { serverNow } from '../chats/server-clock';
 import { storedText } from '../platform/stored-text';
-import { serverNow } from '../session/server-clock';
 
 /** Notes, once, since when this device takes part in an account: nothing older was sealed for it. */
 export function noteFirstLook(account: string, isFirst: boolean): void {

@@ -1,12 +1,12 @@
+import { findContact } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { messageIds } from '../chats/message-ids';
+import { noReturnBoundary } from '../chats/no-return';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { isRecord, ownValue } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
-import { findContact } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
-import { messageIds } from '../session/message-ids';
-import { noReturnBoundary } from '../session/no-return';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 
 const FORGOTTEN_MAX = 2000;
 const NEWEST_MESSAGES = 60;

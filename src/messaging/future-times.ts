@@ -1,10 +1,10 @@
+import { useChatPrefs } from '../chats/chat-prefs';
+import { orderContacts } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { isFuture, isWrongDate, serverNow } from '../chats/server-clock';
+import { useSession } from '../chats/store';
+import type { ChatMessage, ChatPrefsEntry, MessageMap } from '../chats/types';
 import { withFields } from '../common/record';
-import { useChatPrefs } from '../session/chat-prefs';
-import { orderContacts } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
-import { isFuture, isWrongDate, serverNow } from '../session/server-clock';
-import { useSession } from '../session/store';
-import type { ChatMessage, ChatPrefsEntry, MessageMap } from '../session/types';
 
 const PREFS_TIMES = ['lastTs', 'readUpToTs', 'peerReadUpToTs'] as const;
 

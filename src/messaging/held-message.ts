@@ -1,6 +1,6 @@
+import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import type { XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { parseChatMessageEl } from './parse';
 import { getDelayStamp } from './stanza-readers';

@@ -1,7 +1,7 @@
+import { peerIn } from '../chats/conversation';
+import { useSession } from '../chats/store';
+import type { MessageMap } from '../chats/types';
 import { bareJid } from '../common/jid';
-import { peerIn } from '../session/conversation';
-import { useSession } from '../session/store';
-import type { MessageMap } from '../session/types';
 import { onLocalHistoryReady } from './history';
 import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';

@@ -1,11 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { useChatPrefs } from '../session/chat-prefs';
-import { findContact } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { provideSessionHooks } from '../chats/hooks';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { nextAccount } from '../session/guard';
-import { provideSessionHooks } from '../session/hooks';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,

@@ -1,9 +1,9 @@
+import { useChatPrefs } from '../chats/chat-prefs';
+import { conversationKey, peerIn } from '../chats/conversation';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
-import { useChatPrefs } from '../session/chat-prefs';
-import { conversationKey, peerIn } from '../session/conversation';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import { type AccountHistory, createAccountHistory } from './account-history';
 import { withoutFutureTimes } from './future-times';
 import { showOnList } from './listed-chat';

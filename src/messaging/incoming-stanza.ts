@@ -1,10 +1,10 @@
+import { hasRecoveryStanzaId } from '../chats/hidden-bodies';
+import { originIdOf } from '../chats/message-ids';
+import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid, jidResource } from '../common/jid';
 import { encryptedElement, isOmemoMessage } from '../omemo/recognise';
-import { hasRecoveryStanzaId } from '../session/hidden-bodies';
-import { originIdOf } from '../session/message-ids';
 import { isRepeated, senderInRoom } from '../session/room-sender';
-import type { XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
 import { elText } from './stanza-readers';
 
 const CONTROL_NS = 'urn:orvanta:control:encrypted:1';

@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { useChatPrefs } from '../session/chat-prefs';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { parseXml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { compareClocks } from '../session/compare-clocks';
-import { findContact } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
 import { nextAccount, nextConnection } from '../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../session/runtime';
-import { parseXml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 import { neighbours, provideMessagingNeighbours } from './neighbours';
 import { noteEntering } from './rooms/standing';

@@ -1,16 +1,16 @@
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact, isRoom } from '../chats/contact-list';
+import { readableText } from '../chats/readable-text';
+import { serverNow } from '../chats/server-clock';
+import { NS, type XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid, jidLocal, jidResource } from '../common/jid';
 import { createQueues } from '../common/queues';
 import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
-import { useChatPrefs } from '../session/chat-prefs';
-import { findContact, isRoom } from '../session/contact-list';
 import { type SessionGuard, sessionGuard } from '../session/guard';
-import { readableText } from '../session/readable-text';
 import { getLocalJid } from '../session/runtime';
-import { serverNow } from '../session/server-clock';
-import { NS, type XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import {
   applyAuthenticatedCorrection,
   applyAuthenticatedRetraction,

@@ -1,10 +1,10 @@
+import { conversationKey, messageKey } from '../chats/conversation';
+import { idInArchive, joinStanzaIds, stableIdOf } from '../chats/message-ids';
+import { NS, type XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatMessage, StanzaIdRef } from '../chats/types';
 import { bareJid, jidResource } from '../common/jid';
 import { isOmemoMessage } from '../omemo/recognise';
-import { conversationKey, messageKey } from '../session/conversation';
-import { idInArchive, joinStanzaIds, stableIdOf } from '../session/message-ids';
-import { NS, type XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ChatMessage, StanzaIdRef } from '../session/types';
 import type { ParsedMessage } from './parse';
 import { stanzaIdsOf } from './stanza-readers';
 

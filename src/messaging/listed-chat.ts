@@ -1,9 +1,9 @@
+import { findContact } from '../chats/contact-list';
+import { isCabinJid } from '../chats/conversation';
+import { previewOf } from '../chats/preview';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { jidLocal } from '../common/jid';
-import { findContact } from '../session/contact-list';
-import { isCabinJid } from '../session/conversation';
-import { previewOf } from '../session/preview';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import { sendTarget } from './send-target';
 
 /** A chat with a past stands on the list, even before the server has told who is who. */

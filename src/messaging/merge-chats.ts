@@ -1,10 +1,10 @@
+import { compareMessages, messageKey } from '../chats/conversation';
+import { withoutHiddenMessages } from '../chats/hidden-bodies';
+import { mergeDuplicateMessage } from '../chats/merge-message';
+import { joinStanzaIds } from '../chats/message-ids';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
-import { compareMessages, messageKey } from '../session/conversation';
-import { withoutHiddenMessages } from '../session/hidden-bodies';
-import { mergeDuplicateMessage } from '../session/merge-message';
-import { joinStanzaIds } from '../session/message-ids';
-import type { ChatMessage } from '../session/types';
 
 type Messages = readonly ChatMessage[];
 

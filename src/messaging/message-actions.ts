@@ -1,12 +1,12 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { idInArchive } from '../chats/message-ids';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { isTooLongToSend } from '../omemo/message-encryption';
 import { appLog } from '../platform/log';
-import { findContact, isRoom } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
-import { idInArchive } from '../session/message-ids';
 import { requireXmpp } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
 import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';

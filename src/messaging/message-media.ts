@@ -4,9 +4,9 @@ import {
   isStickerName,
   linkOf,
   mediaLinkOf,
-} from '../session/media-kind';
-import { NS, type XmlElement } from '../session/stanza';
-import type { ChatMessage, MediaKind } from '../session/types';
+} from '../chats/media-kind';
+import { NS, type XmlElement } from '../chats/stanza';
+import type { ChatMessage, MediaKind } from '../chats/types';
 import { childPreferring, elText } from './stanza-readers';
 
 type MediaFields = Pick<ChatMessage, 'mediaKind' | 'mediaUrl' | 'fileName' | 'mime'>;

@@ -1,6 +1,6 @@
-import { conversationKey } from '../session/conversation';
-import { serverNow } from '../session/server-clock';
-import { useSession } from '../session/store';
+import { conversationKey } from '../chats/conversation';
+import { serverNow } from '../chats/server-clock';
+import { useSession } from '../chats/store';
 
 /** Many servers stamp messages with whole seconds, and many messages may carry one stamp. */
 const SAME_STAMP_MS = 60_000;

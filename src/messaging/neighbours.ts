@@ -1,6 +1,6 @@
+import type { XmlElement } from '../chats/stanza';
+import type { ChatMessage, MediaKind, MessageLock } from '../chats/types';
 import type { EncryptFailReason } from '../omemo/encrypt-refusal';
-import type { XmlElement } from '../session/stanza';
-import type { ChatMessage, MediaKind, MessageLock } from '../session/types';
 import { countUnread } from './unread';
 
 export interface RecoveryRequest {

@@ -1,10 +1,10 @@
+import { conversationKey } from '../chats/conversation';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { createQueues } from '../common/queues';
 import { appLog } from '../platform/log';
-import { conversationKey } from '../session/conversation';
 import { perAccount } from '../session/per-account';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
 import { readPastAgain } from './chat-pages';
 import { onLocalHistoryReady } from './history';
 import { tellRead } from './read-here';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
 import { storedText } from '../platform/stored-text';
 import { setXmpp, type XmppClient } from '../session/runtime';
-import { useSession } from '../session/store';
 import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
 import { loadOutbox, retryDelayMs, type TextOutboxItem } from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';

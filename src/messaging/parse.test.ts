@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { parseXml, type XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { nextAccount } from '../session/guard';
-import { parseXml, type XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
 import { unwrapCarbon } from './carbons';
 import { noteFirstLook } from './first-look';
 import { receiveHeldMessage } from './held-message';

@@ -1,12 +1,12 @@
+import { isHiddenServiceBody, MESSAGE_ACTION_PREFIX } from '../chats/hidden-bodies';
+import { originIdOf } from '../chats/message-ids';
+import { serverNow } from '../chats/server-clock';
+import { NS, type XmlElement } from '../chats/stanza';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { omemoFallbackBody } from '../omemo/recognise';
 import { appLog } from '../platform/log';
 import { type SessionGuard, sessionGuard } from '../session/guard';
-import { isHiddenServiceBody, MESSAGE_ACTION_PREFIX } from '../session/hidden-bodies';
-import { originIdOf } from '../session/message-ids';
-import { serverNow } from '../session/server-clock';
-import { NS, type XmlElement } from '../session/stanza';
-import type { ChatMessage } from '../session/types';
 import { parseRetract } from './authentic-actions';
 import { type OpenedText, openText } from './decrypted-text';
 import {

@@ -1,5 +1,5 @@
+import { MESSAGE_ACTION_PREFIX } from '../chats/hidden-bodies';
 import { isRecord } from '../common/record';
-import { MESSAGE_ACTION_PREFIX } from '../session/hidden-bodies';
 
 /**
  * Encrypted texts that clients write for each other. The first line names the payload, the rest is

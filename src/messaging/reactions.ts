@@ -1,10 +1,10 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
-import { findContact, isRoom } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
 import { requireXmpp } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { neighbours } from './neighbours';
 import { checkPresence } from './rooms/readers';
 import { childPreferring, elText } from './stanza-readers';

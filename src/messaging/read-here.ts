@@ -1,9 +1,9 @@
-import { findContact, isRoom } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
-import { idInArchive } from '../session/message-ids';
-import { serverNow } from '../session/server-clock';
-import { useSession } from '../session/store';
-import type { ChatMessage } from '../session/types';
+import { findContact, isRoom } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { idInArchive } from '../chats/message-ids';
+import { serverNow } from '../chats/server-clock';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
 

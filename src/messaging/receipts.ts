@@ -1,13 +1,13 @@
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact } from '../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid, jidResource } from '../common/jid';
 import { appLog } from '../platform/log';
-import { useChatPrefs } from '../session/chat-prefs';
 import { StanzaTooLong } from '../session/client';
-import { findContact } from '../session/contact-list';
 import { perAccount } from '../session/per-account';
 import { isRepeated, senderInRoom } from '../session/room-sender';
 import { getXmpp } from '../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { applyDisplayedSync } from './displayed-sync';
 
 interface MarkerOptions {

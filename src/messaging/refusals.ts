@@ -1,9 +1,9 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { ownValue } from '../common/record';
 import { appLog } from '../platform/log';
-import { findContact, isRoom } from '../session/contact-list';
-import type { XmlElement } from '../session/stanza';
-import { useSession } from '../session/store';
 
 /** Servers explain themselves in English, if at all. */
 const REASONS: Readonly<Record<string, string>> = {

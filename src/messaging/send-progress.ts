@@ -1,7 +1,7 @@
 import { create } from 'zustand';
+import { randomBase36 } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { withoutKey } from '../common/record';
-import { randomBase36 } from '../session/stanza';
 
 const SEND_PROGRESS_HIDE_MS = 1800;
 const KEPT_AT_START = 15;

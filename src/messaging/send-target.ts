@@ -1,5 +1,5 @@
-import { findContact, isRoom } from '../session/contact-list';
-import { useSession } from '../session/store';
+import { findContact, isRoom } from '../chats/contact-list';
+import { useSession } from '../chats/store';
 import { isLikelyMucJid } from './rooms/address';
 
 export interface SendTarget {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import type { EncryptFailReason } from '../omemo/encrypt-refusal';
 import { nextAccount } from '../session/guard';
 import { setXmpp, type XmppClient } from '../session/runtime';
-import { type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { type Encryption, neighbours, provideMessagingNeighbours } from './neighbours';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
 

@@ -1,10 +1,10 @@
+import { mediaOfText } from '../chats/media-kind';
+import { newStanzaId } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatMessage, ReceiptState } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { EncryptRefusal } from '../omemo/encrypt-refusal';
 import { appLog } from '../platform/log';
-import { mediaOfText } from '../session/media-kind';
-import { newStanzaId } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ChatMessage, ReceiptState } from '../session/types';
 import { timeAtEnd } from './message-times';
 import { neighbours } from './neighbours';
 import { clearQueuedText } from './outbox';

@@ -1,8 +1,8 @@
+import { useSession } from '../chats/store';
+import type { ChatMessage, ReceiptState } from '../chats/types';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getXmpp } from '../session/runtime';
-import { useSession } from '../session/store';
-import type { ChatMessage, ReceiptState } from '../session/types';
 import { loadChatHistory } from './history';
 import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './outbox';
 import type { TextOutboxItem } from './outbox-items';

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { useChatPrefs } from '../session/chat-prefs';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { parseXml, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ChatMessage, MessageLock } from '../chats/types';
 import { nextAccount } from '../session/guard';
 import { getXmpp, setXmpp, type XmppClient } from '../session/runtime';
-import { parseXml, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts } from '../session/testing';
-import type { ChatMessage, MessageLock } from '../session/types';
 import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import { createTypingController, sendChatState } from './chat-states';
 import {

@@ -1,8 +1,8 @@
+import { stableIdOf } from '../chats/message-ids';
+import { notAfterNow } from '../chats/server-clock';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import type { ChatState, StanzaIdRef } from '../chats/types';
 import { bareJid, jidDomain } from '../common/jid';
-import { stableIdOf } from '../session/message-ids';
-import { notAfterNow } from '../session/server-clock';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
-import type { ChatState, StanzaIdRef } from '../session/types';
 
 const CHAT_STATES: readonly ChatState[] = ['composing', 'paused', 'active', 'inactive', 'gone'];
 

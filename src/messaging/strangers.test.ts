@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
-import { conversationKey } from '../session/conversation';
-import { serverNow } from '../session/server-clock';
-import { useSession } from '../session/store';
+import { conversationKey } from '../chats/conversation';
+import { serverNow } from '../chats/server-clock';
+import { useSession } from '../chats/store';
 import { addWithinReason } from './strangers';
 
 const ME = 'mama@household.test';

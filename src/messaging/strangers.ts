@@ -1,9 +1,9 @@
+import { findContact, isStranger } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { serverNow } from '../chats/server-clock';
+import { useSession } from '../chats/store';
+import type { ChatMessage, Contact } from '../chats/types';
 import { bareJid } from '../common/jid';
-import { findContact, isStranger } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
-import { serverNow } from '../session/server-clock';
-import { useSession } from '../session/store';
-import type { ChatMessage, Contact } from '../session/types';
 
 const DAY_MS = 24 * 3_600_000;
 /** Nobody gets first letters from so many people in a day. */

@@ -1,9 +1,9 @@
+import { isFuture } from '../chats/server-clock';
+import type { XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { readStoredJson, storedText } from '../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../session/guard';
-import { isFuture } from '../session/server-clock';
-import type { XmlElement } from '../session/stanza';
 import { isHistoryStored } from './history';
 import { stanzaIdsOf } from './stanza-readers';
 

@@ -1,11 +1,11 @@
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { ReceiptState } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { EncryptRefusal } from '../omemo/encrypt-refusal';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { requireXmpp, type XmppClient } from '../session/runtime';
-import { NS, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { ReceiptState } from '../session/types';
 import { loadChatHistory } from './history';
 import { neighbours } from './neighbours';
 import type { TextOutboxItem } from './outbox-items';

@@ -1,11 +1,11 @@
+import { findContact } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
+import { useSession } from '../chats/store';
+import type { ChatMessage, MessageLock } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { APPROVAL_HINTS } from '../omemo/decrypt-failure';
 import { encryptedElement, OMEMO_UI_HINT } from '../omemo/recognise';
 import { appLog } from '../platform/log';
-import { findContact } from '../session/contact-list';
-import { conversationKey } from '../session/conversation';
-import { useSession } from '../session/store';
-import type { ChatMessage, MessageLock } from '../session/types';
 import { isOlderThanDevice } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { neighbours } from './neighbours';

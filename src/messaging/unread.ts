@@ -1,6 +1,6 @@
+import { useSession } from '../chats/store';
+import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
 import { bareJid } from '../common/jid';
-import { useSession } from '../session/store';
-import type { ChatMessage, ChatPrefsEntry } from '../session/types';
 
 /** Whether the user has this chat before them. */
 export function isViewed(peer: string): boolean {

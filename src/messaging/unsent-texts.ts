@@ -1,5 +1,5 @@
-import { serverNow } from '../session/server-clock';
-import type { ChatMessage } from '../session/types';
+import { serverNow } from '../chats/server-clock';
+import type { ChatMessage } from '../chats/types';
 import { readForgotten } from './forgotten';
 import { isPendingText, queueText } from './outbox';
 

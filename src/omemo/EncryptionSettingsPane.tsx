@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { copyText } from '../kit/clipboard';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
 import { SettingsRow, ToggleRow } from '../kit/SettingsRow';
 import { useSettings } from '../platform/settings';
-import { useSession } from '../session/store';
 import { Fingerprint } from './DeviceRow';
 import { omemoManager } from './manager';
 import { OtherDevices } from './OtherDevices';

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
-import { NS, type XmlElement, xml } from '../session/stanza';
 import { CallSignalSecurity } from './call-signal-security';
 import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/encryption';
 

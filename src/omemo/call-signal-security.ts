@@ -1,7 +1,7 @@
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import type { IqAnswer } from '../session/client';
-import { NS, type XmlElement, xml } from '../session/stanza';
 import {
   hasBoundedPayload,
   isFresh,

@@ -1,4 +1,4 @@
-import type { MessageLock } from '../session/types';
+import type { MessageLock } from '../chats/types';
 import { WorkerRefusal } from './worker-life';
 
 const MAX_TEXT = 80;

@@ -1,11 +1,11 @@
+import { stableIdOf } from '../chats/message-ids';
+import type { XmlElement } from '../chats/stanza';
+import type { MessageLock } from '../chats/types';
 import { base64ToBytes } from '../common/bytes';
 import type { PayloadRef } from '../common/crypto-requests';
 import { bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
-import { stableIdOf } from '../session/message-ids';
-import type { XmlElement } from '../session/stanza';
-import type { MessageLock } from '../session/types';
 import {
   DecryptFailure,
   explainFailure,

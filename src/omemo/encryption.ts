@@ -1,7 +1,7 @@
+import type { XmlElement } from '../chats/stanza';
 import { bytesToBase64 } from '../common/bytes';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
-import type { XmlElement } from '../session/stanza';
 import { EncryptRefusal } from './encrypt-refusal';
 import { type DeviceKey, writeEnvelope } from './envelope';
 import type { Login, Surroundings } from './login';

@@ -1,4 +1,4 @@
-import { NS, type XmlElement, xml } from '../session/stanza';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { keyText } from './published-keys';
 import { FALLBACK_BODY } from './recognise';
 

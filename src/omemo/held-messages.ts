@@ -1,7 +1,7 @@
+import type { XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { senderInRoom } from '../session/room-sender';
-import type { XmlElement } from '../session/stanza';
 import type { Login, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
 

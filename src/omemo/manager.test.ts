@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { parseXml, type XmlElement, xml } from '../chats/stanza';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
 import type { XmppClient } from '../session/client';
-import { parseXml, type XmlElement, xml } from '../session/stanza';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
 import { provideOmemoNeighbours } from './neighbours';

@@ -1,12 +1,12 @@
+import { findContact } from '../chats/contact-list';
+import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { MessageLock } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
-import { findContact } from '../session/contact-list';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
-import type { XmlElement } from '../session/stanza';
 import { useAppStatus } from '../session/status/store';
-import { useSession } from '../session/store';
-import type { MessageLock } from '../session/types';
 import { closeBackupGate } from './backup-gate';
 import { createBundles } from './bundles';
 import { createDecryption, type DecryptOptions } from './decryption';

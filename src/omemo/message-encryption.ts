@@ -1,4 +1,4 @@
-import { NS, type XmlElement } from '../session/stanza';
+import { NS, type XmlElement } from '../chats/stanza';
 
 export interface EncryptOptions {
   /** Who has to be able to read the message of a room; only rooms have them. */

@@ -1,4 +1,4 @@
-import type { XmlElement } from '../session/stanza';
+import type { XmlElement } from '../chats/stanza';
 
 /** The step-by-step record of an operation that people can look up and copy. */
 export interface ProcessJournal {

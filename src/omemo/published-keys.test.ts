@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { NS, xml } from '../session/stanza';
+import { NS, xml } from '../chats/stanza';
 import { readBundle, readDeviceList } from './published-keys';
 
 const answer = (content: ReturnType<typeof xml>) =>

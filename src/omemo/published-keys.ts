@@ -1,6 +1,6 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import type { PeerBundle, PublicBundle } from '../common/crypto-requests';
 import { submittedForm } from '../session/data-form';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 
 const PUBSUB_EVENT_NS = `${NS.PUBSUB}#event`;
 const LIST_NODE = `${NS.OMEMO}.devicelist`;

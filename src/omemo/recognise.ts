@@ -1,5 +1,5 @@
-import { stableIdOf } from '../session/message-ids';
-import { NS, type XmlElement } from '../session/stanza';
+import { stableIdOf } from '../chats/message-ids';
+import { NS, type XmlElement } from '../chats/stanza';
 
 /** Shown in place of a message that could not be opened yet. */
 export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.';

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import { setLocalJid, setXmpp } from '../session/runtime';
-import { NS, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
 import { connectPeer, householdAccounts } from '../session/testing';
 import { readRoomRecipients, saveRoomRecipients, unapprovedRoomMembers } from './room-recipients';
 import { createSealedControls } from './sealed-control';

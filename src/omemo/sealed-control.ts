@@ -1,14 +1,14 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { isCabinJid } from '../chats/conversation';
+import { isChildOfKind } from '../chats/sealed-control-json';
+import { serverNow } from '../chats/server-clock';
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { Contact } from '../chats/types';
 import { bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
-import { findContact, isRoom } from '../session/contact-list';
-import { isCabinJid } from '../session/conversation';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
-import { isChildOfKind } from '../session/sealed-control-json';
-import { serverNow } from '../session/server-clock';
-import { NS, type XmlElement, xml } from '../session/stanza';
-import { useSession } from '../session/store';
-import type { Contact } from '../session/types';
 import {
   hasBoundedPayload,
   isFresh,

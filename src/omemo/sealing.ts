@@ -1,8 +1,8 @@
+import { serverNow } from '../chats/server-clock';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { jidDomain } from '../common/jid';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid, getXmpp } from '../session/runtime';
-import { serverNow } from '../session/server-clock';
-import { NS, newStanzaId, type XmlElement, xml } from '../session/stanza';
 import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
 import type { MessageEncryption } from './message-encryption';
 import {

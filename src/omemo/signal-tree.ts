@@ -1,5 +1,5 @@
+import { type XmlElement, xml } from '../chats/stanza';
 import { isRecord } from '../common/record';
-import { type XmlElement, xml } from '../session/stanza';
 
 const MAX_ELEMENTS = 4000;
 const MAX_DEPTH = 32;

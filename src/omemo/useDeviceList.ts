@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useSession } from '../session/store';
+import { useSession } from '../chats/store';
 import type { DeviceEntry } from './device-listing';
 
 interface DeviceList {

@@ -1,9 +1,9 @@
+import { isRoom } from '../chats/contact-list';
+import { useSession } from '../chats/store';
+import type { ConnState } from '../chats/types';
 import { omemoManager } from '../omemo/manager';
 import { detectPlatform } from '../platform/detect';
-import { isRoom } from '../session/contact-list';
 import { STATUS_REPORT_ICONS } from '../session/status/view';
-import { useSession } from '../session/store';
-import type { ConnState } from '../session/types';
 
 const CONN_TEXTS: Record<ConnState, string> = {
   idle: 'ещё не подключались',

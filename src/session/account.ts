@@ -1,9 +1,9 @@
+import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import { closeCurrentClient } from './current-client';
 import { nextAccount, nextConnection } from './guard';
 import { runSteps, sessionPlan } from './plan';
 import { setLocalJid } from './runtime';
-import { useSession } from './store';
 
 /** Saying goodbye in calls may take a moment; a server that is gone must not hold up the next login. */
 const GOODBYE_LIMIT_MS = 3_000;

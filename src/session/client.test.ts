@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
+import { NS, parseXml, xml } from '../chats/stanza';
 import { createXmppClient, StanzaTooLong, type XmppClient } from './client';
-import { NS, parseXml, xml } from './stanza';
 import {
   householdAccounts,
   sharedServer,

@@ -6,9 +6,9 @@ import bindResource from '@xmpp/resource-binding';
 import createStreamFeatures from '@xmpp/stream-features';
 import createStreamManagement from '@xmpp/stream-management';
 import addWebSocket from '@xmpp/websocket';
+import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { appLog } from '../platform/log';
 import { authenticate, SASL_NS } from './sasl/authenticate';
-import { newStanzaId, type XmlElement, xml } from './stanza';
 
 const BIND_NS = 'urn:ietf:params:xml:ns:xmpp-bind';
 const SESSION_NS = 'urn:ietf:params:xml:ns:xmpp-session';

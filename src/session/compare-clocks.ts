@@ -1,9 +1,9 @@
+import { distrustPageClock, noteServerTime } from '../chats/server-clock';
+import { newStanzaId, xml } from '../chats/stanza';
 import { jidDomain } from '../common/jid';
 import { appLog } from '../platform/log';
 import { sessionGuard } from './guard';
 import { getLocalJid, getXmpp } from './runtime';
-import { distrustPageClock, noteServerTime } from './server-clock';
-import { newStanzaId, xml } from './stanza';
 
 const TIME_NS = 'urn:xmpp:time';
 

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
+import { xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import type { SavedAccount } from '../common/bridge';
 import { useSettings } from '../platform/settings';
 import {
@@ -14,8 +16,6 @@ import { provideSessionPlan, type SessionPlan } from './plan';
 import { announcePresence, enableCarbons } from './presence';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from './roster';
 import { getLocalJid, getXmpp } from './runtime';
-import { xml } from './stanza';
-import { useSession } from './store';
 import {
   householdAccounts,
   sharedServer,

@@ -1,3 +1,4 @@
+import { useSession } from '../chats/store';
 import { jidLocal } from '../common/jid';
 import { DEFAULT_CHAT_DOMAIN } from '../platform/build';
 import { appLog } from '../platform/log';
@@ -25,7 +26,6 @@ import {
 import { forgetXmppResource, xmppResourceName } from './resource';
 import { routeStanza } from './router';
 import { setDomain, setLocalJid, setXmpp } from './runtime';
-import { useSession } from './store';
 
 const REFUSED = 'Неверный логин или пароль';
 

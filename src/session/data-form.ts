@@ -1,4 +1,4 @@
-import { NS, type XmlElement, xml } from './stanza';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 
 /** A filled-in form of the given type. Fields without a value are left out. */
 export function submittedForm(

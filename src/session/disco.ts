@@ -1,5 +1,5 @@
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { bytesToBase64 } from '../common/bytes';
-import { NS, type XmlElement, xml } from './stanza';
 
 const CAPS_NS = 'http://jabber.org/protocol/caps';
 const CAPS_NODE = 'urn:orvanta:client';

@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { pingNow } from './keep-alive';
 import { provideSessionPlan } from './plan';
 import { getXmpp, setXmpp, type XmppClient } from './runtime';
-import { useSession } from './store';
 import { householdAccounts, sharedServer } from './testing';
 
 const INTERVAL_MS = 25_000;

@@ -1,7 +1,7 @@
+import { NS, xml } from '../chats/stanza';
 import type { XmppClient } from './client';
 import { sessionPlan } from './plan';
 import { getXmpp } from './runtime';
-import { NS, xml } from './stanza';
 
 const PING_INTERVAL_MS = 25_000;
 const PING_TIMEOUT_MS = 15_000;

@@ -1,3 +1,5 @@
+import { NS } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import { clientDiscoInfo } from './disco';
 import type { SessionGuard } from './guard';
@@ -7,8 +9,6 @@ import { clearReconnectTimer, resetReconnectAttempts } from './reconnect';
 import { answerRosterPush, ROSTER_NS } from './roster';
 import { setLocalJid, type XmppClient } from './runtime';
 import { refusal } from './sealed-control';
-import { NS } from './stanza';
-import { useSession } from './store';
 
 /** Answers that don't depend on any feature. Calls are only taken sealed, never as plain Jingle. */
 const OWN_REQUESTS: readonly IqRequestRoute[] = [

@@ -1,7 +1,7 @@
+import type { XmlElement } from '../chats/stanza';
 import { appLog } from '../platform/log';
 import type { IqAnswer, XmppClient } from './client';
 import type { SessionGuard } from './guard';
-import type { XmlElement } from './stanza';
 
 export interface OnlineSession {
   /** The own full JID. */

@@ -1,8 +1,8 @@
+import { NS, newStanzaId, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import { capsElement } from './disco';
 import type { OnlineSession } from './plan';
-import { NS, newStanzaId, xml } from './stanza';
-import { useSession } from './store';
 
 /** Online step: from now on others see this device, and the server tells who else is there. */
 export async function announcePresence({ client }: OnlineSession): Promise<void> {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
 import {
   clearReconnectTimer,
   hurryReconnect,
@@ -7,7 +8,6 @@ import {
   setIntentionalStop,
   setLastLogin,
 } from './reconnect';
-import { useSession } from './store';
 
 const LOGIN = { user: 'mama', password: 'secret', domain: 'household.test' };
 

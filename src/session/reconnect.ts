@@ -1,4 +1,4 @@
-import { useSession } from './store';
+import { useSession } from '../chats/store';
 
 const RECONNECT_BASE_MS = 2_000;
 const RECONNECT_CAP_MS = 60_000;

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { firstChildElement, parseXml, type XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { provideSessionPlan } from './plan';
 import { loadRoster } from './roster';
 import { getLocalJid } from './runtime';
-import { firstChildElement, parseXml, type XmlElement } from './stanza';
-import { useSession } from './store';
 import { householdAccounts, sharedServer, type TestLink, type TestServer } from './testing';
 
 const ASKER = 'papa@household.test/phone';

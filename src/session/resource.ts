@@ -1,5 +1,5 @@
+import { randomBase36 } from '../chats/stanza';
 import { detectPlatform } from '../platform/detect';
-import { randomBase36 } from './stanza';
 
 const XMPP_RESOURCE_KEY = 'ruredazidar-xmpp-resource';
 const TAIL_LENGTH = 6;

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { NS, xml } from '../chats/stanza';
 import { senderInRoom } from './room-sender';
-import { NS, xml } from './stanza';
 
 const ROOM = 'family@groups.household.test';
 

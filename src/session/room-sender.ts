@@ -1,5 +1,5 @@
+import { NS, type XmlElement } from '../chats/stanza';
 import { bareJid, jidResource } from '../common/jid';
-import { NS, type XmlElement } from './stanza';
 
 /**
  * The person behind a message in a room, as far as the room tells it. Of what it repeats, its

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { provideSessionPlan } from './plan';
@@ -14,8 +16,6 @@ import {
   takeSubscriptionPresence,
 } from './roster';
 import { getXmpp, type XmppClient } from './runtime';
-import { xml } from './stanza';
-import { useSession } from './store';
 import { connectPeer, householdAccounts, type TestAccount } from './testing';
 
 const peers: XmppClient[] = [];

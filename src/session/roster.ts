@@ -1,14 +1,14 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { isCabinJid } from '../chats/conversation';
+import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { Contact, RosterSubscription } from '../chats/types';
 import { bareJid, jidLocal } from '../common/jid';
 import { appLog } from '../platform/log';
 import type { IqAnswer } from './client';
-import { findContact, isRoom } from './contact-list';
-import { isCabinJid } from './conversation';
 import { sessionGuard } from './guard';
 import type { OnlineSession } from './plan';
 import { getLocalJid, getXmpp, requireXmpp } from './runtime';
-import { newStanzaId, type XmlElement, xml } from './stanza';
-import { useSession } from './store';
-import type { Contact, RosterSubscription } from './types';
 
 export const ROSTER_NS = 'jabber:iq:roster';
 

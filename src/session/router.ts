@@ -1,6 +1,6 @@
+import { firstChildElement, type XmlElement } from '../chats/stanza';
 import { appLog } from '../platform/log';
 import { type StanzaRoute, sessionPlan } from './plan';
-import { firstChildElement, type XmlElement } from './stanza';
 
 const LOGGED_CHILDREN = 20;
 

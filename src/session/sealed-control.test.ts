@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { nextConnection } from './guard';
 import { createSealedCallRequest, createSealedControlRoute } from './sealed-control';
-import { NS, type XmlElement, xml } from './stanza';
 
 const SEALED = 'urn:test:sealed';
 const control = () => xml('control', { xmlns: SEALED });

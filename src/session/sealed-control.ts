@@ -1,11 +1,11 @@
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import type { IqAnswer } from './client';
 import { sessionGuard } from './guard';
 import type { IqRequestRoute, StanzaRoute } from './plan';
 import { isTaken } from './router';
 import { getLocalJid } from './runtime';
-import { NS, type XmlElement, xml } from './stanza';
-import { useSession } from './store';
 
 const STANZAS_NS = 'urn:ietf:params:xml:ns:xmpp-stanzas';
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { useSession } from '../chats/store';
 import { flushDelayedWrites } from '../platform/delayed-write';
-import { useSession } from './store';
 import { keepContactList } from './stored-contacts';
 
 const ANNA = 'anna@household.test';

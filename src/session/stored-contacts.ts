@@ -1,12 +1,12 @@
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact, isRoom } from '../chats/contact-list';
+import { isCabinJid } from '../chats/conversation';
+import { useSession } from '../chats/store';
+import type { Contact } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { readStoredJson, storedText } from '../platform/stored-text';
-import { useChatPrefs } from './chat-prefs';
-import { findContact, isRoom } from './contact-list';
-import { isCabinJid } from './conversation';
-import { useSession } from './store';
-import type { Contact } from './types';
 
 const WRITE_DELAY_MS = 1000;
 /** What the server tells of people and rooms; everything else is stored elsewhere or is of the day. */

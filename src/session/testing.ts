@@ -1,8 +1,8 @@
 // For tests only: accounts and servers of the real kind. server/browser-tests.mjs runs them.
 import { commands } from 'vitest/browser';
+import { xml } from '../chats/stanza';
 import { createXmppClient, type XmppClient } from './client';
 import { ROSTER_NS } from './roster';
-import { xml } from './stanza';
 
 export interface TestAccount {
   user: string;

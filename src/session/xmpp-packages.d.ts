@@ -1,7 +1,7 @@
 // The XMPP packages ship without types. Only what this folder uses is described here.
 
 declare module '@xmpp/xml' {
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   export class Parser {
     on(event: 'start' | 'element' | 'end', listener: (element: XmlElement) => void): void;
@@ -17,7 +17,7 @@ declare module '@xmpp/xml' {
 }
 
 declare module '@xmpp/client-core' {
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   interface ClientEvents {
     error: Error;
@@ -63,7 +63,7 @@ declare module '@xmpp/websocket' {
 
 declare module '@xmpp/middleware' {
   import type { Client } from '@xmpp/client-core';
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   type Answer = XmlElement | undefined;
 
@@ -77,7 +77,7 @@ declare module '@xmpp/middleware' {
 
 declare module '@xmpp/stream-features' {
   import type { Middleware } from '@xmpp/middleware';
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   export interface StreamFeatures {
     /** A feature that is registered earlier is negotiated around the later ones, by `next`. */
@@ -99,7 +99,7 @@ declare module '@xmpp/stream-management' {
   import type { Client } from '@xmpp/client-core';
   import type { Middleware } from '@xmpp/middleware';
   import type { StreamFeatures } from '@xmpp/stream-features';
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   export default function streamManagement(parts: {
     streamFeatures: StreamFeatures;
@@ -116,7 +116,7 @@ declare module '@xmpp/stream-management' {
 declare module '@xmpp/iq/caller.js' {
   import type { Client } from '@xmpp/client-core';
   import type { Middleware } from '@xmpp/middleware';
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   export interface IqCaller {
     request(iq: XmlElement, timeoutMs: number): Promise<XmlElement>;
@@ -128,7 +128,7 @@ declare module '@xmpp/iq/caller.js' {
 declare module '@xmpp/iq/callee.js' {
   import type { Client } from '@xmpp/client-core';
   import type { Middleware } from '@xmpp/middleware';
-  import type { XmlElement } from './stanza';
+  import type { XmlElement } from '../chats/stanza';
 
   type Answer = XmlElement | true | undefined;
   type Register = (

@@ -1,4 +1,9 @@
 // For tests only: one whole client. Each page that imports this runs its own.
+
+import { findContact } from '../../chats/contact-list';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage, Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { initLocalHistory } from '../../messaging/history';
 import { createMucRoom } from '../../messaging/rooms/create';
@@ -11,13 +16,9 @@ import { omemoManager } from '../../omemo/manager';
 import { saveRoomRecipients } from '../../omemo/room-recipients';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { findContact } from '../../session/contact-list';
-import { conversationKey } from '../../session/conversation';
 import { acceptSubRequest, addContact } from '../../session/roster';
-import { useSession } from '../../session/store';
 import { keepContactList } from '../../session/stored-contacts';
 import type { TestAccount } from '../../session/testing';
-import type { ChatMessage, Contact } from '../../session/types';
 import { joinFeatures } from '../wiring';
 
 const START_LIMIT_MS = 40_000;

@@ -1,11 +1,11 @@
 import { useState, useSyncExternalStore } from 'react';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { ROOM_RECIPIENTS_EVENT, saveRoomRecipients } from '../../omemo/room-recipients';
 import { appLog } from '../../platform/log';
-import { findContact } from '../../session/contact-list';
-import { useSession } from '../../session/store';
 import { unapprovedIn } from './readers';
 import './RoomRecipientsReview.css';
 

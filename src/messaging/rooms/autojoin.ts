@@ -1,11 +1,11 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { findContact } from '../../session/contact-list';
-import { isCabinJid } from '../../session/conversation';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
-import { useSession } from '../../session/store';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { takeDeletedOffline } from './deleted-offline';

@@ -1,5 +1,5 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { bareJid } from '../../common/jid';
-import { useChatPrefs } from '../../session/chat-prefs';
 
 /** The person has been invited to the room, and isn't there yet. */
 export function noteInvited(room: string, person: string): void {

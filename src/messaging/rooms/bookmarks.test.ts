@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { parseXml, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
 import { setLocalJid, setXmpp } from '../../session/runtime';
-import { parseXml, type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { loadBookmarksAndJoin } from './autojoin';
 import { addBookmarkIfMissing, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { takeDeletedOffline } from './deleted-offline';

@@ -1,9 +1,9 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { getXmpp } from '../../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { nickFromJid } from './address';
 import { noteDeletedOffline } from './deleted-offline';
 

@@ -1,9 +1,9 @@
+import { findContact } from '../../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { appLog } from '../../platform/log';
-import { findContact } from '../../session/contact-list';
 import { submittedForm } from '../../session/data-form';
 import { getXmpp, requireXmpp } from '../../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 
 /**
  * What messages for everybody need: a room that outlives the evening, that shows who is behind a

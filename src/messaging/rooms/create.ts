@@ -1,10 +1,10 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
+import { newStanzaId, randomBase36, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { appLog } from '../../platform/log';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { findContact } from '../../session/contact-list';
-import { isCabinJid } from '../../session/conversation';
 import { getXmpp } from '../../session/runtime';
-import { newStanzaId, randomBase36, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { mucServiceHost } from './address';
 import { upsertBookmark } from './bookmarks';
 import { readRoomName } from './configuration';

@@ -1,6 +1,6 @@
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { readStoredJson, storedText } from '../../platform/stored-text';
-import { useSession } from '../../session/store';
 
 /** Keeps in mind that a room was deleted while its bookmark was out of reach. */
 export function noteDeletedOffline(room: string): void {

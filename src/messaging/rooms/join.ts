@@ -1,13 +1,13 @@
+import { findContact } from '../../chats/contact-list';
+import { conversationKey, isCabinJid } from '../../chats/conversation';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ChatKind } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
-import { findContact } from '../../session/contact-list';
-import { conversationKey, isCabinJid } from '../../session/conversation';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, requireXmpp } from '../../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
-import type { ChatKind } from '../../session/types';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../history';
 import { neighbours } from '../neighbours';

@@ -1,6 +1,6 @@
+import { serverNow } from '../../chats/server-clock';
 import { isRecord } from '../../common/record';
 import { readStoredJson, storedText } from '../../platform/stored-text';
-import { serverNow } from '../../session/server-clock';
 
 const GOOD_FOR_MS = 30 * 24 * 3_600_000;
 /** Anybody may invite, so neither one person nor all together can fill the storage. */

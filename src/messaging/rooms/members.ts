@@ -1,12 +1,12 @@
+import { findContact } from '../../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { MucAffiliation } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
-import { findContact } from '../../session/contact-list';
 import { sessionGuard } from '../../session/guard';
 import { getLocalJid, getXmpp } from '../../session/runtime';
-import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
-import type { MucAffiliation } from '../../session/types';
 import { neighbours } from '../neighbours';
 import { repeatMarker } from '../receipts';
 import { markMucSendReady } from './standing';

@@ -1,10 +1,10 @@
+import { findContact, isRoom } from '../../chats/contact-list';
+import { conversationKey } from '../../chats/conversation';
+import { idInArchive } from '../../chats/message-ids';
+import type { XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { appLog } from '../../platform/log';
-import { findContact, isRoom } from '../../session/contact-list';
-import { conversationKey } from '../../session/conversation';
 import type { SessionGuard } from '../../session/guard';
-import { idInArchive } from '../../session/message-ids';
-import type { XmlElement } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { queryArchive } from '../archive-query';
 import { applyPendingDisplayedSync } from '../displayed-sync';
 import { readForgotten } from '../forgotten';

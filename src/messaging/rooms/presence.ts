@@ -1,12 +1,12 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
+import { NS, type XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { findContact, isRoom } from '../../session/contact-list';
-import { isCabinJid } from '../../session/conversation';
 import { sessionGuard } from '../../session/guard';
-import { NS, type XmlElement } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { neighbours } from '../neighbours';
 import { isViewed } from '../unread';

@@ -1,8 +1,8 @@
+import { findContact, isRoom } from '../../chats/contact-list';
+import { type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { jidDomain, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { findContact, isRoom } from '../../session/contact-list';
-import { type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { isLikelyMucJid, mucServiceHost } from './address';
 
 /** Whether a message went through a room, but to one person in it alone. */

@@ -1,5 +1,5 @@
+import { useSession } from '../../chats/store';
 import { unapprovedRoomMembers } from '../../omemo/room-recipients';
-import { useSession } from '../../session/store';
 import { fetchMucRoster } from './members';
 import { ABSENCE_TEXTS, absenceFrom, isMucSendReady, membersAgeMs } from './standing';
 

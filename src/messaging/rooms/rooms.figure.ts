@@ -1,13 +1,13 @@
 import { beforeAll } from 'vitest';
 import { figure, timed } from '../../../bench/figure';
+import { NS, parseXml, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp } from '../../session/connection';
 import { sessionGuard } from '../../session/guard';
 import { provideSessionPlan } from '../../session/plan';
 import { getXmpp } from '../../session/runtime';
-import { NS, parseXml, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts, startServer } from '../../session/testing';
 import { takeArchiveResult } from '../archive-query';
 import { takeChatMessage } from '../incoming';

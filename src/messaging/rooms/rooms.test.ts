@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { findContact } from '../../chats/contact-list';
+import { NS, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { findContact } from '../../session/contact-list';
 import { provideSessionPlan } from '../../session/plan';
 import { getXmpp } from '../../session/runtime';
-import { NS, type XmlElement, xml } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts, type TestAccount } from '../../session/testing';
 import { takeArchiveResult } from '../archive-query';
 import { catchUpArchive } from '../catch-up';

@@ -1,8 +1,8 @@
 import { create } from 'zustand';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
-import { findContact } from '../../session/contact-list';
-import { useSession } from '../../session/store';
 
 /** Why the account is not in a room. */
 export type Absence = keyof typeof ABSENCE_TEXTS;

@@ -1,6 +1,6 @@
 // For tests only.
 import { installSubstitutes } from '../../bridge/bridge';
-import type { ChatMessage } from '../../session/types';
+import type { ChatMessage } from '../../chats/types';
 
 /**
  * A host that keeps message lists as text, as a disk does, and fails on demand. The desktop's hands

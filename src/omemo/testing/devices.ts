@@ -1,9 +1,9 @@
 import { expect, vi } from 'vitest';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { XmppClient } from '../../session/client';
 import { capsElement, clientDiscoInfo } from '../../session/disco';
 import { sessionGuard } from '../../session/guard';
 import { enableCarbons } from '../../session/presence';
-import { NS, newStanzaId, type XmlElement, xml } from '../../session/stanza';
 import { connectPeer, type TestAccount } from '../../session/testing';
 import { resolveBackupGate, useBackupGate } from '../backup-gate';
 import type { Surroundings } from '../login';

@@ -1,6 +1,6 @@
+import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { base64ToBytes, utf8ToBase64 } from '../../common/bytes';
 import { isRecord } from '../../common/record';
-import { NS, type XmlElement, xml } from '../../session/stanza';
 import type { MessageEncryption } from '../message-encryption';
 
 /** Encryption that anybody can open: it shows what the layers above it check by themselves. */

@@ -1,7 +1,7 @@
+import { useSession } from '../../chats/store';
+import type { ConnState } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
-import { useSession } from '../../session/store';
-import type { ConnState } from '../../session/types';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';

@@ -2,8 +2,8 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import { useAppStatus } from '../../session/status/store';
-import { useSession } from '../../session/store';
 import { PassportScreen } from './PassportScreen';
 
 let root: Root;

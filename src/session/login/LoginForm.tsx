@@ -1,8 +1,8 @@
 import { type InputHTMLAttributes, type SubmitEvent, useEffect, useRef } from 'react';
+import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { Icon, type IconName } from '../../visuals/icons';
-import { useSession } from '../store';
 import { LoginQuestions } from './LoginQuestions';
 import { type LoginFields, logInManually } from './manual-login';
 

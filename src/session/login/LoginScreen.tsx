@@ -1,8 +1,8 @@
 import { useState } from 'react';
+import { useSession } from '../../chats/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { LoginMatter } from '../../visuals/particles/LoginMatter';
 import { BootSplash } from '../../visuals/title/BootSplash';
-import { useSession } from '../store';
 import { LoginForm } from './LoginForm';
 import { useRestoredLogin } from './useRestoredLogin';
 import './LoginScreen.css';

@@ -2,12 +2,12 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import type { SavedAccount } from '../../common/bridge';
 import { clearSkipAutoLogin } from '../../platform/profile';
 import { useSettings } from '../../platform/settings';
 import { disconnectXmpp } from '../connection';
 import { logoutXmpp } from '../logout';
-import { useSession } from '../store';
 import { householdAccounts, sharedServer, type TestAccount } from '../testing';
 import { LoginScreen } from './LoginScreen';
 

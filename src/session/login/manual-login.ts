@@ -1,3 +1,4 @@
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
@@ -6,7 +7,6 @@ import { useSettings } from '../../platform/settings';
 import { accountJid, storedServerAddress } from '../address';
 import { connectXmpp } from '../connection';
 import { isAuthErrorText } from '../status/view';
-import { useSession } from '../store';
 
 const NO_DOMAIN = 'Укажите свой XMPP-домен сервера. Общего публичного сервера нет.';
 

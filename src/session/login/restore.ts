@@ -1,3 +1,4 @@
+import { useSession } from '../../chats/store';
 import type { SavedAccount } from '../../common/bridge';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { appLog } from '../../platform/log';
@@ -10,7 +11,6 @@ import {
 import { useSettings } from '../../platform/settings';
 import { connectXmpp } from '../connection';
 import { isAuthErrorText } from '../status/view';
-import { useSession } from '../store';
 import { type LoginFields, messageOf } from './manual-login';
 
 export interface RestoredLogin {

@@ -1,6 +1,6 @@
 import type { Client } from '@xmpp/client-core';
+import { firstChildElement, type XmlElement, xml } from '../../chats/stanza';
 import { base64ToBytes, utf8ToBase64 } from '../../common/bytes';
-import { firstChildElement, type XmlElement, xml } from '../stanza';
 import { chooseMechanism } from './mechanism';
 import { type SaslCredentials, SaslError, type SaslMechanism } from './types';
 

@@ -1,5 +1,5 @@
+import { randomBase36 } from '../../chats/stanza';
 import { base64ToBytes, bytesToBase64, utf8ToBase64 } from '../../common/bytes';
-import { randomBase36 } from '../stanza';
 import { type SaslCredentials, SaslError, type SaslMechanism } from './types';
 
 /** No channel binding and no authorisation identity. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { ConnState } from '../types';
+import type { ConnState } from '../../chats/types';
 import { useAppStatus } from './store';
 import { watchHostUpdates } from './updates';
 import { watchWebUpdates } from './web-updates';

@@ -1,8 +1,8 @@
+import type { ConnState } from '../../chats/types';
 import type { UpdateState } from '../../common/bridge';
 import { isRecord } from '../../common/record';
 import { cutText } from '../../common/text';
 import { readStoredJson, type TextStorage } from '../../platform/stored-text';
-import type { ConnState } from '../types';
 
 const JOURNAL_KEY = 'orvanta.status.journal';
 const KEPT_IN_MEMORY = 200;

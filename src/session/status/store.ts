@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
+import type { ConnState } from '../../chats/types';
 import type { UpdateState } from '../../common/bridge';
 import { storedText, type TextStorage } from '../../platform/stored-text';
-import type { ConnState } from '../types';
 import {
   connectionJournalText,
   loadStatusJournal,

@@ -1,5 +1,5 @@
+import type { ConnState } from '../../chats/types';
 import type { UpdateState } from '../../common/bridge';
-import type { ConnState } from '../types';
 import type { StatusJournal } from './journal';
 
 export type StatusState = 'ok' | 'offline' | 'connecting' | 'human' | 'update';

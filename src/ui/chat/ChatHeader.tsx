@@ -1,11 +1,11 @@
+import { sameBareJid } from '../../chats/chat-names';
+import { isRoom } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { useSettings } from '../../platform/settings';
-import { sameBareJid } from '../../session/chat-names';
-import { isRoom } from '../../session/contact-list';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';

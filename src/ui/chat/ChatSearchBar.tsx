@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import type { ChatMessage } from '../../chats/types';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
-import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { focusComposerWhenFree } from '../composer/focus';
 import { useChatView } from './chat-view';

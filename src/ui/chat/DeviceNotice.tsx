@@ -1,11 +1,11 @@
 import { useShallow } from 'zustand/react/shallow';
+import { isRoom } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { useSettings } from '../../platform/settings';
-import { isRoom } from '../../session/contact-list';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { chatName } from '../list/chat-name';
 import { openOverlay } from '../shell/overlays';
 import { mayChangeMembers } from './room-people';

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
+import { isRoom } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
-import { isRoom } from '../../session/contact-list';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { focusComposerWhenFree } from '../composer/focus';
 import { ChatPicker } from '../list/ChatPicker';
 import { chatName } from '../list/chat-name';

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { personName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { personName } from '../../session/sender-name';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
 import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';

@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { reenterRoom } from '../../messaging/rooms/autojoin';
@@ -9,8 +11,6 @@ import {
   absenceFrom,
   useRoomStandings,
 } from '../../messaging/rooms/standing';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { InvitePeople } from './InvitePeople';
 import { mayChangeMembers } from './room-people';
 import './chat-notice.css';

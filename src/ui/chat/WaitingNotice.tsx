@@ -1,9 +1,9 @@
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { useTextOutbox } from '../../messaging/outbox';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { useAppStatus } from '../../session/status/store';
-import { useSession } from '../../session/store';
 import './chat-notice.css';
 
 /** Says why a text is still here. It leaves by itself as soon as it can. */

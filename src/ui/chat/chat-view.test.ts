@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { openChat, useChatView } from './chat-view';
 
 const MAMA = 'mama@household.test';

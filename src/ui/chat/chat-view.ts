@@ -1,8 +1,8 @@
 import { create } from 'zustand';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { findContact } from '../../session/contact-list';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { returnToComposer } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 

@@ -1,10 +1,10 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { Contact, MucAffiliation } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { compareNames } from '../../common/text';
 import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { conversationKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { Contact, MucAffiliation } from '../../session/types';
 
 /** Somebody who belongs to a room or is in it now. */
 export interface RoomPerson {

@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { loadWallpaper } from '../../chats/wallpapers';
 import { appLog } from '../../platform/log';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { loadWallpaper } from '../../session/wallpapers';
 
 /** The style that puts a chat's wallpaper behind it; none without one. */
 export function useWallpaper(jid: string): CSSProperties | undefined {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
 import { failQueuedTexts } from '../../messaging/send';
 import { useSettings } from '../../platform/settings';
-import { conversationKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
 import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';
 import { clearAllChatDrafts } from './drafts';

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { sameBareJid } from '../../chats/chat-names';
+import { useSession } from '../../chats/store';
 import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
-import { sameBareJid } from '../../session/chat-names';
-import { useSession } from '../../session/store';
 import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
 import { setChatDraft, useChatDraft } from './drafts';

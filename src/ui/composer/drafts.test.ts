@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { useSession } from '../../chats/store';
 import { flushDelayedWrites } from '../../platform/delayed-write';
-import { useSession } from '../../session/store';
 import { clearAllChatDrafts, getChatDraft, setChatDraft } from './drafts';
 
 const KEY = 'orvanta.chatDrafts.anna@household.test';

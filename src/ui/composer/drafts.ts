@@ -1,11 +1,11 @@
 import { create } from 'zustand';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { isRecord, ownValue, withoutKey } from '../../common/record';
 import { cutText } from '../../common/text';
 import { createDelayedWrite } from '../../platform/delayed-write';
 import { appLog } from '../../platform/log';
 import { readStoredJson, storedText } from '../../platform/stored-text';
-import { useSession } from '../../session/store';
 
 const STORAGE_KEY = 'orvanta.chatDrafts';
 const STORED_LENGTH = 20_000;

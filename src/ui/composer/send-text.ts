@@ -1,10 +1,10 @@
+import { sameBareJid } from '../../chats/chat-names';
+import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/send';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
-import { sameBareJid } from '../../session/chat-names';
 import { sessionGuard } from '../../session/guard';
-import { useSession } from '../../session/store';
 import { getChatDraft, setChatDraft } from './drafts';
 import { type ReplyTarget, useReply } from './reply';
 

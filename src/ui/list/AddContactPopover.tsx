@@ -1,9 +1,9 @@
 import { useState } from 'react';
+import { useSession } from '../../chats/store';
 import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { addContact } from '../../session/roster';
-import { useSession } from '../../session/store';
 import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 

@@ -1,8 +1,8 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { useSession } from '../../session/store';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { useSession } from '../../chats/store';
 import { ShellOverlays } from '../shell/ShellOverlays';
 import { ChatList } from './ChatList';
 import { chatMenuItems } from './chat-menu';

@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
+import { sameBareJid } from '../../chats/chat-names';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { isCabinJid } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatFilter, Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
-import { sameBareJid } from '../../session/chat-names';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { isCabinJid } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatFilter, Contact } from '../../session/types';
 import { connectionHint } from '../shell/connection-hint';
 import { useNavigation } from '../shell/navigation';
 import { AddContactPopover } from './AddContactPopover';

@@ -1,10 +1,10 @@
 import { useMemo, useState } from 'react';
+import { sameBareJid } from '../../chats/chat-names';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
-import { sameBareJid } from '../../session/chat-names';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { ChatAvatar } from './ChatAvatar';
 import './ChatPicker.css';
 

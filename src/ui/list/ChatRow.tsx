@@ -1,6 +1,6 @@
 import { type MouseEvent, memo } from 'react';
-import { isRoom } from '../../session/contact-list';
-import type { Contact } from '../../session/types';
+import { isRoom } from '../../chats/contact-list';
+import type { Contact } from '../../chats/types';
 import { Icon } from '../../visuals/icons';
 import { openChat } from '../chat/chat-view';
 import { openOverlay } from '../shell/overlays';

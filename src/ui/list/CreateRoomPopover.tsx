@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { IconButton } from '../../kit/IconButton';
 import {
@@ -7,7 +8,6 @@ import {
   QUOTA_CHANNELS,
   QUOTA_GROUPS,
 } from '../../messaging/rooms/create';
-import { useSession } from '../../session/store';
 import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 

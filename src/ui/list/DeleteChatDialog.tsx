@@ -1,13 +1,13 @@
 import { useState } from 'react';
+import { sameBareJid } from '../../chats/chat-names';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
-import { sameBareJid } from '../../session/chat-names';
-import { findContact, isRoom } from '../../session/contact-list';
-import { isCabinJid } from '../../session/conversation';
 import { removeFromRoster } from '../../session/roster';
-import { useSession } from '../../session/store';
 import './DeleteChatDialog.css';
 
 interface DeleteChatDialogProps {

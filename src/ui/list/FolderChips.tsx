@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { ContextMenu } from '../../kit/ContextMenu';
 import { walkGrid } from '../../kit/walk-grid';
-import { useChatPrefs } from '../../session/chat-prefs';
 import { folderChipMenuItems, orderFolders } from './folder-menus';
 import './FolderChips.css';
 

@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo } from 'react';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { useSession } from '../../session/store';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { useSession } from '../../chats/store';
 import { openChat } from '../chat/chat-view';
 import { searchLoadedMessages } from './search-messages';
 import './MessageHits.css';

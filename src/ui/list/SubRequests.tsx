@@ -1,9 +1,9 @@
 import { useState } from 'react';
+import { useSession } from '../../chats/store';
 import { jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
-import { useSession } from '../../session/store';
 import { PlanetAvatar } from '../../visuals/avatar';
 import './SubRequests.css';
 

@@ -1,8 +1,8 @@
 import { afterEach, expect, it } from 'vitest';
 import { installSubstitutes } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import type { SaveFileRequest } from '../../common/bridge';
 import { appLog } from '../../platform/log';
-import { useSession } from '../../session/store';
 import { buildChatLogDump, chatLogFileName, exportChatLog } from './chat-log';
 
 const ME = 'anna@household.test';

@@ -1,4 +1,8 @@
 import { getBridge } from '../../bridge/bridge';
+import { findContact } from '../../chats/contact-list';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { utf8ToBase64 } from '../../common/bytes';
 import { bareJid, jidLocal } from '../../common/jid';
 import { redactLogText } from '../../common/redact';
@@ -7,10 +11,6 @@ import { buildVersion } from '../../platform/build';
 import { detectPlatform } from '../../platform/detect';
 import { appLog, type LogEntry } from '../../platform/log';
 import { createPlatform } from '../../platform/services';
-import { findContact } from '../../session/contact-list';
-import { conversationKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 
 const LAST_LINES = 800;
 const LAST_MESSAGES = 120;

@@ -1,11 +1,11 @@
+import { sameBareJid } from '../../chats/chat-names';
+import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
-import { sameBareJid } from '../../session/chat-names';
-import { MUTE_OPTIONS, useChatPrefs } from '../../session/chat-prefs';
-import { findContact, isRoom } from '../../session/contact-list';
-import { useSession } from '../../session/store';
 import { openOverlay } from '../shell/overlays';
 import { shellSlots } from '../shell/slots';
 import { exportChatLog } from './chat-log';

@@ -1,7 +1,7 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
 import { jidLocal } from '../../common/jid';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { findContact } from '../../session/contact-list';
-import { useSession } from '../../session/store';
 
 /** What the user calls a chat now, also when it isn't on the list. */
 export function chatName(jid: string): string {

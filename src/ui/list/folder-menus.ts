@@ -1,9 +1,9 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import type { ChatFolder } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { showToast } from '../../kit/toast';
-import { useChatPrefs } from '../../session/chat-prefs';
-import type { ChatFolder } from '../../session/types';
 
 /** Folders as the user sees them: in their order. */
 export function orderFolders(folders: readonly ChatFolder[]): ChatFolder[] {

@@ -3,10 +3,10 @@ import { createRoot } from 'react-dom/client';
 import { beforeAll } from 'vitest';
 import { page } from 'vitest/browser';
 import { figure, timed } from '../../../bench/figure';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { followLook } from '../../platform/look';
-import { conversationKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { ChatList } from './ChatList';
 
 const ME = 'anna@household.test';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { conversationKey } from '../../session/conversation';
-import type { ChatMessage } from '../../session/types';
+import { conversationKey } from '../../chats/conversation';
+import type { ChatMessage } from '../../chats/types';
 import { searchLoadedMessages } from './search-messages';
 
 const ME = 'anna@household.test';

@@ -1,8 +1,8 @@
+import { peerIn } from '../../chats/conversation';
+import { readableText } from '../../chats/readable-text';
+import type { Contact, MessageMap } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { cutText } from '../../common/text';
-import { peerIn } from '../../session/conversation';
-import { readableText } from '../../session/readable-text';
-import type { Contact, MessageMap } from '../../session/types';
 
 const MIN_QUERY_LENGTH = 2;
 const MAX_HITS = 40;

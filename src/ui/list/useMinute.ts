@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverNow } from '../../session/server-clock';
+import { serverNow } from '../../chats/server-clock';
 
 const MINUTE_MS = 60_000;
 

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useSession } from '../../chats/store';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { showToast } from '../../kit/toast';
-import { useSession } from '../../session/store';
 import { openChat } from '../chat/chat-view';
 import { useNavigation } from '../shell/navigation';
 

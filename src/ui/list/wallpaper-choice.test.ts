@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { useChatPrefs } from '../../session/chat-prefs';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { setWallpaperFile } from './wallpaper-choice';
 
 const PAPA = 'papa@household.test';

@@ -1,6 +1,6 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
-import { useChatPrefs } from '../../session/chat-prefs';
 
 const MAX_BYTES = 2_500_000;
 

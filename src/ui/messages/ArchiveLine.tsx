@@ -1,5 +1,5 @@
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { useSession } from '../../session/store';
 import { shellSlots } from '../shell/slots';
 
 interface ArchiveLineProps {

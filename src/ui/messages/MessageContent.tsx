@@ -1,5 +1,5 @@
-import { captionOf, fileKindOf, fileLabel, shownFileName } from '../../session/readable-text';
-import type { ChatMessage } from '../../session/types';
+import { captionOf, fileKindOf, fileLabel, shownFileName } from '../../chats/readable-text';
+import type { ChatMessage } from '../../chats/types';
 import { Icon, type IconName } from '../../visuals/icons';
 import type { ChatFacts } from './chat-facts';
 import { MessageStamp } from './MessageStamp';

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { openChat, useChatView } from '../chat/chat-view';
 import { provideShellSlots } from '../shell/slots';
 import {

@@ -1,10 +1,10 @@
 import { memo, useEffect, useLayoutEffect } from 'react';
+import { findContact } from '../../chats/contact-list';
+import { messageKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
-import { findContact } from '../../session/contact-list';
-import { messageKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';

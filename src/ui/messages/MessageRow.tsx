@@ -1,7 +1,7 @@
 import { memo } from 'react';
+import { messageDomId } from '../../chats/conversation';
+import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
-import { messageDomId } from '../../session/conversation';
-import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { type ChatFacts, nameColor } from './chat-facts';
 import { openContactCard, parseContactCard } from './contact-card';

@@ -1,11 +1,11 @@
 import { useRef } from 'react';
+import { personName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { useEscape } from '../../kit/overlay';
 import { showToast } from '../../kit/toast';
 import { useTextOutbox } from '../../messaging/outbox';
 import { retryChatMessage } from '../../messaging/send';
-import { personName } from '../../session/sender-name';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { Icon } from '../../visuals/icons';
 import { clockHHMM } from '../list/date-labels';
 import { type ChatFacts, nameColor } from './chat-facts';

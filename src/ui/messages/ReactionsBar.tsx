@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import type { ChatMessage } from '../../chats/types';
 import { useEscape } from '../../kit/overlay';
-import type { ChatMessage } from '../../session/types';
 import { useListState } from './list-state';
 import { QuickEmojis } from './QuickEmojis';
 import { reactTo } from './react-to';

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
+import { readableText } from '../../chats/readable-text';
+import { useSession } from '../../chats/store';
 import { cutText } from '../../common/text';
-import { readableText } from '../../session/readable-text';
-import { useSession } from '../../session/store';
 import { useChatView } from '../chat/chat-view';
 import { type ChatFacts, replyAuthorLabel } from './chat-facts';
 import { useSenderName } from './useSenderName';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
+import type { ChatMessage } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { CloseButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
-import type { ChatMessage } from '../../session/types';
 import { focusComposerWhenFree } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteSelectedForAll, askDeleteSelectedForMe } from './delete-messages';

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { isRoom } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { bareJid, jidLocal, jidResource } from '../../common/jid';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { isRoom } from '../../session/contact-list';
-import { useSession } from '../../session/store';
-import type { Contact } from '../../session/types';
 import { nickColorOf, readableNickColor } from './nick-color-of';
 
 type NameColors = Readonly<Record<string, string>>;

@@ -1,7 +1,7 @@
-import { useChatPrefs } from '../../session/chat-prefs';
-import { findContact } from '../../session/contact-list';
-import { serverNow } from '../../session/server-clock';
-import { useSession } from '../../session/store';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
 
 interface ContactCard {
   /** Lower-case bare JID. */

@@ -1,3 +1,6 @@
+import { sameBareJid } from '../../chats/chat-names';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import {
@@ -6,9 +9,6 @@ import {
   retractMessage,
 } from '../../messaging/message-actions';
 import { appLog } from '../../platform/log';
-import { sameBareJid } from '../../session/chat-names';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { confirmAndRefocus, requestComposerFocus } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
 import { useListState } from './list-state';

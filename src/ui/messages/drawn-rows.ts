@@ -1,5 +1,5 @@
-import { firstAfter } from '../../session/message-order';
-import type { ChatMessage } from '../../session/types';
+import { firstAfter } from '../../chats/message-order';
+import type { ChatMessage } from '../../chats/types';
 import type { ViewPlace } from './list-view';
 
 /** No row is lower. */

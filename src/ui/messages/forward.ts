@@ -1,11 +1,11 @@
+import { sameBareJid } from '../../chats/chat-names';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/send';
-import { sameBareJid } from '../../session/chat-names';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import type { ChatFacts } from './chat-facts';
 import { showError } from './react-to';
 

@@ -2,12 +2,12 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { page } from 'vitest/browser';
+import { conversationKey } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage, Contact } from '../../chats/types';
 import { QuestionHost } from '../../kit/QuestionDialog';
 import { applyShellDataset } from '../../platform/detect';
 import { followLook } from '../../platform/look';
-import { conversationKey } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatMessage, Contact } from '../../session/types';
 import { ChatPane } from '../chat/ChatPane';
 import { openChat } from '../chat/chat-view';
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { ChatMessage } from '../../session/types';
+import type { ChatMessage } from '../../chats/types';
 
 interface OverMessage {
   /** Where it was asked for, in window pixels. */

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { provideSessionHooks } from '../../chats/hooks';
+import { useSession } from '../../chats/store';
 import { dropQueuedText } from '../../messaging/outbox';
 import { sendChatMessage } from '../../messaging/send';
-import { provideSessionHooks } from '../../session/hooks';
-import { useSession } from '../../session/store';
 import { useReply } from '../composer/reply';
 import {
   drawChat,

@@ -1,10 +1,10 @@
+import { fileKindOf } from '../../chats/readable-text';
+import type { ChatMessage } from '../../chats/types';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/message-actions';
 import { createPlatform } from '../../platform/services';
-import { fileKindOf } from '../../session/readable-text';
-import type { ChatMessage } from '../../session/types';
 import { requestComposerFocus } from '../composer/focus';
 import { useReply } from '../composer/reply';
 import type { ChatFacts } from './chat-facts';

@@ -1,6 +1,6 @@
+import { senderJid } from '../../chats/sender-name';
+import type { ChatMessage } from '../../chats/types';
 import { bareJid, jidResource } from '../../common/jid';
-import { senderJid } from '../../session/sender-name';
-import type { ChatMessage } from '../../session/types';
 import { dayKey } from '../list/date-labels';
 
 const FOLLOW_ON_MS = 5 * 60_000;

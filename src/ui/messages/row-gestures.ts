@@ -7,9 +7,9 @@ import {
   useRef,
   useState,
 } from 'react';
+import type { ChatMessage } from '../../chats/types';
 import { DEFAULT_REACTION } from '../../messaging/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
-import type { ChatMessage } from '../../session/types';
 import { requestComposerFocus, returnToComposer } from '../composer/focus';
 import { useReply } from '../composer/reply';
 import type { ChatFacts } from './chat-facts';

@@ -1,7 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
-import { useChatPrefs } from '../../session/chat-prefs';
-import { useSession } from '../../session/store';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { useSession } from '../../chats/store';
 import { openContactCard, parseContactCard } from './contact-card';
 import { makeMessage } from './household.fixture';
 import { highlightMatches, linkify, matchesSearch } from './text-parts';

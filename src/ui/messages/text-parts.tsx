@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { readableText } from '../../session/readable-text';
-import { senderName } from '../../session/sender-name';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
+import { readableText } from '../../chats/readable-text';
+import { senderName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 
 /** What ends the sentence isn't part of the link. */
 const LINK = /https?:\/\/[^\s<>"']*[^\s<>"'.,);]/gi;

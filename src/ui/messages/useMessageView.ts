@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { compareMessages, messageDomId } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { compareMessages, messageDomId } from '../../session/conversation';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
 import { useChatView } from '../chat/chat-view';
 import { shellSlots } from '../shell/slots';
 import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';

@@ -1,7 +1,7 @@
-import { useChatPrefs } from '../../session/chat-prefs';
-import { senderName } from '../../session/sender-name';
-import { useSession } from '../../session/store';
-import type { ChatMessage } from '../../session/types';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { senderName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 
 /** What the user calls the sender of a room's message now. */
 export function useSenderName(message: ChatMessage | undefined): string {

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { SettingsRow } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 import { openProfileFolder, saveAccount } from '../../platform/profile';
-import { useSession } from '../../session/store';
 import { askToLogOut } from './log-out';
 
 export function AccountSection() {

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { registerBackHandler } from '../../kit/back-stack';
 import { setGuestMode, useGuestMode } from '../../services/guest-mode';
@@ -6,7 +7,6 @@ import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
 import { useStatusView } from '../../session/status/store';
-import { useSession } from '../../session/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { ChatList } from '../list/ChatList';
 import { followAccount } from './account-life';

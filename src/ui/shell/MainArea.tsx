@@ -1,8 +1,8 @@
+import { useSession } from '../../chats/store';
 import { jidDomain, jidLocal } from '../../common/jid';
 import { RoomsScreen } from '../../household/RoomsScreen';
 import { useSettings } from '../../platform/settings';
 import { isServiceScreen, type ScreenId } from '../../services/registry';
-import { useSession } from '../../session/store';
 import { Icon } from '../../visuals/icons';
 import { ChatPane } from '../chat/ChatPane';
 import { askToLogOut } from '../settings/log-out';

@@ -1,9 +1,9 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
-import { useSession } from '../../session/store';
 import { isListAway, useNavigation } from './navigation';
 import { hasScreen, shellSlots } from './slots';
 import './WindowChrome.css';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../../chats/store';
 import { showPrompt, usePrompt } from '../../kit/prompt';
-import { useSession } from '../../session/store';
 import { followAccount } from './account-life';
 import { useIsOffline, watchOffline } from './offline-flag';
 

@@ -1,10 +1,10 @@
 import { getBridge } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
 import { closePrompt } from '../../kit/prompt';
 import { dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
-import { useSession } from '../../session/store';
 import { useNavigation } from './navigation';
 import { closeAllOverlays } from './overlays';
 

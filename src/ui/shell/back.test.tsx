@@ -1,7 +1,7 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
-import { useSession } from '../../session/store';
 import { openChat, useChatView } from '../chat/chat-view';
 import { AppShell } from './AppShell';
 import { handleBackButton, wireBackButton } from './back';

@@ -1,10 +1,10 @@
 import { getMobileRuntime } from '../../bridge/mobile';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
-import { useSession } from '../../session/store';
 import { useChatView } from '../chat/chat-view';
 import { backTarget, useNavigation } from './navigation';
 import { shellSlots } from './slots';

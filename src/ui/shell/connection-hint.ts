@@ -1,4 +1,4 @@
-import type { ConnState } from '../../session/types';
+import type { ConnState } from '../../chats/types';
 
 const HINTS: Partial<Record<ConnState, string>> = {
   reconnecting: 'Переподключение…',

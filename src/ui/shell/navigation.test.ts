@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
 import { shouldKickReconnect } from './return-kick';
 import { provideShellSlots } from './slots';

@@ -1,8 +1,8 @@
 import { create } from 'zustand';
+import { useSession } from '../../chats/store';
 import { withFields } from '../../common/record';
 import { isMobileShell } from '../../platform/detect';
 import { HOME_SCREEN, type ScreenId } from '../../services/registry';
-import { useSession } from '../../session/store';
 
 const RAIL_WIDTH = 56;
 export const CHAT_LIST_DEFAULT_WIDTH = 280;

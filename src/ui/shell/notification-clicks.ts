@@ -1,5 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { openChat } from '../chat/chat-view';
 
 /** A click on a desktop notification opens its chat. */

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 
 const OFFLINE_DELAY_WAS_ONLINE_MS = 8_000;
 const OFFLINE_DELAY_NEVER_ONLINE_MS = 20_000;

@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { NS } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { NS } from '../../session/stanza';
-import { useSession } from '../../session/store';
 import { connectPeer, householdAccounts } from '../../session/testing';
 import { followOpenChat } from './read-marks';
 

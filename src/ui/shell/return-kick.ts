@@ -1,8 +1,8 @@
+import { useSession } from '../../chats/store';
+import type { ConnState } from '../../chats/types';
 import { onAppResume } from '../../platform/app-resume';
 import { compareClocksAfterSleep } from '../../session/compare-clocks';
 import { kickReconnect } from '../../session/connection';
-import { useSession } from '../../session/store';
-import type { ConnState } from '../../session/types';
 
 const RESUME_KICK_GAP_MS = 10_000;
 

@@ -1,4 +1,4 @@
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { shownListWidth, useNavigation } from './navigation';
 
 /** Tells the style sheets what goes on, through marks on the page's root and body. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { useSession } from '../../session/store';
+import { useSession } from '../../chats/store';
 import { keepSavedNotes } from './saved-notes';
 
 const ME = 'anna@household.test';

@@ -1,7 +1,7 @@
+import { SAVED_MESSAGES_NAME } from '../../chats/chat-names';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
 import { bareJid, jidLocal } from '../../common/jid';
-import { SAVED_MESSAGES_NAME } from '../../session/chat-names';
-import { findContact } from '../../session/contact-list';
-import { useSession } from '../../session/store';
 
 /** Keeps a chat with oneself on the list, for notes. */
 export function keepSavedNotes(): () => void {

@@ -1,6 +1,6 @@
 import { type TouchEvent, useRef } from 'react';
+import { useSession } from '../../chats/store';
 import { hapticLight } from '../../platform/haptics';
-import { useSession } from '../../session/store';
 
 const EDGE_PX = 24;
 const DISTANCE_PX = 60;

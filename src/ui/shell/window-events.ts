@@ -1,6 +1,6 @@
+import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { isScreenId, type ScreenId } from '../../services/registry';
-import { useSession } from '../../session/store';
 import { useNavigation } from './navigation';
 import { hasScreen } from './slots';
 

@@ -1,8 +1,8 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { useSession } from '../../chats/store';
 import { seededRandom } from '../seeded-random';
-import { provideContactLevels } from './contact-levels';
 import { avatarToneIndex, PlanetAvatar } from './PlanetAvatar';
 import { PlanetBadge } from './PlanetBadge';
 import { planetLevel } from './planet-levels';
@@ -63,15 +63,9 @@ it('shows the first letter of the name, else of the address', () => {
 });
 
 it('follows the level stored for the contact, unless it is given one', () => {
-  let contacts = [{ jid: 'Anna@household.test', profileLevel: 13 }];
-  const listeners = new Set<() => void>();
-  provideContactLevels({
-    contacts: () => contacts,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-  });
+  const setLevel = (profileLevel: number) =>
+    useSession.setState({ contacts: [{ jid: 'Anna@household.test', name: 'Анна', profileLevel }] });
+  setLevel(13);
   const jid = 'anna@household.test/phone';
   act(() =>
     root.render([
@@ -81,13 +75,8 @@ it('follows the level stored for the contact, unless it is given one', () => {
   );
   expect(labels()).toEqual(['коричневый карлик, уровень 13', 'луна, уровень 6']);
 
-  contacts = [{ jid: 'anna@household.test', profileLevel: 24 }];
-  act(() => {
-    for (const listener of listeners) listener();
-  });
+  act(() => setLevel(24));
   expect(labels()).toEqual(['галактика, уровень 24', 'луна, уровень 6']);
-  act(() => root.render(null));
-  expect(listeners.size).toBe(0);
 });
 
 it('draws every level as pictures that load, and moves none of them with motion off', async () => {

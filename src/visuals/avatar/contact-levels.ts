@@ -1,39 +1,16 @@
-import { useSyncExternalStore } from 'react';
+import { useSession } from '../../chats/store';
+import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 
-interface ContactWithLevel {
-  jid: string;
-  profileLevel?: number;
-}
-
-/** Where the levels of contacts are kept. The list is replaced whenever it changes. */
-export interface ContactLevelSource {
-  contacts(): readonly ContactWithLevel[];
-  subscribe(listener: () => void): () => void;
-}
-
-const NOBODY: readonly ContactWithLevel[] = [];
-
-let source: ContactLevelSource = { contacts: () => NOBODY, subscribe: () => () => {} };
-let indexed: readonly ContactWithLevel[] = NOBODY;
+let indexed: readonly Contact[] = [];
 let levels: ReadonlyMap<string, number> = new Map();
 
-/** Call before the first avatar is drawn. */
-export function provideContactLevels(next: ContactLevelSource): void {
-  source = next;
-}
-
 export function useStoredLevel(jid: string | undefined): number | undefined {
-  return useSyncExternalStore(subscribe, () => (jid ? storedLevel(jid) : undefined));
-}
-
-function subscribe(listener: () => void): () => void {
-  return source.subscribe(listener);
+  return useSession(({ contacts }) => (jid ? storedLevel(contacts, jid) : undefined));
 }
 
 // A long chat list asks once per avatar after every change of the store.
-function storedLevel(jid: string): number | undefined {
-  const contacts = source.contacts();
+function storedLevel(contacts: readonly Contact[], jid: string): number | undefined {
   if (contacts !== indexed) {
     indexed = contacts;
     levels = new Map(

@@ -1,9 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { serverNow } from '../chats/server-clock';
 import { useSettings } from '../platform/settings';
 import { compareClocks, compareClocksAfterSleep } from './compare-clocks';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { provideSessionPlan } from './plan';
-import { serverNow } from './server-clock';
 import { householdAccounts } from './testing';
 
 const HOUR_MS = 60 * 60_000;
@@ -43,6 +43,6 @@ it('knows the server’s time whatever this device’s clock says, now and in th
   await connectXmpp(mama);
   await vi.waitFor(() => expect(offMs()).toBeLessThan(5_000));
   vi.resetModules();
-  const nextRun = await import('./server-clock');
+  const nextRun = await import('../chats/server-clock');
   expect(Math.abs(nextRun.serverNow() - realNow())).toBeLessThan(5_000);
 });

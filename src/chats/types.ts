@@ -30,6 +30,8 @@ export interface Contact {
   subscription?: RosterSubscription;
   /** The account has asked to see their presence, and they haven't answered. */
   isAsked?: boolean;
+  /** How large their planet is, from 1 to 25. */
+  profileLevel?: number;
   /** Roster groups. */
   circles?: string[];
   unread?: number;

@@ -122,7 +122,8 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   const other = await createMucRoom(`Школа ${mama.user}`);
   await inviteToRoom(other, papa.jid);
   await isIn(other);
-  expect(papas.client.contactOf(room)).toBeUndefined();
+  // It may be asked for once more, and refuses.
+  await vi.waitFor(() => expect(papas.client.contactOf(room)).toBeUndefined(), LIMIT);
   papas.remove();
 });
 

@@ -122,8 +122,7 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   const other = await createMucRoom(`Школа ${mama.user}`);
   await inviteToRoom(other, papa.jid);
   await isIn(other);
-  // It may be asked for once more, and refuses.
-  await vi.waitFor(() => expect(papas.client.contactOf(room)).toBeUndefined(), LIMIT);
+  expect(papas.client.contactOf(room)).toBeUndefined();
   papas.remove();
 });
 

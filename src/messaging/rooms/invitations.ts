@@ -154,11 +154,13 @@ async function follow(room: string, host: Contact, guard: SessionGuard): Promise
   }
   await readRoomName(room);
   const { contacts, jid } = useSession.getState();
-  const name = findContact(contacts, room)?.name ?? '';
-  await addBookmarkIfMissing(room, name, true);
+  const name = findContact(contacts, room)?.name;
+  // Whoever has left again at once must not find the room back at the next login.
+  if (name !== undefined) await addBookmarkIfMissing(room, name, true);
   // Without the bookmark the next connection would leave the account outside.
   if (!guard.current()) return;
   dropInvitations(account, room);
+  if (name === undefined) return;
   const hostName = useChatPrefs.getState().displayName(host, jid);
   showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);
 }

@@ -2,7 +2,7 @@ import { bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { appLog } from '../platform/log';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
-import { conversationKey } from './conversation';
+import { conversationKey, messagesIn } from './conversation';
 import { sessionHooks } from './hooks';
 import type { MessageIndex } from './message-index';
 import { placeOf } from './message-order';
@@ -18,7 +18,7 @@ import {
 import type { RemovedContacts } from './removed-contacts';
 import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
-import type { ChatMessage, ChatState, Contact } from './types';
+import type { ChatState, Contact } from './types';
 
 // Full JIDs of other XMPP clients, which people rather use for calls than this one.
 const PREFERRED_CLIENTS = /snikket|conversations|siskin|monal/i;
@@ -67,11 +67,6 @@ export function contactActions(
 
   function isDeleted(jid: string): boolean {
     return noReturnEntry(get().jid, jid) !== undefined;
-  }
-
-  function messagesOf(jid: string): readonly ChatMessage[] {
-    const { jid: account, messages } = get();
-    return (account && messages[conversationKey(account, jid)]) || [];
   }
 
   /** Puts a chat back on the list, at its place. */
@@ -159,7 +154,7 @@ export function contactActions(
 
     markRead(jid, { upToId, upToTs } = {}) {
       update(jid, () => ({ unread: 0 }));
-      const last = messagesOf(jid).at(-1);
+      const last = messagesIn(get(), jid).at(-1);
       const readUpToTs = upToTs ?? (upToId ? undefined : (last?.ts ?? serverNow()));
       mirrorToPrefs((prefs) =>
         prefs.setReadState(jid, { unread: 0, readUpToId: upToId || last?.id, readUpToTs }),
@@ -171,7 +166,7 @@ export function contactActions(
       if (!account || !messageId) return false;
       const [message] = index.find(messages, conversationKey(account, jid), messageId);
       if (!message) return false;
-      const list = messagesOf(jid);
+      const list = messagesIn(get(), jid);
       const later = list.slice(placeOf(list, message) + 1);
       const unseen = later.filter((other) => !other.mine && !other.retracted).length;
       const unread = Math.min(findContact(contacts, jid)?.unread ?? unseen, unseen);
@@ -264,7 +259,7 @@ export function contactActions(
       }
       if (contact && canNoReturn(account, jid, contact)) {
         removed.remember(contact);
-        addNoReturn(account, jid, noReturnBoundary(messagesOf(jid), contact.lastTs));
+        addNoReturn(account, jid, noReturnBoundary(messagesIn(get(), jid), contact.lastTs));
         // The chat itself may come back, with a new message or a click, but not what was said in it.
         sessionHooks.forgetChat(room);
         mirrorToPrefs((prefs) => prefs.setReadState(room, { unread: 0 }));

@@ -1,5 +1,5 @@
 import { bareJid, jidLocal } from '../common/jid';
-import type { ChatMessage } from './types';
+import type { ChatMessage, MessageMap } from './types';
 
 const CABIN_ROOM_PREFIX = 'music-';
 
@@ -43,4 +43,14 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 
 function finiteTime(message: ChatMessage): number {
   return Number.isFinite(message.ts) ? message.ts : 0;
+}
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
+
+/** The loaded messages of a chat in the order of time, as the session store holds them. */
+export function messagesIn(
+  { jid, messages }: { jid: string | null; messages: MessageMap },
+  peer: string,
+): readonly ChatMessage[] {
+  return (jid && messages[conversationKey(jid, peer)]) || NO_MESSAGES;
 }

@@ -1,7 +1,7 @@
 import { bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { findContact, updateContact } from './contact-list';
-import { conversationKey, messageKey } from './conversation';
+import { conversationKey, messageKey, messagesIn } from './conversation';
 import { isHiddenMessage, withoutHiddenMessages } from './hidden-bodies';
 import { sessionHooks } from './hooks';
 import { mediaOfText } from './media-kind';
@@ -52,6 +52,8 @@ export interface MessageActions {
   /** The archive won't bring the message back, unless `isForgotten` is false. */
   deleteMessageLocal(peer: string, messageId: string, options?: { isForgotten: boolean }): void;
   clearChat(peer: string): void;
+  /** The loaded messages of a chat, in the order of time. */
+  messagesWith(peer: string): readonly ChatMessage[];
   /** The message that anyone may name by this id: its own, its sender's or an archive's. */
   findMessage(peer: string, anyId: string): ChatMessage | undefined;
   findOwnMessage(id: string): ChatMessage | undefined;
@@ -313,6 +315,7 @@ export function messageActions(
       mirrorToPrefs((prefs) => prefs.setReadState(peer, { unread: 0 }));
     },
 
+    messagesWith: (peer) => messagesIn(get(), peer),
     findMessage,
     findOwnMessage(id) {
       const own = index.findOwn(get().messages, id);

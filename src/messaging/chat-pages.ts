@@ -1,6 +1,5 @@
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact, isRoom } from '../chats/contact-list';
-import { conversationKey } from '../chats/conversation';
 import { idInArchive } from '../chats/message-ids';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
@@ -156,16 +155,15 @@ async function takePage(peer: string, before: string | undefined, guard: Session
 
 /** What the archive calls the oldest message here that it has given. */
 function oldestArchived(peer: string, archive: string): string | undefined {
-  const { jid, messages } = useSession.getState();
-  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
+  const list = useSession.getState().messagesWith(peer);
   const oldest = list.find((message) => idInArchive(message, archive));
   return oldest && idInArchive(oldest, archive);
 }
 
 /** Whether something may be missing between the stored messages and this new one. */
 function isBehindStored(peer: string, oldest: ChatMessage | undefined): boolean {
-  const { jid, messages, findMessage } = useSession.getState();
-  const [first] = messages[conversationKey(jid ?? '', peer)] ?? [];
+  const { messagesWith, findMessage } = useSession.getState();
+  const [first] = messagesWith(peer);
   return (
     oldest !== undefined &&
     first !== undefined &&

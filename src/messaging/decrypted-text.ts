@@ -1,4 +1,3 @@
-import { conversationKey } from '../chats/conversation';
 import {
   isHiddenServiceBody,
   MESSAGE_ACTION_PREFIX,
@@ -97,7 +96,7 @@ async function openRecovery(
     const guard = sessionGuard();
     const isHistoryLoaded = await recovery.waitForMessageRecoveryHistory();
     if (!isHistoryLoaded || !guard.current()) return null;
-    const messages = useSession.getState().messages[conversationKey(me, from)] ?? [];
+    const messages = useSession.getState().messagesWith(from);
     const { messageId } = content;
     const isExpected = recovery.hasMessageRecoveryAuthorization(me, from, messageId, messages);
     if (!isExpected || deferReplacement()) onControlConsumed();

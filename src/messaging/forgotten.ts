@@ -1,5 +1,4 @@
 import { findContact } from '../chats/contact-list';
-import { conversationKey } from '../chats/conversation';
 import { messageIds } from '../chats/message-ids';
 import { noReturnBoundary } from '../chats/no-return';
 import { useSession } from '../chats/store';
@@ -21,8 +20,8 @@ interface Forgotten {
 
 /** The user has deleted a chat, or all that was said in it until now. */
 export function forgetChat(peer: string): void {
-  const { jid, contacts, messages } = useSession.getState();
-  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
+  const { contacts, messagesWith } = useSession.getState();
+  const list = messagesWith(peer);
   const { at: upTo } = noReturnBoundary(list, findContact(contacts, peer)?.lastTs);
   change(({ chats, ids }) => ({ ids, chats: { ...chats, [bareJid(peer)]: upTo } }));
   // The archive may give them a slightly later time.

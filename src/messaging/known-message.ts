@@ -1,4 +1,4 @@
-import { conversationKey, messageKey } from '../chats/conversation';
+import { messageKey } from '../chats/conversation';
 import { idInArchive, joinStanzaIds, stableIdOf } from '../chats/message-ids';
 import { NS, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -33,8 +33,8 @@ export function findKnown(
  * name that is taken goes by the name that the archive gave it.
  */
 export function withOwnNames(peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
-  const { jid, messages: chats } = useSession.getState();
-  const known = chats[conversationKey(jid ?? '', peer)] ?? [];
+  const { jid, messagesWith } = useSession.getState();
+  const known = messagesWith(peer);
   const named: ChatMessage[] = [];
   for (const message of messages) {
     const archive = message.mucNick === undefined ? (jid ?? '') : peer;

@@ -1,4 +1,3 @@
-import { conversationKey } from '../chats/conversation';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 
@@ -11,8 +10,7 @@ const SAME_STAMP_MS = 60_000;
  * one stamp, so each gets a time of its own.
  */
 export function timeAtEnd(peer: string, keptSince?: number): number {
-  const { jid, messages } = useSession.getState();
-  const last = (jid && messages[conversationKey(jid, peer)]?.at(-1)?.ts) || 0;
+  const last = useSession.getState().messagesWith(peer).at(-1)?.ts ?? 0;
   return keptSince === undefined ? Math.max(last + 1, serverNow()) : timeAfter(last, keptSince);
 }
 

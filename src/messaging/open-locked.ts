@@ -1,4 +1,3 @@
-import { conversationKey } from '../chats/conversation';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
@@ -60,9 +59,8 @@ async function openChats(kind: Kind): Promise<void> {
 
 /** What has not opened with the keys there are was sealed for others, which are gone. */
 function giveUpKeyless(peer: string): void {
-  const { jid, messages, replaceMessage } = useSession.getState();
-  const list = messages[conversationKey(jid ?? '', peer)] ?? [];
-  for (const message of list.filter(isWithoutKeys)) {
+  const { messagesWith, replaceMessage } = useSession.getState();
+  for (const message of messagesWith(peer).filter(isWithoutKeys)) {
     replaceMessage(peer, message, { ...message, lock: undefined, body: LOST_TEXT });
   }
 }

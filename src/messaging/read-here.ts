@@ -1,5 +1,4 @@
 import { findContact, isRoom } from '../chats/contact-list';
-import { conversationKey } from '../chats/conversation';
 import { idInArchive } from '../chats/message-ids';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
@@ -14,10 +13,10 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
  * saw only a lock has read nothing.
  */
 export function tellRead(chat: string): void {
-  const { jid, contacts, messages } = useSession.getState();
+  const { jid, contacts, messagesWith } = useSession.getState();
   if (!jid) return;
   const group = isRoom(findContact(contacts, chat));
-  const list = messages[conversationKey(jid, chat)] ?? [];
+  const list = messagesWith(chat);
   // In a room a mark speaks for one message, to a person for everything before it as well.
   const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);

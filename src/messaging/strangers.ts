@@ -37,12 +37,15 @@ function countNewcomers(): number {
 function isUnanswered(contact: Contact): boolean {
   const own = bareJid(useSession.getState().jid ?? '');
   if (!isStranger(contact) || bareJid(contact.jid) === own) return false;
-  return !messagesWith(contact.jid).some(({ mine }) => mine);
+  return !useSession
+    .getState()
+    .messagesWith(contact.jid)
+    .some(({ mine }) => mine);
 }
 
 /** Takes away the older half at once, because each time the whole chat is written anew. */
 function shorten(peer: string): void {
-  const list = messagesWith(peer);
+  const list = useSession.getState().messagesWith(peer);
   const sizes = list.map(({ body }) => body.length + SIZE_OF_EMPTY);
   let size = sizes.reduce((sum, one) => sum + one, 0);
   if (size <= MAX_SIZE) return;
@@ -53,9 +56,4 @@ function shorten(peer: string): void {
   const { jid, messages } = useSession.getState();
   const kept = list.slice(Math.min(start + 1, list.length - 1));
   useSession.setState({ messages: { ...messages, [conversationKey(jid ?? '', peer)]: kept } });
-}
-
-function messagesWith(peer: string): readonly ChatMessage[] {
-  const { jid, messages } = useSession.getState();
-  return messages[conversationKey(jid ?? '', peer)] ?? [];
 }

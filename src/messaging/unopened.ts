@@ -1,5 +1,4 @@
 import { findContact } from '../chats/contact-list';
-import { conversationKey } from '../chats/conversation';
 import { useSession } from '../chats/store';
 import type { ChatMessage, MessageLock } from '../chats/types';
 import { bareJid } from '../common/jid';
@@ -142,16 +141,20 @@ function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
  */
 function isFirstVisit(room: string): boolean {
   const isIn = findContact(useSession.getState().contacts, room)?.mucJoined === true;
-  return isIn && listOf(room).every(({ lock }) => lock === 'earlier');
+  return (
+    isIn &&
+    useSession
+      .getState()
+      .messagesWith(room)
+      .every(({ lock }) => lock === 'earlier')
+  );
 }
 
 function earlierLine(peer: string): ChatMessage | undefined {
-  return listOf(peer).findLast(({ lock }) => lock === 'earlier');
-}
-
-function listOf(peer: string): readonly ChatMessage[] {
-  const { jid, messages } = useSession.getState();
-  return messages[conversationKey(jid ?? '', peer)] ?? [];
+  return useSession
+    .getState()
+    .messagesWith(peer)
+    .findLast(({ lock }) => lock === 'earlier');
 }
 
 /** Whether the message will open without anybody's help. Begins the repair that may do it. */

@@ -1,7 +1,6 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
 import { findContact } from '../../chats/contact-list';
-import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
@@ -57,8 +56,7 @@ export async function logIn(account: TestAccount): Promise<void> {
 export const leave = disconnectXmpp;
 
 export function messagesWith({ jid }: { jid: string }): readonly ChatMessage[] {
-  const { jid: account, messages } = useSession.getState();
-  return (account && messages[conversationKey(account, jid)]) || [];
+  return useSession.getState().messagesWith(jid);
 }
 
 export function contactOf(jid: string): Contact | undefined {

@@ -1,5 +1,5 @@
 import { findContact } from '../../chats/contact-list';
-import { conversationKey, isCabinJid } from '../../chats/conversation';
+import { isCabinJid } from '../../chats/conversation';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
@@ -168,8 +168,7 @@ function isJoined(room: string): boolean {
 
 /** When the newest message was sent that the room itself has given; 0 without one. */
 function lastRoomMessageTs(room: string): number {
-  const { jid, messages } = useSession.getState();
-  const list = (jid && messages[conversationKey(jid, room)]) || [];
+  const list = useSession.getState().messagesWith(room);
   // What still waits here may be younger than messages that the room has and this device hasn't.
   const isWaiting = (receipt?: string) => receipt === 'sending' || receipt === 'failed';
   return list.findLast(({ receipt, ts }) => !isWaiting(receipt) && Number.isFinite(ts))?.ts ?? 0;

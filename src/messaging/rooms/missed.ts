@@ -1,5 +1,4 @@
 import { findContact, isRoom } from '../../chats/contact-list';
-import { conversationKey } from '../../chats/conversation';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -48,8 +47,7 @@ export function takeBeforeEntering({ attrs }: XmlElement): boolean {
 }
 
 function newestArchived(room: string): { id?: string; ts: number } | undefined {
-  const { jid, messages } = useSession.getState();
-  const list = messages[conversationKey(jid ?? '', room)] ?? [];
+  const list = useSession.getState().messagesWith(room);
   const newest = list.findLast((message) => idInArchive(message, room));
   return newest && { id: idInArchive(newest, room), ts: newest.ts };
 }

@@ -1,11 +1,11 @@
 import { useDeferredValue, useEffect, useMemo } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
-import { conversationKey } from '../../chats/conversation';
+import { messagesIn } from '../../chats/conversation';
 import { withoutHiddenMessages } from '../../chats/hidden-bodies';
 import { firstAfter } from '../../chats/message-order';
 import { useSession } from '../../chats/store';
-import type { ChatMessage, Contact } from '../../chats/types';
+import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { retryChatMessage } from '../../messaging/send';
 import { Composer } from '../composer/Composer';
@@ -23,8 +23,6 @@ import { useWallpaper } from './useWallpaper';
 import { WaitingNotice } from './WaitingNotice';
 import './ChatPane.css';
 
-const NO_MESSAGES: readonly ChatMessage[] = [];
-
 /** The open chat. */
 export function ChatPane() {
   const contact = useSession(
@@ -38,9 +36,7 @@ function OpenChat({ contact }: { contact: Contact }) {
   const ownJid = useSession((session) => session.jid ?? '');
   const title = useChatPrefs((prefs) => prefs.displayName(contact, ownJid));
   const chat = useChatFacts(contact, title);
-  const all = useSession(
-    (session) => session.messages[conversationKey(ownJid, jid)] ?? NO_MESSAGES,
-  );
+  const all = useSession((session) => messagesIn(session, jid));
   const messages = useMemo(() => withoutHiddenMessages(all), [all]);
   const isMembersOpen = useChatView((view) => view.isMembersOpen);
   const isSearchOpen = useChatView((view) => view.isSearchOpen);

@@ -1,5 +1,4 @@
 import { useChatPrefs } from '../../chats/chat-prefs';
-import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { Contact, MucAffiliation } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
@@ -34,8 +33,7 @@ export function useAwaited({ jid: room, mucMembers = [], mucOccupantJids = {} }:
   );
   if (absent.length === 0) return absent;
   // Some may have come and gone while this device was away.
-  const { jid: account, messages } = useSession.getState();
-  const said = messages[conversationKey(account ?? '', room)] ?? [];
+  const said = useSession.getState().messagesWith(room);
   return absent.filter((jid) => !said.some((message) => message.authenticatedSender === jid));
 }
 

@@ -5,18 +5,24 @@ import { useSession } from '../chats/store';
 import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
+import { encodeMessageAction } from '../messaging/payloads';
 import { readMamSyncPoint } from '../messaging/sync-point';
 import { installHistoryHost } from '../messaging/testing/history-host';
+import { saveRoomRecipients } from '../omemo/room-recipients';
+import { startDevice } from '../omemo/testing/devices';
 import { connectXmpp } from '../session/connection';
 import { capsElement } from '../session/disco';
 import { getXmpp, type XmppClient } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
+  approveMembers,
   createMucRoom,
   inviteToRoom,
+  isMucSendReady,
   leave,
   logIn,
   messagesWith,
+  sendChatMessage,
   startClient,
   unreadOf,
 } from './testing/client';
@@ -305,4 +311,36 @@ it('tells the other devices what was read here', async () => {
   await vi.waitFor(() => expect(isTold()).toBe(true), LIMIT);
   expect(unreadOf(papa)).toBe(0);
   await tablet.stop();
+});
+
+it('shows no locks for the changes that a room repeats while their author is away', async () => {
+  const phone = await startDevice(papa, 'phone');
+  await logIn(mama);
+  const room = await createMucRoom(`Ужин ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  approveMembers(room);
+  const members = [mama.jid, papa.jid];
+  saveRoomRecipients(papa.jid, room, members);
+  const papas = `${room}/papa`;
+  await phone.client.send(xml('presence', { to: papas }, xml('x', { xmlns: NS.MUC })));
+  async function write(id: string, text: string): Promise<void> {
+    const sealed = await phone.manager.encryptMessage(room, text, { members, messageId: id });
+    await phone.client.send(xml('message', { type: 'groupchat', to: room, id }, sealed ?? []));
+  }
+  const texts = () => messagesWith({ jid: room }).map(({ body }) => body);
+  await write('dinner', 'Ужин в 1');
+  // The server tells the authors of what it repeats only until it has so many messages in memory.
+  for (let hour = 2; hour <= 22; hour++) {
+    const edit = { v: 1, kind: 'edit', targetId: 'dinner', body: `Ужин в ${hour}` } as const;
+    await write(`edit-${hour}`, encodeMessageAction(edit));
+  }
+  await vi.waitFor(() => expect(texts()).toEqual(['Ужин в 22']), LIMIT);
+  await phone.client.send(xml('presence', { to: papas, type: 'unavailable' }));
+  await leave();
+  await logIn(mama);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(await sendChatMessage(room, 'Приду')).toBe('sent');
+  expect(texts()).toEqual(['Ужин в 22', 'Приду']);
+  expect(unreadOf({ jid: room })).toBe(1);
+  await phone.stop();
 });

@@ -2,7 +2,7 @@ import { takeArchiveResult } from '../messaging/archive-query';
 import { unwrapCarbon } from '../messaging/carbons';
 import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
 import { takeChatMessage, takeReactions } from '../messaging/incoming';
-import { takeBeforeEntering } from '../messaging/rooms/missed';
+import { takeBeforeEntering, takeRepeatedChange } from '../messaging/rooms/missed';
 import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
@@ -33,6 +33,7 @@ export const ROUTES: Pick<SessionPlan, 'presence' | 'message' | 'iqError' | 'req
     }),
     takeRoomNews,
     takeBeforeEntering,
+    takeRepeatedChange,
     takeChatMessage,
   ],
   iqError: [],

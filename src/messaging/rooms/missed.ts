@@ -2,15 +2,21 @@ import { findContact, isRoom } from '../../chats/contact-list';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { SessionGuard } from '../../session/guard';
+import { perAccount } from '../../session/per-account';
 import { queryArchive } from '../archive-query';
 import { applyPendingDisplayedSync } from '../displayed-sync';
 import { readForgotten } from '../forgotten';
 import { loadChatHistory } from '../history';
 import { messagesTakenIn, takeChatMessage } from '../incoming';
+import { stanzaIdsOf } from '../stanza-readers';
 
 const PAGE_SIZE = 60;
+
+/** What was fetched before entering, by room: the ids in its archive. */
+const fetched = perAccount(() => new Map<string, Set<string>>());
 
 /**
  * Takes in what was said in a room while the account was away, because the room itself repeats only
@@ -23,9 +29,14 @@ export async function takeMissed(room: string, guard: SessionGuard): Promise<voi
     const { id, ts } = newestArchived(room) ?? { ts: readForgotten().upTo(room) };
     let after = id;
     let hasMore = ts > 0;
+    const ids = new Set<string>();
+    fetched().set(bareJid(room), ids);
     while (hasMore) {
       const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts }, guard);
-      for (const { message } of page.items) takeChatMessage(message);
+      for (const { archiveId, message } of page.items) {
+        ids.add(archiveId);
+        takeChatMessage(message);
+      }
       await messagesTakenIn();
       after = page.last;
       hasMore = !page.isComplete && after !== undefined && page.items.length > 0;
@@ -44,6 +55,18 @@ export async function takeMissed(room: string, guard: SessionGuard): Promise<voi
 export function takeBeforeEntering({ attrs }: XmlElement): boolean {
   const contact = findContact(useSession.getState().contacts, attrs.from ?? '');
   return attrs.type === 'groupchat' && isRoom(contact) && !contact?.mucJoined;
+}
+
+/**
+ * Message route: a room repeats its last messages to whoever enters, and need not say who wrote them.
+ * Edits and deletions among them were fetched before that. They stand in no list, so here they would
+ * look like new messages that don't open while their author is away.
+ */
+export function takeRepeatedChange(message: XmlElement): boolean {
+  const room = bareJid(message.attrs.from ?? '');
+  const id = idInArchive({ stanzaIds: stanzaIdsOf(message) }, room);
+  if (!id || !fetched().get(room)?.has(id)) return false;
+  return useSession.getState().findMessage(room, id) === undefined;
 }
 
 function newestArchived(room: string): { id?: string; ts: number } | undefined {

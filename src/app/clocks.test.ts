@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { conversationKey } from '../chats/conversation';
+import { noteServerTime, serverNow } from '../chats/server-clock';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { withoutFutureTimes } from '../messaging/future-times';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { toggleReaction } from '../messaging/reactions';
 import { readMamSyncPoint } from '../messaging/sync-point';
@@ -146,4 +148,12 @@ it('recovers from dates that are still to come', async () => {
   expect(contactOf(papa.jid)?.lastPreview).toBe('3');
   expect(useChatPrefs.getState().get(papa.jid).lastTs).toBe(messagesWith(papa).at(-1)?.ts);
   await tablet.stop();
+});
+
+it('leaves all dates as they are when the server has lost its time', () => {
+  noteServerTime(new Date().toISOString());
+  const message = { id: '1', from: 'papa@household.test', to: 'mama@household.test', body: '1' };
+  const list = [{ ...message, mine: false, ts: serverNow() }];
+  noteServerTime(new Date(Date.now() - 5 * DAY_MS).toISOString());
+  expect(withoutFutureTimes(list)).toBe(list);
 });

@@ -8,7 +8,7 @@ const INACCURACY_MS = 60_000;
 
 /** What the server's clock said, and the page's own at that moment, which nobody can set. */
 let compared: { serverTime: number; pageTime: number } | null = null;
-/** Until this run, messages were dated by this device's clock. */
+/** Until this run, messages were dated by this device's clock, and neither clock has jumped since. */
 let isFirstComparison = false;
 
 /**
@@ -51,7 +51,12 @@ export function distrustPageClock(): void {
 export function noteServerTime(utc: string | null | undefined): void {
   const serverTime = Date.parse(utc ?? '');
   const isKnown = Number.isFinite(serverTime);
-  isFirstComparison ||= isKnown && storedText.read(AHEAD_KEY) === null;
+  const aheadMs = Date.now() - serverTime;
+  const knownAhead = storedText.read(AHEAD_KEY);
+  if (isKnown) {
+    const hasJumped = Math.abs(aheadMs - Number(knownAhead)) > INACCURACY_MS;
+    isFirstComparison = knownAhead === null || (isFirstComparison && !hasJumped);
+  }
   compared = isKnown ? { serverTime, pageTime: performance.now() } : null;
-  storedText.write(AHEAD_KEY, isKnown ? String(Date.now() - serverTime) : null);
+  storedText.write(AHEAD_KEY, isKnown ? String(aheadMs) : null);
 }

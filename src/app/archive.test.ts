@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { conversationKey } from '../chats/conversation';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { queryArchive } from '../messaging/archive-query';
 import { ensureMamForChat, loadOlderMam } from '../messaging/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/history';
 import { deleteMessageForMe } from '../messaging/message-actions';
@@ -12,6 +13,7 @@ import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
 import { connectXmpp } from '../session/connection';
 import { capsElement } from '../session/disco';
+import { sessionGuard } from '../session/guard';
 import { getXmpp, type XmppClient } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
@@ -291,6 +293,28 @@ it('believes nobody but the archive about the past', async () => {
   await ensureMamForChat(papa.jid);
   expect(asking).toHaveBeenCalled();
   expect(bodies()).toEqual(['1']);
+});
+
+it('gets along with an archive that repeats itself and dates messages ahead', async () => {
+  const server = await sharedServer();
+  await logIn(mama);
+  const { iqCaller } = getXmpp() as XmppClient;
+  const to = useSession.getState().jid;
+  vi.spyOn(iqCaller, 'request').mockImplementation(async (iq) => {
+    const queryid = iq.getChild('query', NS.MAM)?.attrs.queryid;
+    const delay = xml('delay', { xmlns: NS.DELAY, stamp: '2099-01-01T00:00:00Z' });
+    const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, delay, xml('message'));
+    const result = xml('result', { xmlns: NS.MAM, queryid, id: '1' }, forwarded);
+    const heard = new Promise((resolve) => getXmpp()?.on('stanza', resolve));
+    await server.deliver(String(xml('message', { from: mama.jid, to }, result)));
+    await heard;
+    const set = xml('set', { xmlns: NS.RSM }, xml('last', null, '1'));
+    return xml('iq', null, xml('fin', { xmlns: NS.MAM }, set));
+  });
+  const page = await queryArchive({ max: 1, after: '1' }, sessionGuard());
+  expect(page.isComplete).toBe(true);
+  expect(page.items).toHaveLength(1);
+  expect(page.items[0]?.ts).toBeLessThan(Date.now() + 60_000);
 });
 
 it('tells the other devices what was read here', async () => {

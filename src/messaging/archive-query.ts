@@ -1,3 +1,4 @@
+import { isWrongDate, serverNow } from '../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
@@ -71,7 +72,9 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   const message = forwarded?.getChild('message');
   // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
   if (query?.archive === from && forwarded && message) {
-    const ts = readDelay(forwarded.getChild('delay', NS.DELAY));
+    const stamp = readDelay(forwarded.getChild('delay', NS.DELAY));
+    // Whatever comes after it in its chat would get such a date as well.
+    const ts = stamp !== undefined && isWrongDate(stamp) ? serverNow() : stamp;
     const item = { archiveId: result.attrs.id ?? '', message, ts };
     query.items.push(query.room ? asRepeated(query.room, item) : item);
   } else {
@@ -94,11 +97,14 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
     checkCurrent(guard);
     const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin');
     const set = fin?.getChild('set', NS.RSM);
+    const last = set?.getChildText('last') || undefined;
+    // Whoever went on after a page that leads nowhere would get it again for ever.
+    const isStuck = last !== undefined && last === query.after;
     return {
       items: running.items,
-      isComplete: ['true', '1'].includes(fin?.attrs.complete ?? ''),
+      isComplete: isStuck || ['true', '1'].includes(fin?.attrs.complete ?? ''),
       first: set?.getChildText('first') || undefined,
-      last: set?.getChildText('last') || undefined,
+      last,
     };
   } catch (error) {
     checkCurrent(guard);

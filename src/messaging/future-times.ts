@@ -41,10 +41,13 @@ export function withoutFutureTimes(list: readonly ChatMessage[]): readonly ChatM
   const aheadMs = Date.now() - serverNow();
   let last: number | undefined;
   return list.map((message) => {
-    const isWrong = isWrongDate(message.ts);
-    const ts = isWrong ? message.ts - aheadMs : message.ts;
+    if (!isWrongDate(message.ts)) {
+      last = message.ts;
+      return message;
+    }
+    const ts = message.ts - aheadMs;
     const believable = isFuture(ts) ? (last ?? serverNow()) : ts;
-    last = isWrong && last !== undefined ? Math.max(last + 1, believable) : believable;
+    last = last === undefined ? believable : Math.max(last + 1, believable);
     return withFields(message, { ts: last });
   });
 }

@@ -1,6 +1,6 @@
 import { removeToasts } from '../kit/toast';
-import { failQueuedTexts } from '../messaging/send';
-import { forgetSendProgress } from '../messaging/send-progress';
+import { failQueuedTexts } from '../messaging/sending/send';
+import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { omemoManager } from '../omemo/manager';
 import type { SessionPlan } from '../session/plan';
 import { clearAllChatDrafts } from '../ui/composer/drafts';

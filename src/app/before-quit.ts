@@ -1,4 +1,4 @@
-import { flushLocalHistoryNow } from '../messaging/history';
+import { flushLocalHistoryNow } from '../messaging/archive/history';
 import { cryptoWorker } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { appLog } from '../platform/log';

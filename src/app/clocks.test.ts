@@ -4,11 +4,11 @@ import { conversationKey } from '../chats/conversation';
 import { noteServerTime, serverNow } from '../chats/server-clock';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import { withoutFutureTimes } from '../messaging/future-times';
-import { flushLocalHistoryNow } from '../messaging/history';
-import { toggleReaction } from '../messaging/reactions';
-import { readMamSyncPoint } from '../messaging/sync-point';
-import { installHistoryHost } from '../messaging/testing/history-host';
+import { withoutFutureTimes } from '../messaging/archive/future-times';
+import { flushLocalHistoryNow } from '../messaging/archive/history';
+import { readMamSyncPoint } from '../messaging/archive/sync-point';
+import { installHistoryHost } from '../messaging/archive/testing/history-host';
+import { toggleReaction } from '../messaging/sending/reactions';
 import { startDevice } from '../omemo/testing/devices';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {

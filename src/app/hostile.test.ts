@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NS, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import { installHistoryHost } from '../messaging/testing/history-host';
+import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';

@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { getHostBridge } from '../bridge/bridge';
 import { installAlertToast } from '../kit/toast';
-import { initLocalHistory } from '../messaging/history';
+import { initLocalHistory } from '../messaging/archive/history';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';

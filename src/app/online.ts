@@ -1,12 +1,15 @@
 import { findContact, isRoom } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import { catchUpArchive } from '../messaging/catch-up';
-import { applyPendingDisplayedSync, fetchDisplayedSync } from '../messaging/displayed-sync';
-import { settleFutureTimes } from '../messaging/future-times';
-import { onLocalHistoryReady } from '../messaging/history';
-import { goOnOpening } from '../messaging/open-locked';
-import { repeatReceipts } from '../messaging/receipts';
+import { catchUpArchive } from '../messaging/archive/catch-up';
+import { settleFutureTimes } from '../messaging/archive/future-times';
+import { onLocalHistoryReady } from '../messaging/archive/history';
+import {
+  applyPendingDisplayedSync,
+  fetchDisplayedSync,
+} from '../messaging/receiving/displayed-sync';
+import { goOnOpening } from '../messaging/receiving/open-locked';
+import { repeatReceipts } from '../messaging/receiving/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { followInvitations } from '../messaging/rooms/invitations';
 import { announceNickColor } from '../messaging/rooms/join';

@@ -1,7 +1,7 @@
-import { takeArchiveResult } from '../messaging/archive-query';
-import { unwrapCarbon } from '../messaging/carbons';
-import { handleDisplayedSyncEvent } from '../messaging/displayed-sync';
-import { takeChatMessage, takeReactions } from '../messaging/incoming';
+import { takeArchiveResult } from '../messaging/archive/archive-query';
+import { unwrapCarbon } from '../messaging/receiving/carbons';
+import { handleDisplayedSyncEvent } from '../messaging/receiving/displayed-sync';
+import { takeChatMessage, takeReactions } from '../messaging/receiving/incoming';
 import { takeBeforeEntering, takeRepeatedChange } from '../messaging/rooms/missed';
 import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import { correctMessage, retractMessage } from '../messaging/message-actions';
+import { correctMessage, retractMessage } from '../messaging/sending/message-actions';
 import { approve, startDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
 import { householdAccounts, sharedServer } from '../session/testing';

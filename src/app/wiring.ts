@@ -1,21 +1,21 @@
 import { provideSessionHooks } from '../chats/hooks';
 import { copyText } from '../kit/clipboard';
-import { loadOlderMam } from '../messaging/chat-pages';
-import { forgetChat, forgetMessages } from '../messaging/forgotten';
-import { receiveHeldMessage } from '../messaging/held-message';
-import { deleteChatHistory } from '../messaging/history';
+import { loadOlderMam } from '../messaging/archive/chat-pages';
+import { forgetChat, forgetMessages } from '../messaging/archive/forgotten';
+import { deleteChatHistory } from '../messaging/archive/history';
 import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
-import { openApproved, openKeyless } from '../messaging/open-locked';
+import { receiveHeldMessage } from '../messaging/receiving/held-message';
+import { openApproved, openKeyless } from '../messaging/receiving/open-locked';
+import { removeBookmark } from '../messaging/rooms/bookmarks';
+import { quitRoom } from '../messaging/rooms/join';
+import { resetMucSendReady } from '../messaging/rooms/standing';
 import {
   dropQueuedChat,
   dropQueuedText,
   hurryQueuedText,
   isPendingText,
   noteTextArrived,
-} from '../messaging/outbox';
-import { removeBookmark } from '../messaging/rooms/bookmarks';
-import { quitRoom } from '../messaging/rooms/join';
-import { resetMucSendReady } from '../messaging/rooms/standing';
+} from '../messaging/sending/outbox';
 import { BackupGateDialog } from '../omemo/BackupGateDialog';
 import { ContactDevicesDialog } from '../omemo/ContactDevicesDialog';
 import { omemoManager } from '../omemo/manager';

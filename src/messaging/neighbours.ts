@@ -1,7 +1,7 @@
 import type { XmlElement } from '../chats/stanza';
 import type { ChatMessage, MediaKind, MessageLock } from '../chats/types';
 import type { EncryptFailReason } from '../omemo/encrypt-refusal';
-import { countUnread } from './unread';
+import { countUnread } from './receiving/unread';
 
 export interface RecoveryRequest {
   type: 'request';

@@ -8,7 +8,7 @@ import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
 import { getLocalJid, getXmpp } from '../../session/runtime';
 import { neighbours } from '../neighbours';
-import { repeatMarker } from '../receipts';
+import { repeatMarker } from '../receiving/receipts';
 import { markMucSendReady } from './standing';
 
 const AFFILIATIONS: readonly MucAffiliation[] = ['owner', 'admin', 'member'];

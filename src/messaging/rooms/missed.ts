@@ -6,12 +6,12 @@ import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { SessionGuard } from '../../session/guard';
 import { perAccount } from '../../session/per-account';
-import { queryArchive } from '../archive-query';
-import { applyPendingDisplayedSync } from '../displayed-sync';
-import { readForgotten } from '../forgotten';
-import { loadChatHistory } from '../history';
-import { messagesTakenIn, takeChatMessage } from '../incoming';
-import { stanzaIdsOf } from '../stanza-readers';
+import { queryArchive } from '../archive/archive-query';
+import { readForgotten } from '../archive/forgotten';
+import { loadChatHistory } from '../archive/history';
+import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
+import { messagesTakenIn, takeChatMessage } from '../receiving/incoming';
+import { stanzaIdsOf } from '../receiving/stanza-readers';
 
 const PAGE_SIZE = 60;
 

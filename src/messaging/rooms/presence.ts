@@ -9,7 +9,7 @@ import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { neighbours } from '../neighbours';
-import { isViewed } from '../unread';
+import { isViewed } from '../receiving/unread';
 import { isLikelyMucJid } from './address';
 import { noteSeen } from './awaited';
 import { removeBookmark } from './bookmarks';

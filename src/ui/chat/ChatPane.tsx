@@ -7,7 +7,7 @@ import { firstAfter } from '../../chats/message-order';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { retryChatMessage } from '../../messaging/send';
+import { retryChatMessage } from '../../messaging/sending/send';
 import { Composer } from '../composer/Composer';
 import { useChatFacts } from '../messages/chat-facts';
 import { MessageList } from '../messages/MessageList';

@@ -1,7 +1,7 @@
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
-import { useTextOutbox } from '../../messaging/outbox';
+import { useTextOutbox } from '../../messaging/sending/outbox';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { useAppStatus } from '../../session/status/store';
 import './chat-notice.css';

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
-import { failQueuedTexts } from '../../messaging/send';
+import { failQueuedTexts } from '../../messaging/sending/send';
 import { useSettings } from '../../platform/settings';
 import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';

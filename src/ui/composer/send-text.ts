@@ -1,7 +1,7 @@
 import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
-import { sendChatMessage } from '../../messaging/send';
+import { sendChatMessage } from '../../messaging/sending/send';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';

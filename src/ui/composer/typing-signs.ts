@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { createTypingController } from '../../messaging/chat-states';
+import { createTypingController } from '../../messaging/sending/chat-states';
 
 const TITLE_MS = 1400;
 

@@ -1,6 +1,6 @@
 import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { sendChatMessage } from '../../messaging/send';
+import { sendChatMessage } from '../../messaging/sending/send';
 import { ChatPicker } from './ChatPicker';
 import { chatName } from './chat-name';
 

@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react';
 import { EmojiCell } from '../../kit/EmojiCell';
 import { IconButton } from '../../kit/IconButton';
-import { QUICK_EMOJIS } from '../../messaging/reaction-emojis';
+import { QUICK_EMOJIS } from '../../messaging/sending/reaction-emojis';
 import './QuickEmojis.css';
 
 interface QuickEmojisProps {

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { EmojiCell } from '../../kit/EmojiCell';
 import { useBorrowedFocus, useClosingPress, useEscape } from '../../kit/overlay';
 import { walkGrid } from '../../kit/walk-grid';
-import { REACTION_GROUPS } from '../../messaging/reaction-emojis';
+import { REACTION_GROUPS } from '../../messaging/sending/reaction-emojis';
 import './ReactionPicker.css';
 
 const MAX_WIDTH = 340;

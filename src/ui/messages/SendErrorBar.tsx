@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { bareJid } from '../../common/jid';
 import { CloseButton, IconButton } from '../../kit/IconButton';
-import { type SendProgressEntry, useSendProgress } from '../../messaging/send-progress';
+import { type SendProgressEntry, useSendProgress } from '../../messaging/sending/send-progress';
 import './SendErrorBar.css';
 
 const BADGES = { ok: 'OK', err: 'ERR', warn: 'WARN', info: 'INFO' } as const;

@@ -7,7 +7,7 @@ import {
   deleteMessageForMe,
   moderateMessage,
   retractMessage,
-} from '../../messaging/message-actions';
+} from '../../messaging/sending/message-actions';
 import { appLog } from '../../platform/log';
 import { confirmAndRefocus, requestComposerFocus } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';

@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showToast } from '../../kit/toast';
-import { sendChatMessage } from '../../messaging/send';
+import { sendChatMessage } from '../../messaging/sending/send';
 import type { ChatFacts } from './chat-facts';
 import { showError } from './react-to';
 

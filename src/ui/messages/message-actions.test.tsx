@@ -2,8 +2,8 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { provideSessionHooks } from '../../chats/hooks';
 import { useSession } from '../../chats/store';
-import { dropQueuedText } from '../../messaging/outbox';
-import { sendChatMessage } from '../../messaging/send';
+import { dropQueuedText } from '../../messaging/sending/outbox';
+import { sendChatMessage } from '../../messaging/sending/send';
 import { useReply } from '../composer/reply';
 import {
   drawChat,

@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../chats/types';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { showToast } from '../../kit/toast';
-import { correctMessage } from '../../messaging/message-actions';
+import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
 import { requestComposerFocus } from '../composer/focus';
 import { useReply } from '../composer/reply';

@@ -1,5 +1,5 @@
 import { showToast } from '../../kit/toast';
-import { toggleReaction } from '../../messaging/reactions';
+import { toggleReaction } from '../../messaging/sending/reactions';
 
 /** Gives or takes back a reaction; only a failure needs words. */
 export async function reactTo(chat: string, messageId: string, emoji: string): Promise<void> {

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import type { ChatMessage } from '../../chats/types';
-import { DEFAULT_REACTION } from '../../messaging/reaction-emojis';
+import { DEFAULT_REACTION } from '../../messaging/sending/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
 import { requestComposerFocus, returnToComposer } from '../composer/focus';
 import { useReply } from '../composer/reply';

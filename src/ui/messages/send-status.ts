@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../chats/types';
-import type { OutboxPhase } from '../../messaging/outbox';
+import type { OutboxPhase } from '../../messaging/sending/outbox';
 
 export type SendStatus = 'encrypting' | 'waiting' | 'retrying' | 'server' | 'read' | 'failed';
 

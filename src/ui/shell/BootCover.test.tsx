@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
-import { initLocalHistory } from '../../messaging/history';
+import { initLocalHistory } from '../../messaging/archive/history';
 import { BootCover } from './BootCover';
 
 const root = createRoot(document.body.appendChild(document.createElement('div')));

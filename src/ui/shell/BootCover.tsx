@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { onNewestChatsLoaded } from '../../messaging/history';
+import { onNewestChatsLoaded } from '../../messaging/archive/history';
 import { BootSplash } from '../../visuals/title/BootSplash';
 import './BootCover.css';
 

@@ -1,7 +1,7 @@
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { ensureMamForChat } from '../../messaging/chat-pages';
-import { tellRead } from '../../messaging/read-here';
+import { ensureMamForChat } from '../../messaging/archive/chat-pages';
+import { tellRead } from '../../messaging/receiving/read-here';
 import { shellSlots } from './slots';
 
 const DISPLAYED_MARK_DELAY_MS = 600;

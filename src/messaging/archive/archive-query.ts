@@ -1,0 +1,158 @@
+import { isWrongDate, serverNow } from '../../chats/server-clock';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { submittedForm } from '../../session/data-form';
+import type { SessionGuard } from '../../session/guard';
+import { getXmpp } from '../../session/runtime';
+import { readDelay } from '../receiving/stanza-readers';
+
+/** One archived message. */
+export interface ArchiveItem {
+  /** Its id in the archive; "" when the server gives none. */
+  archiveId: string;
+  message: XmlElement;
+  ts: number | undefined;
+}
+
+/** Some messages of an archive in their order, the oldest first. */
+export interface ArchivePage {
+  items: ArchiveItem[];
+  /** The archive has nothing further in the direction that was asked for. */
+  isComplete: boolean;
+  first: string | undefined;
+  last: string | undefined;
+}
+
+export interface ArchiveQuery {
+  /** The room whose archive is asked; otherwise the own one. */
+  room?: string;
+  /** Only messages with this person. */
+  with?: string;
+  max: number;
+  after?: string;
+  /**
+   * Only messages from this time on, in milliseconds. Beside `after` it counts when the archive has
+   * dropped that message, because servers keep them for some time only.
+   */
+  start?: number;
+  /** "" asks for the newest page. */
+  before?: string;
+}
+
+interface RunningQuery {
+  items: ArchiveItem[];
+  room: string | undefined;
+  /** Who answers. */
+  archive: string;
+}
+
+const GONE = 'item-not-found';
+
+const queries = new Map<string, RunningQuery>();
+
+/** The account or the connection has changed, and nothing of the answer may be used. */
+export class MamQueryCancelled extends Error {
+  override readonly name = 'MamQueryCancelled';
+}
+
+export function checkCurrent(guard: SessionGuard): void {
+  if (guard.current()) return;
+  throw new MamQueryCancelled('Archive query belongs to an earlier account or connection');
+}
+
+/** Message route: collects the results of a query that runs. */
+export function takeArchiveResult(stanza: XmlElement): boolean {
+  const result = stanza.getChild('result', NS.MAM);
+  if (!result) return false;
+  const query = queries.get(result.attrs.queryid ?? '');
+  const from = bareJid(stanza.attrs.from || (useSession.getState().jid ?? ''));
+  const forwarded = result.getChild('forwarded', NS.FORWARD);
+  const message = forwarded?.getChild('message');
+  // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
+  if (query?.archive === from && forwarded && message) {
+    const stamp = readDelay(forwarded.getChild('delay', NS.DELAY));
+    // Whatever comes after it in its chat would get such a date as well.
+    const ts = stamp !== undefined && isWrongDate(stamp) ? serverNow() : stamp;
+    const item = { archiveId: result.attrs.id ?? '', message, ts };
+    query.items.push(query.room ? asRepeated(query.room, item) : item);
+  } else {
+    appLog.debug('mam', 'result for unknown query', { from });
+  }
+  return true;
+}
+
+/** Fails with the answer's `condition`, without an answer, or when the session has changed. */
+export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Promise<ArchivePage> {
+  const client = getXmpp();
+  const { jid } = useSession.getState();
+  if (!client || !jid) throw new Error('Not connected');
+  const queryId = newStanzaId('mam');
+  const room = query.room && bareJid(query.room);
+  const running: RunningQuery = { items: [], room, archive: room ?? bareJid(jid) };
+  queries.set(queryId, running);
+  try {
+    const answer = await client.iqCaller.request(queryIq(queryId, query));
+    checkCurrent(guard);
+    const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin');
+    const set = fin?.getChild('set', NS.RSM);
+    const last = set?.getChildText('last') || undefined;
+    // Whoever went on after a page that leads nowhere would get it again for ever.
+    const isStuck = last !== undefined && last === query.after;
+    return {
+      items: running.items,
+      isComplete: isStuck || ['true', '1'].includes(fin?.attrs.complete ?? ''),
+      first: set?.getChildText('first') || undefined,
+      last,
+    };
+  } catch (error) {
+    checkCurrent(guard);
+    const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
+    if (isGone && query.after && query.start !== undefined) {
+      return queryArchive({ ...query, after: undefined }, guard);
+    }
+    // The oldest are dropped first, so nothing stands before that one any more.
+    if (isGone && query.before) {
+      return { items: [], isComplete: true, first: undefined, last: undefined };
+    }
+    throw error;
+  } finally {
+    queries.delete(queryId);
+  }
+}
+
+/** The message as the room would repeat it to somebody who enters. */
+function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): ArchiveItem {
+  const stamp = ts === undefined ? undefined : new Date(ts).toISOString();
+  const repeated = xml(
+    'message',
+    message.attrs,
+    message.children,
+    xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
+    archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
+  );
+  return { archiveId, message: repeated, ts };
+}
+
+function queryIq(queryid: string, { room, start, max, after, before, ...query }: ArchiveQuery) {
+  return xml(
+    'iq',
+    { type: 'set', to: room, id: newStanzaId('mamiq') },
+    xml(
+      'query',
+      { xmlns: NS.MAM, queryid },
+      submittedForm(NS.MAM, {
+        with: query.with || undefined,
+        start: after || start === undefined ? undefined : new Date(start).toISOString(),
+      }),
+      xml(
+        'set',
+        { xmlns: NS.RSM },
+        xml('max', null, max),
+        after && xml('after', null, after),
+        before !== undefined && xml('before', null, before),
+      ),
+    ),
+  );
+}

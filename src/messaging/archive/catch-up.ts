@@ -1,0 +1,289 @@
+import { getBridge } from '../../bridge/bridge';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
+import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
+import type { ChatMessage, StanzaIdRef } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { withFields } from '../../common/record';
+import { encryptedElement } from '../../omemo/recognise';
+import { appLog } from '../../platform/log';
+import { accountEpoch, type SessionGuard, sessionGuard } from '../../session/guard';
+import {
+  applyAuthenticatedCorrection,
+  applyAuthenticatedRetraction,
+} from '../receiving/authentic-actions';
+import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
+import { noteFirstLook } from '../receiving/first-look';
+import { messagesTakenIn } from '../receiving/incoming';
+import { findKnown, withOwnNames } from '../receiving/known-message';
+import type { ParsedMessage } from '../receiving/parse';
+import { tellRead } from '../receiving/read-here';
+import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
+import { addWithinReason } from '../receiving/strangers';
+import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
+import { isUnreadFor, isViewed } from '../receiving/unread';
+import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
+import { dropQueuedText } from '../sending/outbox';
+import { noteRefusal } from '../sending/refusals';
+import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
+import { createArchiveReader, type ReadItem } from './archived-message';
+import { readForgotten } from './forgotten';
+import { loadChatHistory } from './history';
+import { timeAfter } from './message-times';
+import {
+  advanceMamSyncPoint,
+  type MamSyncPoint,
+  noteCatchUpEnd,
+  readMamSyncPoint,
+} from './sync-point';
+
+const DAY_MS = 24 * 60 * 60_000;
+const MAM_CATCHUP_DAYS = 14;
+const MAM_CATCHUP_PAGE_SIZE = 60;
+/** After so many pages others get a turn before the next ones. */
+const MAM_CATCHUP_MAX_PAGES = 25;
+const RETRY_MS = 60_000;
+
+const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
+
+/** The account whose messages are all in memory; without a host they are nowhere else. */
+let accountInMemory: number | null = null;
+
+/** How far one connection has come with what was missed before it. */
+interface CatchUp {
+  me: string;
+  guard: SessionGuard;
+  /** Whatever was there by then has been fetched when the catch-up ends. */
+  beganAt: number;
+  /** The stored point when the connection began. */
+  start: MamSyncPoint;
+  /** The point is still to come: what is taken in has been here before, and was counted then. */
+  isBeforeStart: boolean;
+  /** From when on messages are missing here, in milliseconds. */
+  missingFrom: number;
+  /** Up to where everything has been taken in. */
+  point: MamSyncPoint;
+  cursor: string | undefined;
+  /** A message did not open and may do so later, so the next connection begins before it. */
+  isFrozen: boolean;
+  /** What the user has deleted on this device. */
+  forgotten: ReturnType<typeof readForgotten>;
+  /** The time of the last message in each chat, in the archive's order. */
+  lastTs: Map<string, number>;
+  pages: number;
+  added: number;
+  unread: number;
+}
+
+/**
+ * Online step: takes in what the account has received and sent while this device was away. What is
+ * left after that follows by itself.
+ */
+export async function catchUpArchive(): Promise<void> {
+  const me = bareJid(useSession.getState().jid ?? '');
+  const start = readMamSyncPoint(me);
+  noteFirstLook(me, !start.lastId && !start.lastTs);
+  const isPastHere = Boolean(getBridge().historyPut) || accountInMemory === accountEpoch();
+  const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
+  appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
+  await goOn({
+    me,
+    guard: sessionGuard(),
+    // Archives stamp messages with whole seconds.
+    beganAt: serverNow() - 1000,
+    start,
+    isBeforeStart: !isPastHere && (start.lastTs ?? 0) > firstDay,
+    missingFrom: (isPastHere && start.lastTs) || firstDay,
+    point: start,
+    cursor: isPastHere ? start.lastId : undefined,
+    isFrozen: false,
+    forgotten: readForgotten(),
+    lastTs: new Map(),
+    pages: 0,
+    added: 0,
+    unread: 0,
+  });
+}
+
+async function goOn(catchUp: CatchUp): Promise<void> {
+  const { me, guard } = catchUp;
+  const pauseMs = await takePages(catchUp);
+  applyPendingDisplayedSync();
+  const { isFrozen, pages, added, unread } = catchUp;
+  appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
+  void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
+  if (pauseMs === null) {
+    accountInMemory = accountEpoch();
+    // Also when there was nothing: what comes next is the first that this device misses.
+    advance(catchUp, '', catchUp.beganAt);
+    void advanceMamSyncPoint(me, catchUp.point);
+    return;
+  }
+  setTimeout(() => {
+    if (!guard.current()) return;
+    goOn(catchUp).catch((error) => appLog.warn('mam', 'catch-up failed', error));
+  }, pauseMs);
+}
+
+/** Takes in some pages; gives the pause before the next ones, or null when nothing is missing. */
+async function takePages(catchUp: CatchUp): Promise<number | null> {
+  let next = requestPage(catchUp);
+  for (let count = 1; ; count++) {
+    let page: ArchivePage;
+    try {
+      page = await next;
+    } catch (error) {
+      checkCurrent(catchUp.guard);
+      appLog.warn('mam', 'catchup page failed', error);
+      return RETRY_MS;
+    }
+    catchUp.pages += 1;
+    const hasMore = !page.isComplete && page.last !== undefined && page.items.length > 0;
+    if (page.last) catchUp.cursor = page.last;
+    if (hasMore && count < MAM_CATCHUP_MAX_PAGES) {
+      // It is on its way while this one is opened.
+      next = requestPage(catchUp);
+      next.catch(() => {});
+    }
+    await takePage(catchUp, page);
+    if (!hasMore) return null;
+    if (count === MAM_CATCHUP_MAX_PAGES) return 0;
+  }
+}
+
+function requestPage({ cursor, missingFrom, guard }: CatchUp): Promise<ArchivePage> {
+  return queryArchive({ max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: missingFrom }, guard);
+}
+
+async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {
+  const { me, guard } = catchUp;
+  // Who was behind a nick can't be told any more; those messages have come live, or never.
+  const direct = items
+    .filter(({ message }) => message.attrs.type !== 'groupchat' && !isPrivateInRoom(message))
+    .map((item) => ({ ...item, message: withoutForeignWords(item.message) }));
+  const peers = new Set(direct.map((item) => peerOf(item, me)));
+  // Some of them may have come live as well, and must not be opened twice.
+  await Promise.all([...[...peers].map(loadChatHistory), messagesTakenIn()]);
+  checkCurrent(guard);
+
+  const reader = createArchiveReader(me, { meBare: me });
+  // What is opened together becomes durable together.
+  const read = await Promise.all(
+    direct.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item))),
+  );
+  checkCurrent(guard);
+  const later: (() => void)[] = [];
+  for (const [at, item] of direct.entries()) takeItem(catchUp, item, read[at] ?? UNDERSTOOD, later);
+  for (const rerun of reader.deferred) {
+    const parsed = await rerun();
+    checkCurrent(guard);
+    const isAdded =
+      parsed && useSession.getState().addMessage({ ...parsed.msg, fromArchive: true });
+    if (isAdded) catchUp.added += 1;
+  }
+  for (const apply of later) apply();
+  if (last) advance(catchUp, last, undefined);
+  void advanceMamSyncPoint(me, catchUp.point);
+}
+
+/** Takes in one message. What changes others comes `later`, when all of the page are stored. */
+function takeItem(
+  catchUp: CatchUp,
+  item: ArchiveItem,
+  { parsed, isConsumed }: ReadItem,
+  later: (() => void)[],
+): void {
+  const { me, start } = catchUp;
+  const { message, archiveId } = item;
+  const peer = peerOf(item, me);
+  if (item.ts && item.ts > (start.lastTs ?? 0)) catchUp.isBeforeStart = false;
+  const known = findKnown(peer, message, me, archiveId);
+  if (known) {
+    noteArchived(peer, known, { by: me, id: archiveId });
+    noteTime(catchUp, peer, known.ts);
+  } else if (message.attrs.type === 'error') {
+    noteRefusal(message);
+  } else if (!parsed) {
+    catchUp.isFrozen ||= !isConsumed && mayOpenLater(item);
+    later.push(() => handleReceiptsMarkers(message, { meBare: me }));
+  } else if (parsed.correction) {
+    const { replaceId } = parsed.correction;
+    later.push(() => applyAuthenticatedCorrection(peer, replaceId, parsed.msg));
+  } else if (parsed.retraction) {
+    const { targetId } = parsed.retraction;
+    later.push(() => applyAuthenticatedRetraction(peer, targetId, parsed.msg));
+  } else {
+    catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
+    takeMessage(catchUp, peer, parsed);
+  }
+  if (archiveId === start.lastId) catchUp.isBeforeStart = false;
+  advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));
+}
+
+function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): void {
+  const { msg: message, wantsReceipt, stanzaId } = parsed;
+  const { me, start, isBeforeStart, lastTs, forgotten } = catchUp;
+  const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
+  const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
+  const [named = message] = withOwnNames(peer, [message]);
+  const placed: ChatMessage = { ...named, ts, receipt: message.mine ? 'delivered' : undefined };
+  noteTime(catchUp, peer, ts);
+  if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
+  if (!addWithinReason(peer, placed)) return;
+  catchUp.added += 1;
+  const isFirstRun = !start.lastId && !start.lastTs;
+  const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
+  // To a line that broke without a goodbye the server may have sent it for nothing.
+  if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
+  if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
+  if (isViewed(peer)) {
+    tellRead(peer);
+    return;
+  }
+  useSession.getState().incrementUnread(peer);
+  catchUp.unread += 1;
+}
+
+/** The archive has a message, and so has the server. */
+function noteArchived(peer: string, message: ChatMessage, ref: StanzaIdRef): void {
+  const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
+  const { receipt } = message;
+  const isSent = receipt === 'sending' || receipt === 'failed';
+  if (isSent) dropQueuedText(message.id);
+  const changed = isSent
+    ? { ...message, stanzaIds, receipt: 'sent' as const, sendError: undefined }
+    : withFields(message, { stanzaIds });
+  if (changed !== message) useSession.getState().replaceMessage(peer, message, changed);
+}
+
+function noteTime({ lastTs }: CatchUp, peer: string, ts: number): void {
+  lastTs.set(peer, Math.max(lastTs.get(peer) ?? 0, ts));
+}
+
+function advance(catchUp: CatchUp, archiveId: string, ts = 0): void {
+  if (catchUp.isFrozen) return;
+  const { lastId, lastTs = 0 } = catchUp.point;
+  catchUp.point = { lastId: archiveId || lastId, lastTs: Math.max(lastTs, ts) };
+}
+
+/**
+ * Whether a text did not open that other keys may open: they can come from a backup. One that is
+ * older than what a new device would ask for is given up.
+ */
+function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
+  const hasText = encryptedElement(message)?.getChild('payload') !== undefined;
+  // Anybody can name a message like one that is sent again, and nobody misses those.
+  const isSilent = hasRecoveryStanzaId({ id: message.attrs.id, originId: originIdOf(message) });
+  return hasText && !isSilent && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
+}
+
+function isKnown(item: ArchiveItem, me: string): boolean {
+  return findKnown(peerOf(item, me), item.message, me, item.archiveId) !== undefined;
+}
+
+function peerOf({ message }: ArchiveItem, me: string): string {
+  const from = bareJid(message.attrs.from ?? me);
+  return from === me ? bareJid(message.attrs.to ?? me) : from;
+}

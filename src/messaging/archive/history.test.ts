@@ -1,0 +1,241 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { conversationKey } from '../../chats/conversation';
+import { provideSessionHooks } from '../../chats/hooks';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { nextAccount } from '../../session/guard';
+import {
+  deleteChatHistory,
+  flushLocalHistoryNow,
+  initLocalHistory,
+  isLocalHistoryReady,
+} from './history';
+import { exportAllHistory, importHistory } from './history-transfer';
+import { mergeChatLists } from './merge-chats';
+import { installHistoryHost } from './testing/history-host';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const OTHER = 'clara@household.test';
+const CHAT = conversationKey(ME, PEER);
+
+const session = () => useSession.getState();
+
+function message(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { id, from: PEER, to: ME, body: `text ${id}`, ts: Number(id), mine: false, ...fields };
+}
+
+let host: ReturnType<typeof installHistoryHost>;
+
+async function logIn(account = ME): Promise<void> {
+  session().setOnline(`${account}/desk`);
+  await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true));
+}
+
+/** The disk and the store hold the same. */
+async function expectStored(chat = CHAT): Promise<void> {
+  await flushLocalHistoryNow();
+  const shown = JSON.parse(JSON.stringify(session().messages[chat] ?? []));
+  expect(host.chat(ME, chat)).toEqual(shown);
+}
+
+beforeEach(async () => {
+  localStorage.clear();
+  session().reset();
+  nextAccount();
+  await flushLocalHistoryNow();
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
+  host = installHistoryHost();
+  provideSessionHooks({ deleteChatHistory });
+  initLocalHistory();
+});
+
+it('keeps the disk equal to what is shown, and writes nothing without a change', async () => {
+  await logIn();
+  const actions: (() => void)[] = [
+    () => session().addMessage(message('1')),
+    () => session().addMessage(message('3', { mine: true, from: ME, to: PEER, receipt: 'sent' })),
+    () => session().prependMessages(PEER, [message('2'), message('1')]),
+    () => session().updateReceipt('3', 'displayed', PEER),
+    () => session().setMessageReactions(PEER, '1', ME, ['👍']),
+    () => session().applyMessageCorrection(PEER, '2', 'new'),
+    () => session().markMessageRetracted(PEER, '2'),
+    () => session().deleteMessageLocal(PEER, '1'),
+    () => session().clearChat(PEER),
+    () => session().addMessage(message('4')),
+  ];
+  for (const act of actions) {
+    act();
+    await expectStored();
+  }
+  const { writes } = host;
+  session().addMessage(message('4'));
+  session().updateReceipt('3', 'delivered', PEER);
+  session().markRead(PEER);
+  await expectStored();
+  expect(host.writes).toBe(writes);
+});
+
+it('writes a burst once, soon after it began', async () => {
+  await logIn();
+  for (let id = 1; id <= 10; id++) {
+    session().addMessage(message(`${id}`));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  expect(host.writes).toBe(0);
+  await vi.waitFor(() => expect(host.chat(ME, CHAT)).toHaveLength(10), { timeout: 5000 });
+  expect(host.writes).toBe(1);
+});
+
+it('brings the chats back and joins what has come meanwhile', async () => {
+  await logIn();
+  const opened = { encrypted: true, authenticatedSender: PEER };
+  session().addMessage(message('1', { ...opened, stanzaIds: [{ by: ME, id: 'a1' }] }));
+  session().addMessage(message('2', { mine: true, from: ME, to: PEER, receipt: 'displayed' }));
+  session().incrementUnread(PEER);
+  session().addMessage(message('9', { from: OTHER }));
+  session().reset();
+  expect(isLocalHistoryReady()).toBe(false);
+
+  session().setOnline(`${ME}/desk`);
+  session().addMessage(message('3'));
+  // It came once more, and its key was spent.
+  session().addMessage(message('1', { omemoError: true, body: '🔒' }));
+  await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true));
+  const bodies = session().messages[CHAT]?.map(({ body }) => body);
+  expect(bodies).toEqual(['text 1', 'text 2', 'text 3']);
+  await expectStored();
+  const contact = findContact(session().contacts, OTHER);
+  expect(contact).toMatchObject({ name: 'clara', lastPreview: 'text 9', lastTs: 9 });
+  expect(findContact(session().contacts, PEER)?.lastPreview).toBe('text 3');
+});
+
+it('deletes a chat that is not loaded yet, and for good', async () => {
+  await logIn();
+  session().addMessage(message('1'));
+  await expectStored();
+  session().reset();
+  session().setOnline(`${ME}/desk`);
+  session().clearChat(PEER);
+  await vi.waitFor(() => expect(isLocalHistoryReady()).toBe(true));
+  expect(session().messages[CHAT]).toBeUndefined();
+  expect(host.files.size).toBe(0);
+});
+
+it('keeps accounts apart, and a full disk loses nothing that is shown', async () => {
+  await logIn();
+  session().addMessage(message('1'));
+  session().reset();
+  await logIn(OTHER);
+  expect(session().messages).toEqual({});
+  expect(host.chat(ME, CHAT)).toHaveLength(1);
+  session().reset();
+
+  await logIn();
+  host.isFull = true;
+  session().addMessage(message('2'));
+  await flushLocalHistoryNow();
+  expect(host.chat(ME, CHAT)).toHaveLength(1);
+  host.isFull = false;
+  await expectStored();
+});
+
+it('deletes at once what the user deletes, and tries again whatever has failed', async () => {
+  await logIn();
+  for (const id of ['1', '2', '3']) session().addMessage(message(id));
+  await expectStored();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    session().deleteMessageLocal(PEER, '1');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.chat(ME, CHAT)).toHaveLength(2);
+
+    host.isFull = true;
+    session().addMessage(message('4'));
+    await vi.advanceTimersByTimeAsync(1000);
+    host.isFull = false;
+    await vi.advanceTimersByTimeAsync(31_000);
+    expect(host.chat(ME, CHAT)).toHaveLength(3);
+
+    host.isHeld = true;
+    session().clearChat(PEER);
+    await vi.advanceTimersByTimeAsync(0);
+    host.isHeld = false;
+    expect(host.files.size).toBe(1);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(host.files.size).toBe(0);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it('leaves a chat alone while its file is held, and joins it with what came meanwhile', async () => {
+  host = installHistoryHost({ isDesktop: true });
+  const old = JSON.stringify([message('1')]);
+  host.files.set(`${ME} ${CHAT}`, old);
+  host.isHeld = true;
+  await logIn();
+  session().addMessage(message('2'));
+  await flushLocalHistoryNow();
+  expect(host.files.get(`${ME} ${CHAT}`)).toBe(old);
+
+  host.isHeld = false;
+  await expectStored();
+  expect(host.chat(ME, CHAT).map(({ id }) => id)).toEqual(['1', '2']);
+});
+
+it('queues again what was on its way when the program was killed', async () => {
+  const own = { mine: true, from: ME, to: PEER, receipt: 'sending' } as const;
+  const stored = [message('1', own), message(`${Date.now()}`, own)];
+  host.files.set(`${ME} ${CHAT}`, JSON.stringify(stored));
+  await import('../sending/send');
+  await logIn();
+  const receipts = session().messages[CHAT]?.map(({ receipt }) => receipt);
+  expect(receipts).toEqual(['failed', 'sending']);
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toContain(stored[1]?.id);
+});
+
+it('knows after a crash which waiting texts the user had deleted or changed', async () => {
+  await import('../sending/send');
+  const own = { mine: true, from: ME, to: PEER, ts: Date.now(), receipt: 'sending' } as const;
+  // The queue is written at once, the history a moment later.
+  host.files.set(`${ME} ${CHAT}`, JSON.stringify([message('m1', own), message('m2', own)]));
+  const changed = { id: 'm2', to: PEER, body: 'Ужин в восемь', ts: own.ts, attempts: 0, nextAt: 0 };
+  localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify([changed]));
+  localStorage.setItem(`orvanta.forgotten.v1:${ME}`, JSON.stringify({ chats: {}, ids: ['m1'] }));
+  await logIn();
+  const bodies = () => session().messages[CHAT]?.map(({ body }) => body);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь']));
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).not.toContain('m1');
+  await expectStored();
+});
+
+it('hands all chats over, and takes those of another device in', async () => {
+  await logIn();
+  session().addMessage(message('1'));
+  const { chats } = await exportAllHistory();
+  expect(Object.keys(chats)).toEqual([CHAT]);
+  const other = conversationKey(ME, OTHER);
+  const incoming = {
+    [CHAT]: [message('1'), message('2'), { broken: true }],
+    [other]: [message('5', { from: OTHER })],
+    [conversationKey(PEER, OTHER)]: [message('6')],
+  };
+  expect(importHistory(incoming)).toEqual({ added: 2, replaced: 2 });
+  expect(importHistory(incoming)).toEqual({ added: 0, replaced: 0 });
+  expect(findContact(session().contacts, OTHER)?.lastPreview).toBe('text 5');
+  await expectStored(other);
+  expect(host.files.size).toBe(2);
+});
+
+it('merges lists without losing what either knows', () => {
+  const list = [message('1'), message('2')];
+  expect(mergeChatLists(list, [message('2')])).toBe(list);
+  const merged = mergeChatLists(list, [message('3'), message('0'), message('1')]);
+  expect(merged.map(({ id }) => id)).toEqual(['0', '1', '2', '3']);
+  const failed = [message('1', { omemoError: true, encrypted: true, body: '🔒' })];
+  const forged = message('1', { encrypted: true, authenticatedSender: OTHER });
+  expect(mergeChatLists(failed, [forged])).toBe(failed);
+});

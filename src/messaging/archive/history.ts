@@ -1,0 +1,119 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { conversationKey, peerIn } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { settleUnsent } from '../sending/unsent-texts';
+import { type AccountHistory, createAccountHistory } from './account-history';
+import { withoutFutureTimes } from './future-times';
+import { showOnList } from './listed-chat';
+
+let history: AccountHistory | null = null;
+/** Ends when the accounts before this one have been written. */
+let earlier: Promise<unknown> = Promise.resolve();
+let isReady = false;
+let isStarted = false;
+const readyListeners = new Set<() => void>();
+
+/** Keeps the messages of whoever is logged in on the disk, and brings them back at the next start. */
+export function initLocalHistory(): void {
+  if (isStarted) return;
+  isStarted = true;
+  useSession.subscribe(({ messages }, before) => {
+    const current = currentHistory();
+    if (messages !== before.messages) current?.follow(messages);
+  });
+  currentHistory();
+  appLog.info('history', 'local history sync init');
+}
+
+/** Whether the stored chats of the account are loaded, or there are none. */
+export function isLocalHistoryReady(): boolean {
+  return isReady;
+}
+
+/** Calls back once the stored chats are loaded, at once if they are. */
+export function onLocalHistoryReady(callback: () => void): () => void {
+  if (isReady) callback();
+  else readyListeners.add(callback);
+  return () => readyListeners.delete(callback);
+}
+
+/** Calls back, once, when the chats at the top of the list are loaded; the others follow. */
+export function onNewestChatsLoaded(callback: () => void): () => void {
+  let isOver = false;
+  const loaded = currentHistory()?.newest ?? Promise.resolve();
+  void loaded.then(() => {
+    if (!isOver) callback();
+  });
+  return () => {
+    isOver = true;
+  };
+}
+
+/** Resolves when the stored messages of a chat are there. The chat comes before all others then. */
+export async function loadChatHistory(peer: string): Promise<void> {
+  const { jid } = useSession.getState();
+  const loading = jid ? currentHistory()?.load(conversationKey(jid, peer)) : undefined;
+  // Who waits only needs the chat as far as it can be read.
+  await loading?.catch(() => {});
+}
+
+/** Whether everything that has changed until now has reached the disk, where there is one. */
+export async function isHistoryStored(): Promise<boolean> {
+  return (await history?.stored()) ?? true;
+}
+
+/** Writes at once what has changed. */
+export async function flushLocalHistoryNow(): Promise<void> {
+  await Promise.all([earlier, history?.flush()]);
+}
+
+/** The user has deleted a chat from this device. */
+export function deleteChatHistory(peer: string): void {
+  const { jid } = useSession.getState();
+  if (jid) currentHistory()?.deleteChat(conversationKey(jid, peer));
+}
+
+/** The history of the account that the session store shows now. */
+function currentHistory(): AccountHistory | null {
+  const { jid, messages } = useSession.getState();
+  const account = jid ? bareJid(jid) : null;
+  if (!isStarted || account === (history?.account ?? null)) return history;
+  earlier = Promise.all([earlier, history?.leave()]);
+  isReady = false;
+  const next = account ? createAccountHistory(account, { show, order }, earlier) : null;
+  history = next;
+  next?.follow(messages);
+  void next?.ready.then(() => noteReady(next));
+  return next;
+}
+
+function noteReady(loaded: AccountHistory): void {
+  if (loaded !== history) return;
+  isReady = true;
+  const listeners = [...readyListeners];
+  readyListeners.clear();
+  for (const tell of listeners) tell();
+}
+
+function show(chatKey: string, list: readonly ChatMessage[]): void {
+  const { messages } = useSession.getState();
+  const peer = peerOf(chatKey);
+  const shown = settleUnsent(peer, withoutFutureTimes(list));
+  useSession.setState({ messages: { ...messages, [chatKey]: shown } });
+  const last = shown.at(-1);
+  if (last) showOnList(peer, last);
+}
+
+/** The chats that people look at first come first. */
+function order(chatKeys: readonly string[]): string[] {
+  const { byJid } = useChatPrefs.getState();
+  const lastTs = (chatKey: string) => byJid[peerOf(chatKey)]?.lastTs ?? 0;
+  return chatKeys.toSorted((a, b) => lastTs(b) - lastTs(a));
+}
+
+function peerOf(chatKey: string): string {
+  return peerIn(chatKey, history?.account ?? '');
+}

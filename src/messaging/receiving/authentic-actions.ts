@@ -1,0 +1,68 @@
+import type { XmlElement } from '../../chats/stanza';
+import { NS } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { childPreferring } from './stanza-readers';
+
+/** Changes the body of the message that an encrypted edit names, if its author sent the edit. */
+export function applyAuthenticatedCorrection(
+  peer: string,
+  targetId: string,
+  action: ChatMessage,
+): boolean {
+  dropPlaceholder(peer, action);
+  const target = findAuthenticTarget(peer, targetId, action);
+  if (!target || target.retracted) return false;
+  useSession.getState().applyMessageCorrection(peer, target.id, action.body);
+  return true;
+}
+
+/** Marks the message that an encrypted deletion names, if its author sent the deletion. */
+export function applyAuthenticatedRetraction(
+  peer: string,
+  targetId: string,
+  action: ChatMessage,
+): boolean {
+  dropPlaceholder(peer, action);
+  const target = findAuthenticTarget(peer, targetId, action);
+  if (!target) return false;
+  useSession.getState().markMessageRetracted(peer, target.id);
+  return true;
+}
+
+/** An action that did not open at first looked like a message, and would stand there locked forever. */
+function dropPlaceholder(peer: string, { id, mucNick }: ChatMessage): void {
+  const { findMessage, deleteMessageLocal } = useSession.getState();
+  const placeholder = findMessage(peer, id);
+  if (placeholder?.omemoError && placeholder.mucNick === mucNick) {
+    // The user has deleted nothing: somebody else's message of this id may still be on its way.
+    deleteMessageLocal(peer, id, { isForgotten: false });
+  }
+}
+
+/** The message that an action may change: the one it names, when both have the same proven author. */
+function findAuthenticTarget(
+  peer: string,
+  targetId: string,
+  action: ChatMessage,
+): ChatMessage | null {
+  const { jid: account, findMessage } = useSession.getState();
+  if (!account || !action.encrypted || action.omemoError || !action.authenticatedSender)
+    return null;
+  const target = findMessage(peer, targetId);
+  if (!target) return null;
+  const author = target.mine
+    ? account
+    : target.authenticatedSender || (target.mucNick ? '' : target.from);
+  return bareJid(author) === bareJid(action.authenticatedSender) ? target : null;
+}
+
+/** What a deletion of another client names, in its newer or older form. */
+export function parseRetract(stanza: XmlElement): { id: string } | null {
+  const direct = childPreferring(stanza, 'retract', NS.RETRACT)?.attrs.id;
+  if (direct) return { id: direct };
+  const fastening = childPreferring(stanza, 'apply-to', NS.FASTEN);
+  const id = fastening?.getChild('retract') && fastening.attrs.id;
+  return id ? { id } : null;
+}

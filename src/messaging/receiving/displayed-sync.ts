@@ -1,0 +1,171 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { submittedForm } from '../../session/data-form';
+import { sessionGuard } from '../../session/guard';
+import { perAccount } from '../../session/per-account';
+import { getXmpp, type XmppClient } from '../../session/runtime';
+import { neighbours } from '../neighbours';
+
+const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
+
+/** One item per chat, kept for all own devices and for nobody else. */
+const NODE_OPTIONS = {
+  'pubsub#persist_items': 'true',
+  'pubsub#max_items': 'max',
+  'pubsub#send_last_published_item': 'never',
+  'pubsub#access_model': 'whitelist',
+};
+
+interface DisplayedSyncItem {
+  peer: string;
+  stanzaId: string;
+}
+
+/** What this account's devices know of each other, by chat. */
+const known = perAccount(() => ({
+  /** What stands in the node, as far as this device knows. */
+  published: new Map<string, string>(),
+  /** Read marks whose message is not loaded yet. */
+  pending: new Map<string, string>(),
+  wasReconfigured: false,
+}));
+
+/** Tells the own other devices up to which message a chat was read. Never fails. */
+export async function publishDisplayedSync(
+  peer: string,
+  stanzaId: string,
+  { group = false }: { group?: boolean } = {},
+): Promise<void> {
+  const client = getXmpp();
+  const account = useSession.getState().jid;
+  const chat = bareJid(peer);
+  const state = known();
+  if (!client || !account || !stanzaId || state.published.get(chat) === stanzaId) return;
+
+  const item = { peer: chat, stanzaId, by: group ? chat : bareJid(account) };
+  const publish = async (withOptions: boolean) => {
+    await client.iqCaller.request(publishIq(item, withOptions));
+    state.published.set(chat, stanzaId);
+  };
+  try {
+    await publish(true);
+    appLog.info('mam', 'MDS опубликован', { peer: chat });
+    return;
+  } catch (error) {
+    appLog.warn('mam', 'MDS с publish-options не прошёл', error);
+  }
+  if (await reconfigureMdsNode(client)) {
+    try {
+      await publish(true);
+      appLog.info('mam', 'MDS опубликован после перенастройки узла', { peer: chat });
+      return;
+    } catch (error) {
+      appLog.warn('mam', 'MDS не прошёл и после перенастройки', error);
+    }
+  }
+  try {
+    await publish(false);
+    appLog.warn('mam', 'MDS записан без publish-options – узел может хранить мало');
+  } catch (error) {
+    appLog.warn('mam', 'MDS опубликовать не удалось', error);
+  }
+}
+
+/** Online step: reads what the own other devices published. Never fails. */
+export async function fetchDisplayedSync(): Promise<void> {
+  const client = getXmpp();
+  if (!client) return;
+  const guard = sessionGuard();
+  const query = xml('items', { node: NS.MDS_DISPLAYED });
+  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, query);
+  try {
+    const answer = await client.iqCaller.request(
+      xml('iq', { type: 'get', id: newStanzaId('mdsq') }, pubsub),
+    );
+    if (!guard.current()) return;
+    const count = takeItems(answer.getChild('pubsub', NS.PUBSUB)?.getChild('items'));
+    appLog.info('mam', 'MDS прочитан при входе', { count });
+  } catch (error) {
+    appLog.info('mam', 'MDS-узел не прочитан', error);
+  }
+}
+
+/** Message route: another own device has read a chat. */
+export function handleDisplayedSyncEvent(message: XmlElement): boolean {
+  const items = message.getChild('event', PUBSUB_EVENT_NS)?.getChild('items');
+  if (items?.attrs.node !== NS.MDS_DISPLAYED) return false;
+  const { from } = message.attrs;
+  // Anyone can send such an event, but only the own account knows what its user has read.
+  if (!from || bareJid(from) === bareJid(useSession.getState().jid ?? '')) takeItems(items);
+  else appLog.warn('mam', 'foreign displayed sync rejected', { from });
+  return true;
+}
+
+/** Marks a chat read up to a message, at once or when that message is loaded. */
+export function applyDisplayedSync(peer: string, stanzaId: string): void {
+  const chat = bareJid(peer);
+  const { markReadUpTo, totalUnread } = useSession.getState();
+  const { pending } = known();
+  if (markReadUpTo(chat, stanzaId)) {
+    pending.delete(chat);
+    neighbours.setAppBadge(totalUnread());
+    appLog.info('mam', 'MDS применён', { peer: chat });
+  } else {
+    pending.set(chat, stanzaId);
+    appLog.debug('mam', 'MDS отложен – сообщения ещё нет', { peer: chat });
+  }
+}
+
+/** Tries the waiting read marks again, after messages were loaded. */
+export function applyPendingDisplayedSync(): void {
+  for (const [peer, stanzaId] of [...known().pending]) applyDisplayedSync(peer, stanzaId);
+}
+
+function takeItems(items: XmlElement | undefined): number {
+  const marks = (items?.getChildren('item') ?? []).flatMap(parseDisplayedSyncItem);
+  for (const { peer, stanzaId } of marks) {
+    known().published.set(peer, stanzaId);
+    applyDisplayedSync(peer, stanzaId);
+  }
+  return marks.length;
+}
+
+function parseDisplayedSyncItem(item: XmlElement): DisplayedSyncItem[] {
+  const displayed = item.getChild('displayed', NS.MDS_DISPLAYED);
+  const stanzaId = displayed?.getChild('stanza-id', NS.SID)?.attrs.id;
+  const peer = bareJid(item.attrs.id ?? '');
+  return peer && stanzaId ? [{ peer, stanzaId }] : [];
+}
+
+/** Gives an old node the options that a publish with options asks for; tried once. */
+async function reconfigureMdsNode(client: XmppClient): Promise<boolean> {
+  const state = known();
+  if (state.wasReconfigured) return false;
+  state.wasReconfigured = true;
+  const form = submittedForm(`${NS.PUBSUB}#node_config`, NODE_OPTIONS);
+  const configure = xml('configure', { node: NS.MDS_DISPLAYED }, form);
+  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure);
+  try {
+    await client.iqCaller.request(xml('iq', { type: 'set', id: newStanzaId('mdscfg') }, pubsub));
+    appLog.info('mam', 'узел MDS перенастроен');
+    return true;
+  } catch (error) {
+    appLog.warn('mam', 'перенастроить узел MDS не вышло', error);
+    return false;
+  }
+}
+
+function publishIq(
+  { peer, stanzaId, by }: DisplayedSyncItem & { by: string },
+  withOptions: boolean,
+): XmlElement {
+  const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by });
+  const displayed = xml('displayed', { xmlns: NS.MDS_DISPLAYED }, mark);
+  const publish = xml('publish', { node: NS.MDS_DISPLAYED }, xml('item', { id: peer }, displayed));
+  const form = () => submittedForm(`${NS.PUBSUB}#publish-options`, NODE_OPTIONS);
+  const options = withOptions ? xml('publish-options', null, form()) : null;
+  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, publish, options);
+  return xml('iq', { type: 'set', id: newStanzaId('mds') }, pubsub);
+}

@@ -1,0 +1,89 @@
+import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
+import { originIdOf } from '../../chats/message-ids';
+import type { XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { bareJid, jidResource } from '../../common/jid';
+import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
+import { isRepeated, senderInRoom } from '../../session/room-sender';
+import { elText } from './stanza-readers';
+
+const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
+const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
+
+/** Who sent a message stanza to whom, and how. */
+export interface IncomingStanza {
+  stanza: XmlElement;
+  /** The own bare JID. */
+  me: string;
+  isGroup: boolean;
+  /** The sender's bare JID; in a group the room's. */
+  from: string;
+  to: string;
+  /** The sender's nick in a room. */
+  nick: string | undefined;
+  isMine: boolean;
+  /** The person behind the stanza, where the room tells it. */
+  author: string | null;
+  isOmemo: boolean;
+  /** Plain text beside or instead of an encrypted one. */
+  plainBody: string;
+  /** Carries no text of the user, so nobody misses it when it does not open. */
+  isSilent: boolean;
+}
+
+export type StanzaContent = 'message' | 'control' | 'nothing';
+
+/** What kind of stanza this is, before anything in it is opened. */
+export function contentOf(stanza: XmlElement): StanzaContent {
+  const type = stanza.attrs.type ?? 'normal';
+  if (!['chat', 'normal', 'groupchat'].includes(type)) return 'nothing';
+  if (stanza.getChild('transfer', TRANSFER_NS)) return 'nothing';
+  if (stanza.getChild('control', CONTROL_NS)) return 'control';
+  return elText(stanza.getChild('body')) || isOmemoMessage(stanza) ? 'message' : 'nothing';
+}
+
+export function readIncomingStanza(
+  stanza: XmlElement,
+  meBare: string,
+  options: { forceMine?: boolean; mucNick?: string },
+): IncomingStanza {
+  const me = bareJid(meBare);
+  const isGroup = stanza.attrs.type === 'groupchat';
+  const from = bareJid(stanza.attrs.from || me);
+  const nick = isGroup ? jidResource(stanza.attrs.from ?? '') || undefined : undefined;
+  const encrypted = encryptedElement(stanza);
+  const author = authorOf(stanza, me);
+  const hasOwnNick = nick !== undefined && nick === options.mucNick;
+  // Nobody has proven who said it, and somebody may have had the own nick in the meantime.
+  const isDoubtful = isGroup && !encrypted && isRepeated(stanza);
+  const isMine =
+    options.forceMine === true ||
+    // Anyone can take a nick that looks like one's own, so a known address decides alone.
+    (isDoubtful ? hasOwnNick && author === me : author ? author === me : hasOwnNick);
+  const ids = { id: stanza.attrs.id, originId: originIdOf(stanza) };
+  return {
+    stanza,
+    me,
+    isGroup,
+    from,
+    to: bareJid(stanza.attrs.to || me),
+    nick,
+    isMine,
+    author: isMine ? me : author,
+    isOmemo: encrypted !== undefined,
+    plainBody: elText(stanza.getChild('body')),
+    isSilent:
+      encrypted !== undefined && (hasRecoveryStanzaId(ids) || !encrypted.getChild('payload')),
+  };
+}
+
+/** Whether the person behind a nick is still who it was before a wait. */
+export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): boolean {
+  return isMine || authorOf(stanza, me) === author;
+}
+
+function authorOf(stanza: XmlElement, me: string): string | null {
+  const { type, from } = stanza.attrs;
+  if (type !== 'groupchat') return bareJid(from || me);
+  return senderInRoom(stanza, useSession.getState().resolveMucOccupantJid);
+}

@@ -1,0 +1,233 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { conversationKey } from '../../chats/conversation';
+import { parseXml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { compareClocks } from '../../session/compare-clocks';
+import { nextAccount, nextConnection } from '../../session/guard';
+import { setLocalJid, setXmpp, type XmppClient } from '../../session/runtime';
+import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
+import { neighbours, provideMessagingNeighbours } from '../neighbours';
+import { noteEntering } from '../rooms/standing';
+import { messagesTakenIn, takeChatMessage } from './incoming';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+const SEALED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload>x</payload></encrypted>';
+
+const session = () => useSession.getState();
+const messages = (peer = PEER) => session().messages[conversationKey(ME, peer)] ?? [];
+const contact = (jid: string) => findContact(session().contacts, jid);
+
+/** Opens each sealed message when the test says so, by its id. */
+const opening = new Map<string, (text: string | null) => void>();
+
+function arrive(attributes: string, content: string): void {
+  const stanza = parseXml(`<message to="${ME}" ${attributes}>${content}</message>`);
+  if (!stanza) throw new Error('test stanza is not XML');
+  takeChatMessage(stanza);
+}
+
+function action(targetId: string, body: string): string {
+  const record = { v: 1, kind: 'edit', targetId, body };
+  return `urn:orvanta:message-action:1\n${JSON.stringify(record)}`;
+}
+
+beforeEach(() => {
+  nextAccount();
+  session().reset();
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
+  setLocalJid(`${ME}/desk`);
+  session().setOnline(`${ME}/desk`);
+  opening.clear();
+  provideMessagingNeighbours({
+    encryption: {
+      ...neighbours.encryption,
+      decryptMessage: (stanza) =>
+        new Promise((resolve) => opening.set(stanza.attrs.id ?? '', resolve)),
+    },
+  });
+});
+
+it('takes messages in as they came, however long each needs to open', async () => {
+  for (const id of ['m1', 'm2', 'm3'])
+    arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
+  opening.get('m3')?.('третий');
+  opening.get('m2')?.(action('m1', 'исправлен'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(messages()).toEqual([]);
+  opening.get('m1')?.('первый');
+  await messagesTakenIn();
+  expect(messages().map(({ body }) => body)).toEqual(['исправлен', 'третий']);
+  expect(contact(PEER)?.unread).toBe(2);
+});
+
+it('changes a message that is still being fetched when its edit and reaction come', async () => {
+  const isAuthenticatedControl = () => true;
+  provideMessagingNeighbours({
+    encryption: { ...neighbours.encryption, isAuthenticatedControl },
+  });
+  arrive(`type="chat" from="${PEER}/phone" id="e1"`, SEALED);
+  opening.get('e1')?.(action('m1', 'исправлен'));
+  const reaction =
+    '<reactions xmlns="urn:xmpp:reactions:0" id="m1"><reaction>🔥</reaction></reactions>';
+  arrive(`type="chat" from="${PEER}/phone" id="r1"`, reaction);
+  await messagesTakenIn();
+  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'первый', ts: 1, mine: false });
+  await noteCatchUpEnd(ME, true);
+  const changed = { body: 'исправлен', reactions: { '🔥': [PEER] } };
+  await vi.waitFor(() => expect(messages()).toMatchObject([changed]));
+});
+
+it('gives nothing of one account to the next', async () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `m${index}`);
+  for (const id of ids) arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
+  nextAccount();
+  session().reset();
+  session().setOnline('clara@household.test/desk');
+  for (const id of ids) opening.get(id)?.('тайна');
+  await messagesTakenIn();
+  expect(session().messages).toEqual({});
+  expect(session().contacts).toEqual([]);
+});
+
+it('shows that a message was refused, and believes only the one who could', async () => {
+  const own = { from: ME, to: PEER, body: 'Привет', ts: 1, mine: true, receipt: 'sent' } as const;
+  session().addMessage({ ...own, id: 'm1' });
+  session().addMessage({ ...own, id: 'm2', receipt: 'displayed' });
+  const error =
+    '<error type="cancel"><item-not-found xmlns="urn:ietf:params:xml:ns:xmpp-stanzas"/></error>';
+  arrive('type="error" from="mallory@household.test" id="m1"', error);
+  expect(session().findOwnMessage('m1')?.receipt).toBe('sent');
+  arrive(`type="error" from="${PEER}" id="m1"`, `${error}<body>Привет</body>`);
+  arrive(`type="error" from="${PEER}" id="m2"`, error);
+  expect(messages()).toMatchObject([
+    { receipt: 'failed', sendError: 'Сообщение не принято: такого адреса нет' },
+    { receipt: 'displayed' },
+  ]);
+});
+
+it('counts what a room repeats only when it is new here', async () => {
+  const say = (id: string, agoMs: number) => {
+    const stamp = new Date(Date.now() - agoMs).toISOString();
+    const delay = `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>`;
+    arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, `<body>${id}</body>${delay}`);
+  };
+  noteEntering([ROOM]);
+  const alerts = vi.fn();
+  provideMessagingNeighbours({ onIncomingMessage: alerts });
+  useChatPrefs.getState().setReadState(ROOM, { readUpToTs: Date.now() - 60_000 });
+  say('old', 90_000);
+  say('missed', 30_000);
+  say('live', 9_000);
+  await messagesTakenIn();
+  expect(contact(ROOM)).toMatchObject({ kind: 'group', name: 'family', unread: 1 });
+  expect(alerts.mock.calls.map(([{ fromArchive }]) => fromArchive)).toEqual([true, true, false]);
+});
+
+it('believes a date only from who has kept the message', async () => {
+  const delay = (from: string, stamp: string) =>
+    `<delay xmlns="urn:xmpp:delay" from="${from}" stamp="${stamp}"/>`;
+  const april = '2024-04-01T00:00:00Z';
+  const [future, kept] = ['2099-01-01T00:00:00Z', '2026-01-01T00:00:00Z'];
+  const time = `<time xmlns="urn:xmpp:time"><utc>${new Date().toISOString()}</utc></time>`;
+  const request = async () => parseXml(`<iq>${time}</iq>`);
+  setXmpp({ iqCaller: { request } } as unknown as XmppClient);
+  await compareClocks();
+  setXmpp(null);
+  await advanceMamSyncPoint(ME, { lastTs: Date.parse('2025-01-01') });
+  await noteCatchUpEnd(ME, false);
+  const cases: [string, string, string?][] = [
+    [`type="chat" from="${PEER}/phone"`, delay(PEER, april)],
+    [`type="chat" from="${PEER}/phone"`, delay('household.test', april)],
+    [`type="chat" from="${PEER}/phone"`, delay(ME, future)],
+    [`type="groupchat" from="${ROOM}/Боря"`, delay(`${ROOM}/Боря`, april)],
+    [`type="chat" from="${PEER}/phone"`, delay(PEER, april) + delay(ME, kept), kept],
+    [`type="groupchat" from="${ROOM}/Боря"`, delay(ROOM, future) + delay(ROOM, kept), kept],
+  ];
+  for (const [attributes, delays, expected] of cases) {
+    session().reset();
+    session().setOnline(`${ME}/desk`);
+    arrive(`${attributes} id="m1"`, `<body>Привет</body>${delays}`);
+    const shown = () => [...messages(), ...messages(ROOM)];
+    await vi.waitFor(() => expect(shown()).toHaveLength(1));
+    const [message] = shown();
+    const offMs = (message?.ts ?? 0) - (expected ? Date.parse(expected) : Date.now());
+    expect(Math.abs(offMs), delays).toBeLessThan(2_000);
+  }
+});
+
+it('leaves to the archive what a room has said on a line that is given up', async () => {
+  arrive(`type="groupchat" from="${ROOM}/Боря" id="m1"`, SEALED);
+  nextConnection();
+  opening.get('m1')?.('поздно');
+  await messagesTakenIn();
+  expect(messages(ROOM)).toEqual([]);
+});
+
+it('lets one line stand for what a room said before the user was in it', async () => {
+  const getDecryptLock = () => 'not_sealed' as const;
+  provideMessagingNeighbours({
+    encryption: { ...neighbours.encryption, getDecryptLock, getDeviceId: () => 1 },
+  });
+  const say = async (id: string, agoMs?: number) => {
+    const stamp = agoMs && new Date(Date.now() - agoMs).toISOString();
+    const delay = stamp ? `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>` : '';
+    arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, SEALED + delay);
+    await vi.waitFor(() => expect(opening.has(id)).toBe(true));
+    opening.get(id)?.(null);
+    await messagesTakenIn();
+  };
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  for (const [id, agoMs] of [
+    ['a', 90_000],
+    ['b', 60_000],
+    ['c', 5_000],
+  ] as const)
+    await say(id, agoMs);
+  expect(messages(ROOM)).toMatchObject([{ id: 'c', lock: 'earlier' }]);
+  expect(contact(ROOM)?.unread ?? 0).toBe(0);
+  await say('d');
+  expect(messages(ROOM)).toMatchObject([{ id: 'c' }, { id: 'd', lock: 'not_sealed' }]);
+});
+
+it('lets no person pass for a room', async () => {
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  arrive(`type="groupchat" from="${PEER}/phone" id="m1"`, '<body>Я комната</body>');
+  await messagesTakenIn();
+  expect(contact(PEER)?.kind).toBeUndefined();
+  expect(messages()).toEqual([]);
+});
+
+it('forgets that somebody writes, and takes no deletion that anyone could send', async () => {
+  session().setContacts([{ jid: PEER, name: 'Боря' }]);
+  vi.useFakeTimers();
+  const state = (name: string) =>
+    arrive(
+      `type="chat" from="${PEER}/phone"`,
+      `<${name} xmlns="http://jabber.org/protocol/chatstates"/>`,
+    );
+  state('composing');
+  vi.advanceTimersByTime(6000);
+  state('composing');
+  vi.advanceTimersByTime(6000);
+  expect(contact(PEER)?.chatState).toBe('composing');
+  vi.advanceTimersByTime(4000);
+  expect(contact(PEER)?.chatState).toBe('paused');
+  vi.advanceTimersByTime(60_000);
+  expect(contact(PEER)?.chatState).toBeUndefined();
+
+  session().setResourceOnline(`${PEER}/phone`, true);
+  state('composing');
+  session().setResourceOnline(`${PEER}/phone`, false);
+  expect(contact(PEER)?.chatState).toBeUndefined();
+  vi.useRealTimers();
+
+  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'Привет', ts: 1, mine: false });
+  const retract = '<retract xmlns="urn:xmpp:message-retract:1" id="m1"/><body>удалено</body>';
+  arrive(`type="chat" from="${PEER}/phone" id="r1"`, retract);
+  await messagesTakenIn();
+  expect(messages()).toMatchObject([{ body: 'Привет' }]);
+});

@@ -1,0 +1,263 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { readableText } from '../../chats/readable-text';
+import { serverNow } from '../../chats/server-clock';
+import { NS, type XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { bareJid, jidLocal, jidResource } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { cutText } from '../../common/text';
+import { appLog } from '../../platform/log';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { getLocalJid } from '../../session/runtime';
+import { readForgotten } from '../archive/forgotten';
+import { loadChatHistory } from '../archive/history';
+import { timeAtEnd } from '../archive/message-times';
+import {
+  freezeSyncPoint,
+  noteLiveMessage,
+  readMamSyncPoint,
+  whenCaughtUp,
+} from '../archive/sync-point';
+import { neighbours } from '../neighbours';
+import { asDirectMessage } from '../rooms/private-message';
+import { isEntered } from '../rooms/standing';
+import { noteChatState } from '../sending/chat-states';
+import { hasReactions, parseReactions } from '../sending/reactions';
+import { noteRefusal } from '../sending/refusals';
+import {
+  applyAuthenticatedCorrection,
+  applyAuthenticatedRetraction,
+  parseRetract,
+} from './authentic-actions';
+import { unwrapCarbon } from './carbons';
+import { findKnown, parsedCopy, withOwnNames } from './known-message';
+import { type ParsedMessage, parseChatMessageEl } from './parse';
+import { tellRead } from './read-here';
+import { handleReceiptsMarkers, sendReceipt } from './receipts';
+import { elText, getDelayStamp } from './stanza-readers';
+import { addWithinReason } from './strangers';
+import { isWithoutKeys, joinsEarlier } from './unopened';
+import { isUnreadFor, isViewed } from './unread';
+
+/** A room repeats its past to whoever joins; what is older than this counts as that. */
+const ROOM_ARCHIVE_DELAY_MS = 10_000;
+/** Many servers stamp messages with whole seconds. */
+const STAMP_PRECISION_MS = 1000;
+const EXCERPT_LENGTH = 200;
+
+/** A message stanza as it came, out of its carbon. */
+interface Arrival {
+  message: XmlElement;
+  me: string;
+  isGroup: boolean;
+  /** Sent from another device of the account. */
+  isSentElsewhere: boolean;
+  /** The person or the room. */
+  peer: string;
+  /** When the server or the room got it, if it was kept for this device. */
+  keptSince: number | undefined;
+  guard: SessionGuard;
+}
+
+const takingIn = createQueues();
+
+/** Ends when all messages that have arrived until now are in the store. */
+export const messagesTakenIn = takingIn.settled;
+
+/** Message route: takes whatever no other feature has taken. */
+export function takeChatMessage(stanza: XmlElement): boolean {
+  handleChatMessage(stanza).catch((error) => {
+    appLog.error('msg', 'handleChatMessage crashed', error);
+  });
+  return true;
+}
+
+/** Control route: reactions, the only sealed record that changes messages. */
+export function takeReactions(stanza: XmlElement): boolean {
+  return hasReactions(stanza) && takeChatMessage(stanza);
+}
+
+/** Resolves when everything in the stanza has found its place. */
+async function handleChatMessage(stanza: XmlElement): Promise<void> {
+  const arrival = readArrival(stanza);
+  if (!arrival) return;
+  const { message, me, isGroup, peer, keptSince } = arrival;
+  const { setRoomSubject } = useSession.getState();
+  const subject = isGroup ? newSubject(message) : undefined;
+  if (message.attrs.type === 'error') {
+    noteRefusal(message);
+  } else if (subject) {
+    setRoomSubject(peer, elText(subject));
+  } else if (parseRetract(message)) {
+    appLog.warn('msg', 'unauthenticated retraction rejected', { peer });
+  } else {
+    noteChatState(message, me);
+    // What the server has kept for this device stands in the archive too, in the right order.
+    const wasKept = !isGroup && keptSince !== undefined;
+    // No archive keeps reactions, and theirs may be a message that is still being fetched.
+    if (wasKept || hasReactions(message)) await whenCaughtUp();
+    // Opened side by side, but taken in one after the other: an edit must find its message.
+    const parsing = parse(arrival);
+    await takingIn.run(peer, async () => takeIn(arrival, await parsing));
+  }
+}
+
+/** null for a forged carbon, for what belongs into no chat, and before there is an account. */
+function readArrival(stanza: XmlElement): Arrival | null {
+  const me = bareJid(getLocalJid() ?? useSession.getState().jid ?? '');
+  const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
+  const carbon = isCarbon ? unwrapCarbon(stanza, me) : null;
+  const message = isCarbon && !carbon ? null : asDirectMessage(carbon?.message ?? stanza);
+  if (!message) return null;
+  const { from, to, id, type = 'normal' } = message.attrs;
+  if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return null;
+  if (!me) {
+    appLog.warn('msg', 'drop message - no local jid yet', { from, id });
+    return null;
+  }
+  const isGroup = type === 'groupchat';
+  const isSentElsewhere = carbon?.direction === 'sent';
+  const sender = bareJid(from || me);
+  const isMine = !isGroup && (isSentElsewhere || sender === me);
+  const peer = isMine ? bareJid(to || me) : sender;
+  // Anybody else who talks like a room would turn their chat into one, with a family of their own.
+  // The last words from a room that the user has just deleted must not bring it back either.
+  if (isGroup && !isEntered(peer)) return null;
+  const keptSince = readKeptSince(message, me);
+  return { message, me, isGroup, isSentElsewhere, peer, keptSince, guard: sessionGuard() };
+}
+
+function readKeptSince(message: XmlElement, me: string): number | undefined {
+  const stamp = getDelayStamp(message, me);
+  if (stamp === undefined || message.attrs.type === 'groupchat') return stamp;
+  // Servers let senders write such stamps in their name. But what a server has kept came after the
+  // last message that this device got.
+  const { lastTs = 0 } = readMamSyncPoint(me);
+  return stamp + STAMP_PRECISION_MS > lastTs ? stamp : undefined;
+}
+
+/** Rooms let only some change the subject, but everybody write a subject beside something else. */
+function newSubject(message: XmlElement): XmlElement | undefined {
+  const isBeside = message.getChild('body') ?? message.getChild('thread');
+  return isBeside ? undefined : message.getChild('subject');
+}
+
+/** A second copy is not opened: its key may be spent, and the first one counts anyway. */
+async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
+  const { message, me, isGroup, isSentElsewhere, peer, keptSince } = arrival;
+  const known = findKnown(peer, message, me);
+  if (known) return parsedCopy(message, known);
+  return parseChatMessageEl(message, {
+    meBare: me,
+    forceMine: isSentElsewhere,
+    archiveTs: keptSince,
+    mucNick: isGroup ? findContact(useSession.getState().contacts, peer)?.mucNick : undefined,
+  });
+}
+
+async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<void> {
+  const { message, me, isSentElsewhere, peer, guard } = arrival;
+  // Whatever changes an earlier message needs that message.
+  if (!parsed || parsed.correction || parsed.retraction) await loadChatHistory(peer);
+  if (!guard.sameAccount()) {
+    appLog.info('msg', 'receive cancelled after account change');
+  } else if (handleReceiptsMarkers(message, { carbonSent: isSentElsewhere, meBare: me })) {
+    // Nothing else was in it.
+  } else if (hasReactions(message)) {
+    applyReactions(arrival);
+  } else if (parsed?.correction || parsed?.retraction) {
+    if (applyAction(peer, parsed)) return;
+    // Its message may be among those that are still being fetched, while it is too new for them.
+    void whenCaughtUp().then(() => guard.sameAccount() && applyAction(peer, parsed));
+  } else if (parsed) {
+    await takeMessage(arrival, parsed);
+  }
+}
+
+/** false when the message isn't there, or is somebody else's. */
+function applyAction(peer: string, { msg, correction, retraction }: ParsedMessage): boolean {
+  if (correction) return applyAuthenticatedCorrection(peer, correction.replaceId, msg);
+  return retraction !== undefined && applyAuthenticatedRetraction(peer, retraction.targetId, msg);
+}
+
+function applyReactions({ message, isGroup, peer }: Arrival): void {
+  const reactions = neighbours.encryption.isAuthenticatedControl(message)
+    ? parseReactions(message)
+    : null;
+  if (!reactions) return;
+  const { resolveMucOccupantJid, setMessageReactions } = useSession.getState();
+  const nick = jidResource(message.attrs.from ?? '');
+  const reactor = isGroup ? resolveMucOccupantJid(peer, nick) : reactions.from;
+  if (reactor) setMessageReactions(peer, reactions.toMessageId, reactor, reactions.emojis);
+}
+
+async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {
+  const { message, me, isGroup, peer, keptSince, guard } = arrival;
+  // Others on that line may have got lost, and the room's archive has them all.
+  if (isGroup && !guard.current()) return;
+  const { contacts } = useSession.getState();
+  const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
+  const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
+  const { id, mine, body, omemoError, lock } = msg;
+  // A room repeats its past to whoever enters, also what the user has deleted here.
+  if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
+  if (isGroup) ensureRoomEntry(peer);
+  const inserted = !joinsEarlier(peer, msg) && addWithinReason(peer, msg);
+  appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
+  if (!isGroup) {
+    if (isWithoutKeys(msg)) freezeSyncPoint();
+    else if (guard.current()) noteLiveMessage(me, message, msg.ts);
+  }
+  // A newcomer too many must not hear that it has arrived.
+  if (!findContact(useSession.getState().contacts, peer)) return;
+
+  const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
+  const fromArchive = isGroup && (isPast || lock === 'earlier');
+  if (inserted && fromArchive) countArchived(peer, msg);
+  const peerName = findContact(contacts, peer)?.name;
+  const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };
+  void neighbours.onIncomingMessage(alert);
+  if (mine) return;
+
+  // What is locked for a reason stays so, however often it is sent.
+  if (omemoError && !lock && !isGroup) {
+    void neighbours.recovery.requestMessageRecovery(peer, id);
+  }
+  if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
+    void sendReceipt(peer, parsed.stanzaId);
+  }
+  // What was missed comes before the account is back in the room, which then repeats the newest.
+  const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
+  if (parsed.stanzaId && isHeard && isViewed(peer) && !(await neighbours.appCovered())) {
+    tellRead(peer);
+  }
+}
+
+/** What a reply answers, for as long as this device knows it. */
+function withExcerpt(peer: string, message: ChatMessage): ChatMessage {
+  const { replyToId, replyToBody, replyToFrom } = message;
+  const answered =
+    replyToId && !replyToBody ? useSession.getState().findMessage(peer, replyToId) : undefined;
+  if (!answered) return message;
+  return {
+    ...message,
+    replyToBody: cutText(readableText(answered), EXCERPT_LENGTH),
+    replyToFrom: replyToFrom ?? answered.from,
+  };
+}
+
+function ensureRoomEntry(room: string): void {
+  const { contacts, setContacts } = useSession.getState();
+  const contact = findContact(contacts, room);
+  if (isRoom(contact)) return;
+  setContacts([{ ...contact, jid: room, name: contact?.name ?? jidLocal(room), kind: 'group' }]);
+}
+
+function countArchived(room: string, message: ChatMessage): void {
+  if (isViewed(room) || !isUnreadFor(message, useChatPrefs.getState().get(room))) return;
+  const { incrementUnread, totalUnread } = useSession.getState();
+  incrementUnread(room);
+  neighbours.setAppBadge(totalUnread());
+}

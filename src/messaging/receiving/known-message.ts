@@ -1,0 +1,68 @@
+import { messageKey } from '../../chats/conversation';
+import { idInArchive, joinStanzaIds, stableIdOf } from '../../chats/message-ids';
+import { NS, type XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ChatMessage, StanzaIdRef } from '../../chats/types';
+import { bareJid, jidResource } from '../../common/jid';
+import { isOmemoMessage } from '../../omemo/recognise';
+import type { ParsedMessage } from './parse';
+import { stanzaIdsOf } from './stanza-readers';
+
+/** The stanza's message, if this device has opened it before. */
+export function findKnown(
+  peer: string,
+  stanza: XmlElement,
+  me: string,
+  archiveId = '',
+): ChatMessage | undefined {
+  const { type, from = me } = stanza.attrs;
+  const id = stableIdOf(stanza) || archiveId;
+  const known = useSession.getState().findMessage(peer, id);
+  if (known?.id !== id || known.omemoError) return undefined;
+  // Reading a text in the clear once more costs nothing, and it may be another one.
+  const isSameText = isOmemoMessage(stanza) || known.body === stanza.getChildText('body');
+  const isSameAuthor =
+    type === 'groupchat'
+      ? known.mucNick === jidResource(from)
+      : known.mine === (bareJid(from) === me);
+  return isSameAuthor && isSameText ? known : undefined;
+}
+
+/**
+ * Some programs number their messages from 1 whenever they start. A second text in the clear under a
+ * name that is taken goes by the name that the archive gave it.
+ */
+export function withOwnNames(peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
+  const { jid, messagesWith } = useSession.getState();
+  const known = messagesWith(peer);
+  const named: ChatMessage[] = [];
+  for (const message of messages) {
+    const archive = message.mucNick === undefined ? (jid ?? '') : peer;
+    const isNamesake = (other: ChatMessage) =>
+      other.id === message.id &&
+      messageKey(other) === messageKey(message) &&
+      !other.encrypted &&
+      !other.omemoError &&
+      other.body !== message.body &&
+      idInArchive(other, archive) !== idInArchive(message, archive);
+    const isPlain = !message.encrypted && !message.omemoError;
+    const isTaken = isPlain && (known.some(isNamesake) || named.some(isNamesake));
+    named.push(isTaken ? { ...message, id: idInArchive(message, archive) ?? message.id } : message);
+  }
+  return named;
+}
+
+/** What reading the stanza of a known message once more would give. */
+export function parsedCopy(
+  stanza: XmlElement,
+  known: ChatMessage,
+  archiveIds: StanzaIdRef[] = [],
+): ParsedMessage {
+  const { id, from } = stanza.attrs;
+  return {
+    msg: { ...known, stanzaIds: joinStanzaIds(stanzaIdsOf(stanza), archiveIds) },
+    stanzaId: id,
+    wantsReceipt: stanza.getChild('request', NS.RECEIPTS) !== undefined,
+    fullFrom: from || known.from,
+  };
+}

@@ -1,0 +1,66 @@
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { appLog } from '../../platform/log';
+import { perAccount } from '../../session/per-account';
+import { readPastAgain } from '../archive/chat-pages';
+import { onLocalHistoryReady } from '../archive/history';
+import { tellRead } from './read-here';
+import { isForApproval, isWithoutKeys, LOST_TEXT } from './unopened';
+import { isViewed } from './unread';
+
+type Kind = (message: ChatMessage) => boolean;
+
+/** Which messages may open now, but have not all been fetched again. */
+const unfinished = perAccount(() => new Set<Kind>());
+const opening = createQueues();
+
+const isForApprovedDevice: Kind = ({ lock }) => isForApproval(lock);
+
+/** The user has approved a device: opens what waited for that, in every chat. */
+export function openApproved(): void {
+  open(isForApprovedDevice);
+}
+
+/** This device has its keys, perhaps again: opens what had to wait for them, in every chat. */
+export function openKeyless(): void {
+  open(isWithoutKeys);
+}
+
+/** Online step: goes on where the last line broke. */
+export function goOnOpening(): void {
+  for (const kind of unfinished()) open(kind);
+}
+
+function open(kind: Kind): void {
+  unfinished().add(kind);
+  onLocalHistoryReady(() => void opening.run('chats', () => openChats(kind)));
+}
+
+async function openChats(kind: Kind): Promise<void> {
+  const kinds = unfinished();
+  const { messages } = useSession.getState();
+  const waiting = Object.values(messages).flatMap((list) => list.find(kind) ?? []);
+  for (const { mine, from, to, ts } of waiting) {
+    const peer = bareJid(mine ? to : from);
+    try {
+      await readPastAgain(peer, ts);
+      if (kind === isWithoutKeys) giveUpKeyless(peer);
+      if (isViewed(peer)) tellRead(peer);
+    } catch (error) {
+      appLog.info('msg', 'chat with locked messages not read again', { peer, error });
+      // A room that was left keeps its past to itself; everything else may go better next time.
+      if (!(error instanceof Error && 'condition' in error)) return;
+    }
+  }
+  kinds.delete(kind);
+}
+
+/** What has not opened with the keys there are was sealed for others, which are gone. */
+function giveUpKeyless(peer: string): void {
+  const { messagesWith, replaceMessage } = useSession.getState();
+  for (const message of messagesWith(peer).filter(isWithoutKeys)) {
+    replaceMessage(peer, message, { ...message, lock: undefined, body: LOST_TEXT });
+  }
+}

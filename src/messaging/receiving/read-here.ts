@@ -1,0 +1,35 @@
+import { findContact, isRoom } from '../../chats/contact-list';
+import { idInArchive } from '../../chats/message-ids';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { publishDisplayedSync } from './displayed-sync';
+import { markChatDisplayed } from './receipts';
+
+const WEEK_MS = 7 * 24 * 60 * 60_000;
+
+/**
+ * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
+ * saw only a lock has read nothing.
+ */
+export function tellRead(chat: string): void {
+  const { jid, contacts, messagesWith } = useSession.getState();
+  if (!jid) return;
+  const group = isRoom(findContact(contacts, chat));
+  const list = messagesWith(chat);
+  // In a room a mark speaks for one message, to a person for everything before it as well.
+  const waiting = group ? -1 : list.findIndex(mayOpenSoon);
+  const readable = waiting < 0 ? list : list.slice(0, waiting);
+  const newest = readable.findLast(({ mine, omemoError }) => !mine && !omemoError);
+  if (!newest) return;
+  const archiveId = idInArchive(newest, group ? chat : jid);
+  // A room knows its messages by the ids that it gave them, a person by their own.
+  markChatDisplayed(chat, [(group && archiveId) || newest.id], { group });
+  if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
+}
+
+/** What it waits for may never come, and later messages can't wait for that for ever. */
+function mayOpenSoon({ mine, lock, ts }: ChatMessage): boolean {
+  const isWaiting = lock === 'new_device' || lock === 'no_keys';
+  return !mine && isWaiting && serverNow() - ts < WEEK_MS;
+}

@@ -1,0 +1,167 @@
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { bareJid, jidResource } from '../../common/jid';
+import { appLog } from '../../platform/log';
+import { StanzaTooLong } from '../../session/client';
+import { perAccount } from '../../session/per-account';
+import { isRepeated, senderInRoom } from '../../session/room-sender';
+import { getXmpp } from '../../session/runtime';
+import { applyDisplayedSync } from './displayed-sync';
+
+interface MarkerOptions {
+  group?: boolean;
+}
+
+interface MarkerContext {
+  /** The message was sent from another device of the account. */
+  carbonSent?: boolean;
+  meBare: string;
+}
+
+/** How far the user has read a chat. */
+interface Mark {
+  id: string;
+  options?: MarkerOptions;
+  /** It is on its way to the server, or has arrived there. */
+  isSent: boolean;
+}
+
+const lastMarkedByPeer = perAccount(() => new Map<string, Mark>());
+
+/** The messages whose receipts may not have reached the server, with their senders. */
+const unconfirmed = perAccount(() => new Map<string, string>());
+
+/** Tells the sender that a message has arrived. Never fails. */
+export async function sendReceipt(to: string, messageId: string): Promise<void> {
+  if (!messageId) return;
+  const waiting = unconfirmed();
+  waiting.set(messageId, to);
+  const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId });
+  const attributes = { type: 'chat', to: bareJid(to), id: newStanzaId('rcpt') };
+  const isTaken = await sendQuietly(xml('message', attributes, received), 'receipt send failed');
+  if (isTaken) waiting.delete(messageId);
+}
+
+/**
+ * Online step, before new messages come: sends the receipts and markers that the last line took with
+ * it, and tells people what was read without one.
+ */
+export function repeatReceipts(): void {
+  for (const [messageId, to] of unconfirmed()) void sendReceipt(to, messageId);
+  for (const [chat, { options }] of lastMarkedByPeer()) if (!options?.group) repeatMarker(chat);
+}
+
+/** Tells a chat what was read when it could not hear it. A room hears only who has entered. */
+export function repeatMarker(chat: string): void {
+  const mark = lastMarkedByPeer().get(bareJid(chat));
+  if (mark) markChatDisplayed(chat, [mark.id], mark.options);
+}
+
+/** Tells a person or a room up to which message the user has read. Never fails; false if it got lost. */
+async function sendDisplayedMarker(
+  to: string,
+  messageId: string,
+  { group = false }: MarkerOptions = {},
+): Promise<boolean> {
+  if (!messageId) return false;
+  const marker = xml(
+    'message',
+    { type: group ? 'groupchat' : 'chat', to: bareJid(to), id: newStanzaId('mark') },
+    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: messageId }),
+    group ? null : xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
+    xml('store', { xmlns: NS.HINTS }),
+  );
+  return sendQuietly(marker, 'displayed send failed');
+}
+
+/** Marks the last of these messages, once. */
+export function markChatDisplayed(
+  peer: string,
+  ids: readonly string[],
+  options?: MarkerOptions,
+): void {
+  const id = ids.at(-1);
+  const chat = bareJid(peer);
+  const last = lastMarkedByPeer().get(chat);
+  if (!id || (last?.id === id && last.isSent)) return;
+  const mark = { id, options, isSent: true };
+  lastMarkedByPeer().set(chat, mark);
+  void sendDisplayedMarker(peer, id, options).then((isTaken) => {
+    mark.isSent = isTaken;
+  });
+}
+
+/** Takes the receipts and markers out of a message; true when nothing else is in it. */
+export function handleReceiptsMarkers(message: XmlElement, context: MarkerContext): boolean {
+  const hasBody = Boolean(message.getChildText('body'));
+  const displayed = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id;
+  if (displayed) {
+    takeDisplayed(message, displayed, context);
+    if (!hasBody) return true;
+  }
+  const received =
+    message.getChild('received', NS.RECEIPTS) ?? message.getChild('received', NS.CHAT_MARKERS);
+  if (!received || hasBody) return false;
+  const { id } = received.attrs;
+  if (id) useSession.getState().updateReceipt(id, 'delivered', peerOf(message, context));
+  return true;
+}
+
+function takeDisplayed(message: XmlElement, id: string, context: MarkerContext): void {
+  const session = useSession.getState();
+  const peer = peerOf(message, context);
+  const isGroup = message.attrs.type === 'groupchat';
+  const nick = isGroup ? jidResource(message.attrs.from ?? '') : '';
+  if (nick) session.addMessageReader(peer, id, nick);
+  if (isGroup ? isFromOwnDevice(message, context.meBare) : isOwn(message, context)) {
+    // Another device has read up to here, which says nothing about later messages.
+    if (!peer || peer === bareJid(context.meBare)) return;
+    appLog.info('msg', 'прочитано на другом устройстве', { peer });
+    applyDisplayedSync(peer, id);
+    return;
+  }
+  session.updateReceipt(id, 'displayed', peer);
+  if (!isGroup) notePeerRead(peer, id);
+}
+
+/** The chat that a marker speaks about: a person can't vouch for messages to somebody else. */
+function peerOf(message: XmlElement, context: MarkerContext): string {
+  const isToPeer = message.attrs.type !== 'groupchat' && isOwn(message, context);
+  return bareJid((isToPeer ? message.attrs.to : message.attrs.from) ?? '');
+}
+
+function isOwn(message: XmlElement, { carbonSent, meBare }: MarkerContext): boolean {
+  return carbonSent === true || bareJid(message.attrs.from ?? '') === bareJid(meBare);
+}
+
+/** In a room. Where it hides the addresses, the nick decides, but only while nobody else can have it. */
+function isFromOwnDevice(message: XmlElement, meBare: string): boolean {
+  const { contacts, resolveMucOccupantJid } = useSession.getState();
+  const { from = '' } = message.attrs;
+  const sender = senderInRoom(message, resolveMucOccupantJid);
+  if (sender) return sender === bareJid(meBare);
+  const hasOwnNick = findContact(contacts, from)?.mucNick === jidResource(from);
+  return hasOwnNick && !isRepeated(message);
+}
+
+/** Archived own messages up to this time are shown as read. */
+function notePeerRead(peer: string, id: string): void {
+  const message = useSession.getState().findMessage(peer, id);
+  if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
+}
+
+/** true once the server has it, or never will. */
+async function sendQuietly(stanza: XmlElement, failure: string): Promise<boolean> {
+  const client = getXmpp();
+  if (!client) return false;
+  const isTaken = client.isTaken(stanza);
+  try {
+    await client.send(stanza);
+    return await isTaken;
+  } catch (error) {
+    appLog.warn('msg', failure, error);
+    return error instanceof StanzaTooLong;
+  }
+}

@@ -1,0 +1,172 @@
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { ChatMessage, MessageLock } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
+import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
+import { appLog } from '../../platform/log';
+import { neighbours } from '../neighbours';
+import { isOlderThanDevice } from './first-look';
+import type { IncomingStanza } from './incoming-stanza';
+import { messageStableId } from './stanza-readers';
+
+const EARLIER = '🔒 То, что написано раньше, на этом устройстве не прочесть.';
+const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
+  new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
+  identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
+  not_sealed:
+    '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
+  earlier: EARLIER,
+  no_keys: '🔒 Сообщение ждёт ключей шифрования этого устройства.',
+};
+const NEW_OWN_DEVICE =
+  '🔒 Отправлено с другого вашего устройства. Сверьте его отпечаток: Параметры → Шифрование.';
+/** Of the account's own messages, sent from its other devices. */
+const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
+  new_device: NEW_OWN_DEVICE,
+  identity_changed: NEW_OWN_DEVICE,
+  not_sealed:
+    '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
+  earlier: EARLIER,
+};
+export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
+
+interface UnopenedOptions {
+  historyReplay?: boolean;
+  archiveTs?: number;
+  onControlConsumed?: () => void;
+}
+
+/**
+ * What people read in place of a message that did not open, or null when they need not know of it.
+ * It also starts what may bring the message back.
+ */
+export function readUnopened(
+  incoming: IncomingStanza,
+  options: UnopenedOptions,
+): Pick<ChatMessage, 'body' | 'lock'> | null {
+  const { encryption } = neighbours;
+  const { stanza, from, author, isMine, isSilent } = incoming;
+  const wasSpent = encryption.consumeDecryptWasSpent(stanza);
+  if (isSilent) return null;
+  const lock = lockOf(incoming, options);
+  if (lock === 'not_sealed' && isForOthers(incoming)) {
+    options.onControlConsumed?.();
+    return null;
+  }
+  if (options.historyReplay && !isForApproval(lock)) return null;
+  if (isMine) {
+    // No keys will ever open it.
+    if (lock === 'earlier') options.onControlConsumed?.();
+    const body = lock && OWN_LOCK_TEXTS[lock];
+    return body ? { lock, body } : null;
+  }
+  const stored = useSession.getState().findMessage(from, messageStableId(stanza));
+  if (wasSpent && stored && !stored.omemoError) {
+    // The archive repeats a message that was read before.
+    options.onControlConsumed?.();
+    return null;
+  }
+
+  const hint = encryption.getDecryptFailHint(author ?? from);
+  if (hint) appLog.warn('omemo', 'не открылось сообщение', { from, hint });
+  if (lock) return { lock, body: LOCK_TEXTS[lock] };
+  return { body: mayStillOpen(incoming, stored, wasSpent) ? OMEMO_UI_HINT : LOST_TEXT };
+}
+
+/** The user has to look at the sender's device, and can open the message with that. */
+export function isForApproval(
+  lock: MessageLock | undefined,
+): lock is 'new_device' | 'identity_changed' {
+  return lock === 'new_device' || lock === 'identity_changed';
+}
+
+/** One line stands for all that is older than this device; true when the chat has it already. */
+export function joinsEarlier(peer: string, message: ChatMessage): boolean {
+  if (message.lock !== 'earlier') return false;
+  const { replaceMessage } = useSession.getState();
+  const line = earlierLine(peer);
+  return line !== undefined && replaceMessage(peer, line, message);
+}
+
+/** The message didn't open because nothing could, so it may well open later. */
+export function isWithoutKeys({ lock }: ChatMessage): boolean {
+  return lock === 'no_keys';
+}
+
+/** The sender was asked to send this very message again, which repairs the session as well. */
+function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage): boolean {
+  const isFailed =
+    stored?.omemoError &&
+    !stored.retracted &&
+    !stored.mine &&
+    bareJid(stored.from) === from &&
+    bareJid(stored.to) === me;
+  const message: ChatMessage = isFailed
+    ? stored
+    : {
+        id: messageStableId(stanza),
+        from,
+        to: me,
+        body: OMEMO_UI_HINT,
+        ts: 0,
+        mine: false,
+        omemoError: true,
+      };
+  return neighbours.recovery.getMessageRecoveryState(message) === 'waiting';
+}
+
+function lockOf(
+  { stanza, me, from, isGroup }: IncomingStanza,
+  { archiveTs }: UnopenedOptions,
+): MessageLock | undefined {
+  if (neighbours.encryption.getDeviceId() === null) return 'no_keys';
+  const lock = neighbours.encryption.getDecryptLock(stanza);
+  if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
+  const line = earlierLine(from);
+  const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(me, archiveTs);
+  return isOlder || (isGroup && isFirstVisit(from)) ? 'earlier' : lock;
+}
+
+/** The account was no member when it was written. No device of its user was ever meant to open it. */
+function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
+  const keys = encryptedElement(stanza)?.getChild('header')?.getChildren('key') ?? [];
+  const readers = keys.map(({ attrs }) => attrs.jid);
+  return isGroup && keys.length > 0 && readers.every((jid) => jid && bareJid(jid) !== me);
+}
+
+/**
+ * A room repeats its last messages to whoever enters it for the first time. What is only missed
+ * comes before the account is back in.
+ */
+function isFirstVisit(room: string): boolean {
+  const isIn = findContact(useSession.getState().contacts, room)?.mucJoined === true;
+  return (
+    isIn &&
+    useSession
+      .getState()
+      .messagesWith(room)
+      .every(({ lock }) => lock === 'earlier')
+  );
+}
+
+function earlierLine(peer: string): ChatMessage | undefined {
+  return useSession
+    .getState()
+    .messagesWith(peer)
+    .findLast(({ lock }) => lock === 'earlier');
+}
+
+/** Whether the message will open without anybody's help. Begins the repair that may do it. */
+function mayStillOpen(incoming: IncomingStanza, stored?: ChatMessage, wasSpent = false): boolean {
+  const { author, isGroup } = incoming;
+  // The room has yet to tell who wrote it.
+  if (isGroup) return author === null;
+  return !wasSpent && (isWaitingFor(incoming, stored) || startRepair(incoming.from));
+}
+
+function startRepair(peer: string): boolean {
+  const repair = neighbours.encryption.maybeAutoRepair?.(peer);
+  repair?.catch((error) => appLog.warn('omemo', 'session not repaired', error));
+  return repair !== undefined;
+}

@@ -1,0 +1,169 @@
+import { findContact, isRoom } from '../../chats/contact-list';
+import { idInArchive } from '../../chats/message-ids';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { isTooLongToSend } from '../../omemo/message-encryption';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { requireXmpp } from '../../session/runtime';
+import { neighbours } from '../neighbours';
+import { originIdChild } from '../receiving/stanza-readers';
+import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
+import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
+import { encodeMessageAction, type MessageAction } from './payloads';
+import { checkCharacters, LINE_LOST, sendAndConfirm } from './transmit';
+
+const NO_RECIPIENTS = '🔒 Не найдены устройства участников группы.';
+const ACCOUNT_CHANGED = 'Аккаунт сменился. Локальная история не изменена.';
+const EDIT_TOO_LONG =
+  'Текст слишком длинный для правки. Сократите его или отправьте новым сообщением.';
+const STILL_LEAVING = 'Сообщение ещё отправляется. Попробуйте немного позже.';
+const NO_ROOM_ID =
+  'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.';
+
+interface ActionTexts {
+  unavailable: string;
+  notSealed: string;
+}
+
+const EDIT_TEXTS: ActionTexts = {
+  unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
+  notSealed: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
+};
+const RETRACT_TEXTS: ActionTexts = {
+  unavailable: '🔒 Шифрование пока недоступно. Удаление не отправлено.',
+  notSealed: '🔒 Не удалось защитить удаление. Повторите после подключения.',
+};
+
+/**
+ * Gives an own message another text, also with its readers when it may have reached any. Fails with
+ * a text for the user, and then everything is as it was.
+ */
+export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
+  const body = text.trim();
+  if (!body) throw new Error('Пустой текст');
+  checkCharacters(body);
+  if (isTooLongToSend(JSON.stringify(body))) throw new Error(EDIT_TOO_LONG);
+  await changeOwnText(messageId, async (hasLeft) => {
+    if (hasLeft) await sendEdit(peer, messageId, body);
+    rewordQueuedText(messageId, body);
+    useSession.getState().applyMessageCorrection(peer, messageId, body);
+  });
+}
+
+async function sendEdit(peer: string, targetId: string, body: string): Promise<void> {
+  const id = newStanzaId('ed');
+  const action = { v: 1, kind: 'edit', targetId, body } as const;
+  await sendAction(peer, { id, action }, EDIT_TEXTS, (type, sealed) =>
+    xml(
+      'message',
+      { type, to: bareJid(peer), id },
+      sealed,
+      storeHint(),
+      xml('active', { xmlns: NS.CHATSTATES }),
+    ),
+  );
+  appLog.info('msg', 'correction sent', { peer, targetId });
+}
+
+/**
+ * Deletes an own message, also for everyone who may have it. The own copy goes once the request is
+ * out.
+ */
+export function retractMessage(peer: string, messageId: string): Promise<void> {
+  return changeOwnText(messageId, async (hasLeft) => {
+    if (hasLeft) await sendRetraction(peer, messageId);
+    useSession.getState().deleteMessageLocal(peer, messageId);
+  });
+}
+
+async function sendRetraction(peer: string, messageId: string): Promise<void> {
+  const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
+  const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
+  const id = newStanzaId('rt');
+  const action = { v: 1, kind: 'retract', targetId } as const;
+  await sendAction(peer, { id, action }, RETRACT_TEXTS, (type, sealed) =>
+    xml('message', { type, to: bareJid(peer), id }, originIdChild(id), sealed, storeHint()),
+  );
+  appLog.info('msg', 'retract sent', { peer, messageId });
+}
+
+/**
+ * Asks a room to remove anyone's message. An own one that only waits here is just taken back, and
+ * where the room refuses, the members' devices are asked to delete it.
+ */
+export function moderateMessage(room: string, messageId: string, reason?: string): Promise<void> {
+  return changeOwnText(messageId, async (hasLeft) => {
+    const guard = sessionGuard();
+    const isMine = useSession.getState().findMessage(room, messageId)?.mine;
+    if (hasLeft) {
+      await sendModeration(room, messageId, reason).catch((error) => {
+        if (!isMine || !guard.current()) throw error;
+        return sendRetraction(room, messageId);
+      });
+    }
+    if (guard.sameAccount()) useSession.getState().deleteMessageLocal(room, messageId);
+  });
+}
+
+async function sendModeration(room: string, messageId: string, reason?: string): Promise<void> {
+  const client = requireXmpp();
+  checkPresence(room);
+  const message = useSession.getState().findMessage(room, messageId);
+  const id = roomStanzaId(room, messageId) ?? (message?.fromArchive ? message.id : undefined);
+  if (!id) throw new Error(isPendingText(messageId) ? STILL_LEAVING : NO_ROOM_ID);
+  await client.iqCaller.request(
+    xml(
+      'iq',
+      { type: 'set', to: bareJid(room), id: newStanzaId('mod') },
+      xml(
+        'moderate',
+        { xmlns: NS.MODERATE, id },
+        xml('retract', { xmlns: NS.RETRACT }),
+        reason ? xml('reason', null, reason) : null,
+      ),
+    ),
+  );
+  appLog.info('msg', 'moderation sent', { room, messageId });
+}
+
+export function deleteMessageForMe(peer: string, messageId: string): void {
+  useSession.getState().deleteMessageLocal(peer, messageId);
+  appLog.info('msg', 'delete local only', { peer, messageId });
+}
+
+async function sendAction(
+  peer: string,
+  { id, action }: { id: string; action: MessageAction },
+  texts: ActionTexts,
+  build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
+): Promise<void> {
+  const client = requireXmpp();
+  const guard = sessionGuard();
+  const { encryption } = neighbours;
+  const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
+  if (!encryption.canEncrypt()) throw new Error(texts.unavailable);
+  const members = isGroup ? await getMucOmemoRecipients(peer) : undefined;
+  if (members?.length === 0) throw new Error(NO_RECIPIENTS);
+
+  const payload = encodeMessageAction(action);
+  const options = { members, messageId: id };
+  const sealed = await encryption.encryptMessage(bareJid(peer), payload, options);
+  if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
+  if (members) checkRecipients(peer, members);
+  // Nobody could tell later that the others still have the old text.
+  const wasTaken = await sendAndConfirm(client, build(isGroup ? 'groupchat' : 'chat', sealed));
+  if (!guard.sameAccount()) throw new Error(ACCOUNT_CHANGED);
+  if (!wasTaken) throw new Error(LINE_LOST);
+}
+
+/** The id under which the room itself keeps a message; only that one means the same to everybody. */
+function roomStanzaId(room: string, messageId: string): string | undefined {
+  const message = useSession.getState().findMessage(room, messageId);
+  return message && idInArchive(message, room);
+}
+
+function storeHint(): XmlElement {
+  return xml('store', { xmlns: NS.HINTS });
+}

@@ -1,0 +1,348 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../../chats/store';
+import { storedText } from '../../platform/stored-text';
+import { setXmpp, type XmppClient } from '../../session/runtime';
+import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
+import { loadOutbox, retryDelayMs, type TextOutboxItem } from './outbox-items';
+import { forgetSendProgress, useSendProgress } from './send-progress';
+import { createSessionOutbox } from './session-outbox';
+import { splitText } from './split-text';
+
+const ME = 'anna@household.test';
+const PEER = 'boris@household.test';
+const ROOM = 'family@groups.household.test';
+
+const text = (id: string, fields: Partial<TextOutboxItem> = {}): TextOutboxItem => ({
+  id,
+  to: PEER,
+  body: `text ${id}`,
+  ts: Number(id),
+  attempts: 0,
+  nextAt: 0,
+  ...fields,
+});
+
+/** An outbox on a line that the test breaks, mends and listens to. */
+function makeOutbox() {
+  const line = { isOnline: false, account: ME as string | null, error: '', isRoomReady: true };
+  const sent: string[] = [];
+  const sentBodies: string[] = [];
+  const events: string[] = [];
+  const taken: ((isTaken: boolean) => void)[] = [];
+  let changed = () => {};
+  const outbox = createTextOutbox({
+    online: () => line.isOnline,
+    account: () => line.account,
+    ensureBubble: (item) => events.push(`bubble ${item.id}`),
+    async transmit(item) {
+      if (line.error) throw new Error(line.error);
+      sent.push(item.id);
+      sentBodies.push(item.body);
+      return { isTaken: new Promise((resolve) => taken.push(resolve)) };
+    },
+    defer: (item) => item.to === ROOM && !line.isRoomReady,
+    canWait: (item) => item.to === ROOM,
+    onRetryLater: (item) => events.push(`retry ${item.id} ${item.attempts}`),
+    onFailed: (item) => events.push(`failed ${item.id}`),
+    subscribe(listener) {
+      changed = listener;
+      return () => events.push('unsubscribed');
+    },
+    rand: () => 0.5,
+  });
+  const set = (fields: Partial<typeof line>) => {
+    Object.assign(line, fields);
+    changed();
+  };
+  return { outbox, set, sent, sentBodies, events, taken };
+}
+
+const phase = (id: string) => useTextOutbox.getState().phase[id];
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it('sends what was written offline soon after the line is back, in order', async () => {
+  const { outbox, set, sent } = makeOutbox();
+  outbox.enqueue(text('2'));
+  outbox.enqueue(text('1'));
+  await outbox.flush();
+  expect(phase('1')).toBe('waiting');
+  set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(899);
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(sent).toEqual(['1', '2']);
+  expect(outbox.items()).toEqual([]);
+});
+
+it('leaves the texts that wait in another tab where they are stored', async () => {
+  const tabs = [makeOutbox(), makeOutbox()] as const;
+  tabs[0].outbox.enqueue(text('1'));
+  tabs[1].outbox.enqueue(text('2'));
+  tabs[1].outbox.enqueue(text('3'));
+  tabs[1].outbox.drop('3');
+  tabs[0].set({ isOnline: true });
+  await tabs[0].outbox.flush();
+  tabs[0].taken[0]?.(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(loadOutbox(ME, storedText).map(({ id }) => id)).toEqual(['2']);
+});
+
+it('holds a text back while it is changed, and knows whether others may have it', async () => {
+  const { outbox, set, sentBodies, taken } = makeOutbox();
+  const change = (body: string) =>
+    outbox.hold('1', async (hasLeft) => {
+      await vi.advanceTimersByTimeAsync(2000);
+      outbox.reword('1', body);
+      return hasLeft;
+    });
+  outbox.enqueue(text('1'));
+  set({ isOnline: true });
+  expect(await change('changed')).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sentBodies).toEqual(['changed']);
+
+  set({ isOnline: false });
+  taken[0]?.(false);
+  await vi.advanceTimersByTimeAsync(0);
+  set({ isOnline: true });
+  expect(await change('changed again')).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sentBodies).toEqual(['changed', 'changed again']);
+  expect(await change('and again')).toBe(true);
+});
+
+it('gives up a text that breaks the line three times in a row, and no other', async () => {
+  const first = makeOutbox();
+  for (const id of ['1', '2', '3']) first.outbox.enqueue(text(id, { to: `${id}@household.test` }));
+  /** The server hangs up on the second text, before it has confirmed the one that came with it. */
+  async function hangUp({ set, sent, taken }: ReturnType<typeof makeOutbox>): Promise<void> {
+    set({ isOnline: true });
+    for (let seconds = 0; seconds < 6; seconds++) {
+      await vi.advanceTimersByTimeAsync(1000);
+      const isBroken = sent.splice(0).includes('2');
+      if (isBroken) set({ isOnline: false });
+      for (const settle of taken.splice(0)) settle(!isBroken);
+      await vi.advanceTimersByTimeAsync(0);
+      if (isBroken) return;
+    }
+  }
+  await hangUp(first);
+  await hangUp(first);
+  first.outbox.stop();
+  const next = makeOutbox();
+  await hangUp(next);
+  await hangUp(next);
+  expect(next.events.filter((event) => !event.startsWith('bubble'))).toEqual(['failed 2']);
+  expect(next.outbox.items().map(({ id }) => id)).toEqual(['2']);
+  expect(phase('2')).toBe('failed');
+});
+
+it('sends again under the same id what the server did not take', async () => {
+  const { outbox, set, sent, taken } = makeOutbox();
+  set({ isOnline: true });
+  for (const id of ['1', '2', '3']) outbox.enqueue(text(id));
+  await outbox.flush();
+  expect(outbox.has('3')).toBe(false);
+  taken[0]?.(true);
+  await vi.advanceTimersByTimeAsync(0);
+
+  // The program ends here, and the next one finds what nobody confirmed.
+  outbox.stop();
+  const next = makeOutbox();
+  expect(next.events).toEqual(['bubble 2', 'bubble 3']);
+  next.set({ isOnline: true });
+  await next.outbox.flush();
+  expect(next.sent).toEqual(['2', '3']);
+
+  next.outbox.enqueue(text('4'));
+  next.set({ isOnline: false });
+  expect(next.outbox.drop('2')).toBe('none');
+  for (const settle of next.taken) settle(false);
+  await vi.advanceTimersByTimeAsync(0);
+  next.set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(next.sent).toEqual(['2', '3', '3', '4']);
+  for (const settle of next.taken) settle(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
+  expect(sent).toEqual(['1', '2', '3']);
+});
+
+it('puts no more on the line than the server keeps up with', async () => {
+  const { outbox, set, sent, taken } = makeOutbox();
+  for (let id = 1; id <= 30; id++) outbox.enqueue(text(`${id}`));
+  set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sent).toHaveLength(20);
+  for (const settle of taken) settle(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toHaveLength(30);
+});
+
+it('tries six times, holds back later texts of the chat, and then says so', async () => {
+  const { outbox, set, sent, events } = makeOutbox();
+  set({ isOnline: true, error: 'нет ключей' });
+  outbox.enqueue(text('1'));
+  await outbox.flush();
+  expect(phase('1')).toBe('retrying');
+  set({ error: '' });
+  outbox.enqueue(text('2'));
+  outbox.enqueue(text('3', { to: 'clara@household.test' }));
+  await outbox.flush();
+  expect(sent).toEqual(['3']);
+  set({ error: 'нет ключей' });
+  await vi.advanceTimersByTimeAsync(61_999);
+  expect(events).not.toContain('failed 1');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(events).toEqual([
+    ...[1, 2, 3, 4, 5].map((attempt) => `retry 1 ${attempt}`),
+    ...['failed 1', 'failed 2'],
+  ]);
+  expect(phase('1')).toBe('failed');
+  expect(loadOutbox(ME, null)).toEqual([]);
+
+  set({ error: '' });
+  outbox.retryNow('1');
+  await outbox.flush();
+  expect(sent).toEqual(['3', '1']);
+});
+
+it('keeps a text for a room until everybody there can be reached', async () => {
+  const { outbox, set, sent, events } = makeOutbox();
+  set({ isOnline: true, error: 'нет устройств' });
+  outbox.enqueue(text('1', { to: ROOM }));
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(phase('1')).toBe('retrying');
+  expect(events).not.toContain('failed 1');
+  set({ error: '' });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(sent).toEqual(['1']);
+});
+
+it('counts no attempt that a broken line ended, nor one before the room is joined', async () => {
+  const { outbox, set, sent, events } = makeOutbox();
+  set({ isOnline: true, isRoomReady: false });
+  outbox.enqueue(text('1', { to: ROOM }));
+  outbox.enqueue(text('2'));
+  await outbox.flush();
+  expect(sent).toEqual(['2']);
+  set({ isRoomReady: true, error: 'Нет связи с сервером' });
+  const flushed = outbox.flush();
+  set({ isOnline: false });
+  await flushed;
+  expect(outbox.items()).toMatchObject([{ id: '1', attempts: 0 }]);
+  set({ isOnline: true, error: '' });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sent).toEqual(['2', '1']);
+  expect(events).toEqual([]);
+});
+
+it('keeps the texts of each account apart', async () => {
+  const { outbox, set, sent } = makeOutbox();
+  outbox.enqueue(text('1'));
+  set({ account: 'clara@household.test', isOnline: true });
+  expect(outbox.items()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1500);
+  set({ account: `${ME.toUpperCase()}/desk` });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sent).toEqual(['1']);
+});
+
+it('drops texts one by one, by chat or all at once', () => {
+  const { outbox } = makeOutbox();
+  for (const id of ['1', '2', '3']) outbox.enqueue(text(id, { to: id === '3' ? ROOM : PEER }));
+  expect([dropQueuedText('1'), dropQueuedText('1')]).toEqual(['queued', 'none']);
+  expect(dropQueuedChat(`${PEER}/phone`)).toBe(1);
+  expect(outbox.clear()).toHaveLength(1);
+  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
+  outbox.stop();
+  expect(dropQueuedChat(ROOM)).toBe(0);
+});
+
+it('reads stored texts as far as they are whole', () => {
+  const stored = [text('1'), { ...text('2'), ts: '2' }, null, text('3', { failed: true })];
+  localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify(stored));
+  const { outbox, events } = makeOutbox();
+  expect(outbox.items().map(({ nextAt }) => nextAt)).toEqual([0, Number.POSITIVE_INFINITY]);
+  expect(events).toEqual(['bubble 1', 'bubble 3']);
+  expect([1, 2, 9].map((attempts) => retryDelayMs(attempts, 0))).toEqual([1400, 2800, 84_000]);
+});
+
+it('splits a long text without losing a letter', () => {
+  const long = 'слово '.repeat(30) + '😀'.repeat(50);
+  const parts = splitText(long, 81);
+  expect(parts.join('')).toBe(long);
+  const bytes = (part: string) => new TextEncoder().encode(part).length;
+  expect(parts.every((part) => bytes(part) <= 81 && !/^[\uDC00-\uDFFF]/.test(part))).toBe(true);
+  expect(parts[0]).toMatch(/ $/);
+});
+
+it('follows the last text of a chat until it is sent or has failed', () => {
+  const progress = () => useSendProgress.getState();
+  const entry = () => progress().byChat[PEER];
+  progress().addLog(PEER, 'никто не отправляет');
+  progress().finishError(PEER, 'нет связи');
+  expect(entry()).toBeUndefined();
+
+  progress().startSend(`${PEER}/phone`, 'm1');
+  for (let line = 0; line < 30; line++) progress().addLog(PEER, String(line));
+  expect(entry()?.logs).toHaveLength(26);
+  progress().finishSuccess(PEER);
+  vi.advanceTimersByTime(1000);
+  progress().startSend(PEER);
+  expect(entry()?.logs).toHaveLength(16);
+  progress().finishError(PEER, 'нет связи');
+  vi.advanceTimersByTime(5000);
+  expect(entry()).toMatchObject({ active: true, stage: 'error', lastMessageId: 'm1' });
+  progress().startSend(PEER, 'm2');
+  progress().finishSuccess(PEER);
+  vi.advanceTimersByTime(1800);
+  expect(entry()).toMatchObject({ active: false, stage: 'success', progress: 100 });
+  forgetSendProgress();
+  expect(progress().byChat).toEqual({});
+});
+
+it('shows in the own messages how far their texts are', async () => {
+  const session = () => useSession.getState();
+  session().reset();
+  localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify([text('1'), text('2')]));
+  const taken: ((isTaken: boolean) => void)[] = [];
+  let error = 'нет ключей';
+  const outbox = createSessionOutbox({
+    bubbleOf: (from, { id, to, body, ts }, receipt, sendError) => {
+      return { id, from, to, body, ts, mine: true, receipt, sendError };
+    },
+    async transmit({ id }) {
+      if (error) throw new Error(error);
+      session().patchOwnMessage(id, { receipt: 'sent', sendError: undefined });
+      return { isTaken: new Promise((resolve) => taken.push(resolve)) };
+    },
+  });
+  session().setOnline(`${ME}/desk`);
+  setXmpp({} as XmppClient);
+  await vi.advanceTimersByTimeAsync(0);
+  const receipts = () => ['1', '2'].map((id) => session().findOwnMessage(id)?.receipt);
+  expect(receipts()).toEqual(['sending', 'sending']);
+  await outbox.flush();
+  expect(session().findOwnMessage('1')?.sendError).toBe('нет ключей');
+  error = '';
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(receipts()).toEqual(['sent', 'sent']);
+
+  session().updateReceipt('1', 'delivered', PEER);
+  session().setReconnecting();
+  for (const settle of taken) settle(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(receipts()).toEqual(['delivered', 'sending']);
+  expect(outbox.items().map(({ id }) => id)).toEqual(['2']);
+  outbox.stop();
+  setXmpp(null);
+});

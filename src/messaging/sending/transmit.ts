@@ -1,0 +1,128 @@
+import { NS, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ReceiptState } from '../../chats/types';
+import { bareJid } from '../../common/jid';
+import { EncryptRefusal } from '../../omemo/encrypt-refusal';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { requireXmpp, type XmppClient } from '../../session/runtime';
+import { loadChatHistory } from '../archive/history';
+import { neighbours } from '../neighbours';
+import { originIdChild } from '../receiving/stanza-readers';
+import { checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
+import type { TextOutboxItem } from './outbox-items';
+import { useSendProgress } from './send-progress';
+import { sendTarget } from './send-target';
+
+const NOT_READY =
+  '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.';
+const NO_MEMBERS =
+  '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.';
+const NOT_SEALED = '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.';
+export const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
+
+/** Fails on a text that some clients could not show or store. */
+export function checkCharacters(body: string): void {
+  if (CONTROL_CHARACTERS.test(body)) {
+    throw new Error('В тексте есть служебные символы, которые нельзя передать. Удалите их.');
+  }
+}
+
+/** Sends a stanza; false when the line ended before the server confirmed it. */
+export async function sendAndConfirm(client: XmppClient, stanza: XmlElement): Promise<boolean> {
+  const isTaken = client.isTaken(stanza);
+  await client.send(stanza);
+  return isTaken;
+}
+
+/**
+ * Encrypts a text and hands it to the connection. It fails with a text for the user, and never
+ * sends anything in the clear. `isTaken` tells later whether the server got it.
+ */
+export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }> {
+  const { id, to, body, attempts } = item;
+  const guard = sessionGuard();
+  // Otherwise the stored message would come later, and still be on its way.
+  await loadChatHistory(to);
+  const client = requireXmpp();
+  if (!guard.current()) throw new Error(LINE_LOST);
+  const { isGroup } = sendTarget(to);
+  const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
+  appLog.info('msg', 'SEND_STEP build', {
+    id,
+    to,
+    len: body.length,
+    isGroup,
+    attempt: attempts + 1,
+  });
+  startSend(to, id, 'Шифрование OMEMO...', isGroup ? 'Групповой чат' : 'Личный чат');
+  addLog(to, `Инициализация отправки id=${id}`);
+  try {
+    const sealed = await seal(item, isGroup);
+    const stanza = buildStanza(item, isGroup, sealed);
+    const size = `${sealed.length} блоков, ${String(stanza).length} байт`;
+    addLog(to, `OMEMO: ключи сформированы (${size})`, 'ok');
+    updateStage(to, 'transmitting', 'Связь с орвантой (XMPP)...', 'Передача станзы на сервер');
+    const isTaken = client.isTaken(stanza);
+    await client.send(stanza);
+    addLog(to, 'Станза принята шлюзом сервера', 'ok');
+    const receipt = isGroup ? undefined : receiptOfSent(id);
+    const sent = { receipt, encrypted: true, sendError: undefined };
+    useSession.getState().patchOwnMessage(id, sent);
+    finishSuccess(to, 'Сообщение отправлено на сервер', 'На сервере');
+    appLog.marker('SEND_END', { id, to });
+    return { isTaken };
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    addLog(to, `Не ушло: ${text}`, 'warn');
+    appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text, attempt: attempts + 1 });
+    throw error;
+  }
+}
+
+async function seal({ id, to, body }: TextOutboxItem, isGroup: boolean): Promise<XmlElement[]> {
+  const { encryption } = neighbours;
+  const { updateStage, addLog } = useSendProgress.getState();
+  const guard = sessionGuard();
+  checkCharacters(body);
+  if (!encryption.canEncrypt()) throw new Error(NOT_READY);
+  updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
+  addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
+  const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
+  if (members?.length === 0) throw new Error(NO_MEMBERS);
+  const sealed = await encryption.encryptMessage(to, body, { members, messageId: id });
+  if (!guard.current()) throw new Error(LINE_LOST);
+  if (!sealed?.length) {
+    const reason = encryption.getLastEncryptReason();
+    // What went wrong inside has words for the log only.
+    const text = reason === 'error' ? null : encryption.getLastEncryptError();
+    throw new EncryptRefusal(reason ?? 'error', text ?? NOT_SEALED);
+  }
+  if (members) checkRecipients(to, members);
+  return sealed;
+}
+
+function buildStanza(
+  { id, to, replyTo }: TextOutboxItem,
+  isGroup: boolean,
+  sealed: XmlElement[],
+): XmlElement {
+  return xml(
+    'message',
+    { type: isGroup ? 'groupchat' : 'chat', to, id },
+    originIdChild(id),
+    sealed,
+    replyTo && xml('reply', { xmlns: NS.REPLY, to: bareJid(replyTo.from), id: replyTo.id }),
+    xml('active', { xmlns: NS.CHATSTATES }),
+    !isGroup && xml('request', { xmlns: NS.RECEIPTS }),
+  );
+}
+
+/** A text that is sent once more may have arrived the first time. */
+function receiptOfSent(id: string): ReceiptState {
+  const receipt = useSession.getState().findOwnMessage(id)?.receipt;
+  return receipt === 'delivered' || receipt === 'displayed' ? receipt : 'sent';
+}

@@ -1,4 +1,5 @@
 import { removeToasts } from '../kit/toast';
+import { revokeBlobUrls } from '../messaging/sending/own-files';
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { omemoManager } from '../omemo/manager';
@@ -12,6 +13,7 @@ import { clearAllChatDrafts } from '../ui/composer/drafts';
 export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [
   omemoManager.forgetLogin,
   forgetSendProgress,
+  revokeBlobUrls,
   removeToasts,
 ];
 

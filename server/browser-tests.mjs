@@ -1,5 +1,6 @@
 // Gives the tests that run in Chromium a hold on servers that run here, in the test runner.
-// src/session/testing.ts is the other end.
+// src/platform/testing/servers.ts is the other end.
+import { startFileServer } from './file-server.mjs';
 import { startHousehold } from './household.mjs';
 
 /** Every server's name leads to this machine; the port tells which server is meant. */
@@ -17,6 +18,7 @@ let shared = null;
  */
 export async function household(_context, handle, method, ...args) {
   if (method === 'start') return hold(await startHousehold(...args));
+  if (method === 'files') return hold(await startFileServer(...args));
   if (method === 'shared') {
     shared ??= startHousehold().then(hold);
     return shared;

@@ -1,6 +1,6 @@
-// For tests only: accounts and servers of the real kind. server/browser-tests.mjs runs them.
-import { commands } from 'vitest/browser';
+// For tests only: accounts and servers of the real kind.
 import { xml } from '../chats/stanza';
+import { callHousehold } from '../platform/testing/servers';
 import { createXmppClient, type XmppClient } from './client';
 import { ROSTER_NS } from './roster';
 
@@ -58,12 +58,6 @@ export interface TestLink {
   close(): Promise<void>;
 }
 
-declare module 'vitest/internal/browser' {
-  interface BrowserCommands {
-    household(handle: string | null, method: string, ...args: unknown[]): Promise<unknown>;
-  }
-}
-
 /** A server that this test may stop, restart and fill. Takes a quarter of a second. */
 export async function startServer(options: { turn?: boolean } = {}): Promise<TestServer> {
   return (await callHousehold(null, 'start', options)) as TestServer;
@@ -108,24 +102,4 @@ async function addAccount(server: TestServer, name: string): Promise<TestAccount
   await server.addAccount(user, password);
   const { domain, wsUrl } = server;
   return { user, password, domain, jid: `${user}@${domain}`, wsUrl };
-}
-
-async function callHousehold(handle: string | null, method: string, ...args: unknown[]) {
-  const result = await commands.household(handle, method, ...args);
-  return isHeld(result) ? remote(result) : result;
-}
-
-function isHeld(result: unknown): result is { handle: string } {
-  return typeof result === 'object' && result !== null && 'handle' in result;
-}
-
-/** Plain values are here already; everything else is a method at the other end. */
-function remote(held: { handle: string }): object {
-  return new Proxy(held, {
-    get(values, name) {
-      if (typeof name === 'symbol' || name === 'then') return undefined;
-      if (name in values) return Reflect.get(values, name);
-      return (...args: unknown[]) => callHousehold(held.handle, name, ...args);
-    },
-  });
 }

@@ -4,9 +4,7 @@ import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { loadOlderMam } from '../messaging/archive/chat-pages';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
-import { type IncomingAlert, provideMessagingNeighbours } from '../messaging/neighbours';
 import { openApproved } from '../messaging/receiving/open-locked';
-import { countUnread } from '../messaging/receiving/unread';
 import { correctMessage, retractMessage } from '../messaging/sending/message-actions';
 import { toggleReaction } from '../messaging/sending/reactions';
 import { ACCOUNT_KEY_PREFIX } from '../omemo/browser-copies';
@@ -27,18 +25,9 @@ import {
 const LIMIT = { timeout: 40_000 };
 const WAITS_FOR_KEYS = '🔒 Сообщение ждёт ключей шифрования этого устройства.';
 
-const alerts: IncomingAlert[] = [];
-
 beforeEach(() => {
   installHistoryHost();
   startClient();
-  alerts.length = 0;
-  provideMessagingNeighbours({
-    onIncomingMessage(alert) {
-      if (alert.inserted) alerts.push(alert);
-      countUnread(alert);
-    },
-  });
 });
 afterEach(leave);
 
@@ -71,7 +60,6 @@ it('shows a message once, on whatever roads it comes', async () => {
   await leave();
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['Ужин готов', 'Идёшь?', 'Иду']), LIMIT);
-  expect(alerts.filter(({ mine }) => !mine)).toHaveLength(2);
   expect(unreadOf(papa)).toBe(2);
   await Promise.all([phone.stop(), tablet.stop()]);
 });

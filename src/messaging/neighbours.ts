@@ -1,7 +1,6 @@
 import type { XmlElement } from '../chats/stanza';
 import type { ChatMessage, MediaKind, MessageLock } from '../chats/types';
 import type { EncryptFailReason } from '../omemo/encrypt-refusal';
-import { countUnread } from './receiving/unread';
 
 export interface RecoveryRequest {
   type: 'request';
@@ -75,19 +74,6 @@ export interface MessageRecovery {
   requestMessageRecovery(peer: string, messageId: string): Promise<boolean>;
 }
 
-/** One message that has just been taken in, or tried to. */
-export interface IncomingAlert {
-  /** The person or the room. */
-  peerJid: string;
-  peerName?: string;
-  body: string;
-  mine: boolean;
-  /** A room repeats its past. */
-  fromArchive: boolean;
-  /** false: the message was there already. */
-  inserted: boolean;
-}
-
 export interface MessagingNeighbours {
   encryption: Encryption;
   recovery: MessageRecovery;
@@ -98,10 +84,6 @@ export interface MessagingNeighbours {
     to: string,
     historyReplay: boolean,
   ): Promise<void>;
-  /** Shows the number of unread messages outside the window. */
-  setAppBadge(count: number): void;
-  /** Counts the message as unread or read, and draws attention to it. */
-  onIncomingMessage(alert: IncomingAlert): void | Promise<void>;
   /** Whether something hides the focused window, as a phone's lock screen does. */
   appCovered(): Promise<boolean>;
   /** What the own presence in a room says about its call. */
@@ -139,8 +121,6 @@ const provided: MessagingNeighbours = {
     requestMessageRecovery: async () => false,
   },
   handleEncryptedRoomInvite: async () => {},
-  setAppBadge: () => {},
-  onIncomingMessage: countUnread,
   appCovered: async () => false,
   callPresenceChildren: () => [],
   noteCallPresence: () => {},

@@ -1,3 +1,4 @@
+import { isUnreadFor, isViewed } from '../../alerts/incoming-message';
 import { getBridge } from '../../bridge/bridge';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
@@ -23,7 +24,6 @@ import { tellRead } from '../receiving/read-here';
 import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
 import { addWithinReason } from '../receiving/strangers';
 import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
-import { isUnreadFor, isViewed } from '../receiving/unread';
 import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
 import { dropQueuedText } from '../sending/outbox';
 import { noteRefusal } from '../sending/refusals';

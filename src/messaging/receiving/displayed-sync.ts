@@ -6,7 +6,6 @@ import { submittedForm } from '../../session/data-form';
 import { sessionGuard } from '../../session/guard';
 import { perAccount } from '../../session/per-account';
 import { getXmpp, type XmppClient } from '../../session/runtime';
-import { neighbours } from '../neighbours';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
 
@@ -106,11 +105,9 @@ export function handleDisplayedSyncEvent(message: XmlElement): boolean {
 /** Marks a chat read up to a message, at once or when that message is loaded. */
 export function applyDisplayedSync(peer: string, stanzaId: string): void {
   const chat = bareJid(peer);
-  const { markReadUpTo, totalUnread } = useSession.getState();
   const { pending } = known();
-  if (markReadUpTo(chat, stanzaId)) {
+  if (useSession.getState().markReadUpTo(chat, stanzaId)) {
     pending.delete(chat);
-    neighbours.setAppBadge(totalUnread());
     appLog.info('mam', 'MDS применён', { peer: chat });
   } else {
     pending.set(chat, stanzaId);

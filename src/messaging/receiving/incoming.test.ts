@@ -116,15 +116,12 @@ it('counts what a room repeats only when it is new here', async () => {
     arrive(`type="groupchat" from="${ROOM}/Боря" id="${id}"`, `<body>${id}</body>${delay}`);
   };
   noteEntering([ROOM]);
-  const alerts = vi.fn();
-  provideMessagingNeighbours({ onIncomingMessage: alerts });
   useChatPrefs.getState().setReadState(ROOM, { readUpToTs: Date.now() - 60_000 });
   say('old', 90_000);
   say('missed', 30_000);
   say('live', 9_000);
   await messagesTakenIn();
-  expect(contact(ROOM)).toMatchObject({ kind: 'group', name: 'family', unread: 1 });
-  expect(alerts.mock.calls.map(([{ fromArchive }]) => fromArchive)).toEqual([true, true, false]);
+  expect(contact(ROOM)).toMatchObject({ kind: 'group', name: 'family', unread: 2 });
 });
 
 it('believes a date only from who has kept the message', async () => {

@@ -1,3 +1,4 @@
+import { isUnreadFor, isViewed, onIncomingMessage } from '../../alerts/incoming-message';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { readableText } from '../../chats/readable-text';
@@ -39,7 +40,6 @@ import { handleReceiptsMarkers, sendReceipt } from './receipts';
 import { elText, getDelayStamp } from './stanza-readers';
 import { addWithinReason } from './strangers';
 import { isWithoutKeys, joinsEarlier } from './unopened';
-import { isUnreadFor, isViewed } from './unread';
 
 /** A room repeats its past to whoever joins; what is older than this counts as that. */
 const ROOM_ARCHIVE_DELAY_MS = 10_000;
@@ -197,10 +197,9 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const { message, me, isGroup, peer, keptSince, guard } = arrival;
   // Others on that line may have got lost, and the room's archive has them all.
   if (isGroup && !guard.current()) return;
-  const { contacts } = useSession.getState();
   const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
   const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
-  const { id, mine, body, omemoError, lock } = msg;
+  const { id, mine, omemoError, lock } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
   if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
@@ -216,9 +215,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   const fromArchive = isGroup && (isPast || lock === 'earlier');
   if (inserted && fromArchive) countArchived(peer, msg);
-  const peerName = findContact(contacts, peer)?.name;
-  const alert = { peerJid: peer, peerName, body, mine, fromArchive, inserted };
-  void neighbours.onIncomingMessage(alert);
+  onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
   if (mine) return;
 
   // What is locked for a reason stays so, however often it is sent.
@@ -257,7 +254,5 @@ function ensureRoomEntry(room: string): void {
 
 function countArchived(room: string, message: ChatMessage): void {
   if (isViewed(room) || !isUnreadFor(message, useChatPrefs.getState().get(room))) return;
-  const { incrementUnread, totalUnread } = useSession.getState();
-  incrementUnread(room);
-  neighbours.setAppBadge(totalUnread());
+  useSession.getState().incrementUnread(room);
 }

@@ -1,3 +1,4 @@
+import { isViewed } from '../../alerts/incoming-message';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
@@ -8,7 +9,6 @@ import { readPastAgain } from '../archive/chat-pages';
 import { onLocalHistoryReady } from '../archive/history';
 import { tellRead } from './read-here';
 import { isForApproval, isWithoutKeys, LOST_TEXT } from './unopened';
-import { isViewed } from './unread';
 
 type Kind = (message: ChatMessage) => boolean;
 

@@ -228,8 +228,6 @@ it('takes receipts and markers for the chat they come from', () => {
 });
 
 it('counts as read what another own device has read, and nothing later', () => {
-  const badges: number[] = [];
-  provideMessagingNeighbours({ setAppBadge: (count) => badges.push(count) });
   for (const id of ['1', '2', '3']) {
     session().addMessage(message(id));
     session().incrementUnread(PEER);
@@ -246,7 +244,6 @@ it('counts as read what another own device has read, and nothing later', () => {
   session().addMessage(message('4'));
   applyPendingDisplayedSync();
   expect(unread()).toBe(0);
-  expect(badges).toEqual([1, 0]);
 
   session().setMucOccupant(ROOM, 'Аня', true, ME);
   session().addMessage(message('5', { from: ROOM, to: ROOM, mucNick: 'Боря' }));

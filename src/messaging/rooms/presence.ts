@@ -1,3 +1,4 @@
+import { isViewed } from '../../alerts/incoming-message';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
@@ -9,7 +10,6 @@ import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { neighbours } from '../neighbours';
-import { isViewed } from '../receiving/unread';
 import { isLikelyMucJid } from './address';
 import { noteSeen } from './awaited';
 import { removeBookmark } from './bookmarks';

@@ -138,10 +138,8 @@ async function sendNow(item: TextOutboxItem): Promise<void> {
 
 /** Who writes in a chat has read it. */
 function markOpenChatRead(chat: string): void {
-  const { activeJid, markRead, totalUnread } = useSession.getState();
-  if (bareJid(activeJid ?? '') !== chat) return;
-  markRead(chat);
-  neighbours.setAppBadge(totalUnread());
+  const { activeJid, markRead } = useSession.getState();
+  if (bareJid(activeJid ?? '') === chat) markRead(chat);
 }
 
 /** The own message that stands for a queued text. */

@@ -29,7 +29,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
-  const { contactDevices, openGeo, alerts } = shellSlots;
+  const { contactDevices, openGeo } = shellSlots;
 
   const items: (MenuItem | false | undefined)[] = [
     {
@@ -58,7 +58,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
           label: 'Включить звук',
           onClick: () => prefs.setMute(jid, null),
         }
-      : alerts && {
+      : {
           id: 'mute',
           icon: 'mute',
           label: 'Выключить уведомления',

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { followUnread } from '../../alerts/badge';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { registerBackHandler } from '../../kit/back-stack';
@@ -38,6 +39,7 @@ const LIFE: readonly (() => () => void)[] = [
   keepRootMarks,
   keepSavedNotes,
   followOpenChat,
+  followUnread,
   watchOffline,
   restWithUser,
   kickOnReturn,
@@ -77,7 +79,6 @@ function SignedInShell() {
   const isOffline = useIsOffline();
   const swipe = useEdgeSwipe();
   const { companions = [], settingsDialog: SettingsDialog, call } = shellSlots;
-  useEffect(() => shellSlots.alerts?.setAppBadge(unread), [unread]);
 
   const isHome = screen === 'passport' || screen === 'services' || isServiceScreen(screen);
   const marks = {

@@ -2,7 +2,6 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
 import { tellRead } from '../../messaging/receiving/read-here';
-import { shellSlots } from './slots';
 
 const DISPLAYED_MARK_DELAY_MS = 600;
 
@@ -20,7 +19,6 @@ export function followOpenChat(): () => void {
     if (conn === 'online') void ensureMamForChat(activeJid);
     if (!document.hasFocus()) return;
     markRead(activeJid);
-    shellSlots.alerts?.onChatOpened(activeJid);
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
 

@@ -51,7 +51,6 @@ export interface ShellSlots {
   };
   /** The phone's lock screen, over which a call may show the app. */
   lockScreen: { isOver: () => Promise<boolean>; exit: () => void };
-  alerts: { onChatOpened: (jid: string) => void; setAppBadge: (unread: number) => void };
   /** Loads the next older page; false when there is none, or none for now. */
   loadOlderHistory: (jid: string) => Promise<boolean>;
   openCabinView: () => void;

@@ -22,10 +22,11 @@ const START_LIMIT_MS = 20_000;
  *
  * - `folder`: keeps accounts and archives from run to run; without it they go with the server.
  * - `turn`: also start coturn, when it is installed.
+ * - `maxFileBytes`: what an uploaded file may have, 2 GiB unless given.
  *
- * @param {{ folder?: string, turn?: boolean }} [options]
+ * @param {{ folder?: string, turn?: boolean, maxFileBytes?: number }} [options]
  */
-export async function startHousehold({ folder, turn = false } = {}) {
+export async function startHousehold({ folder, turn = false, maxFileBytes } = {}) {
   const home = folder ? resolve(folder) : await mkdtemp(join(tmpdir(), 'household-'));
   await mkdir(join(home, 'data'), { recursive: true, mode: 0o700 });
   const certificate = await ensureCertificate(home, DOMAIN);
@@ -94,7 +95,8 @@ export async function startHousehold({ folder, turn = false } = {}) {
 
   async function startProsody() {
     const config = join(home, 'prosody.cfg.lua');
-    const settings = { folder: home, domain: DOMAIN, ports, certificate, controlToken, turnSecret };
+    const secrets = { certificate, controlToken, turnSecret };
+    const settings = { folder: home, domain: DOMAIN, ports, maxFileBytes, ...secrets };
     await writeFile(config, prosodyConfig(settings), { mode: 0o600 });
     const program = startProgram('prosody', ['--config', config, '-F'], { cwd: home });
     const deadline = Date.now() + START_LIMIT_MS;

@@ -5,7 +5,15 @@ const OWN_MODULES = fileURLToPath(new URL('./modules', import.meta.url));
 const DEBIAN_MODULES = '/usr/lib/prosody/modules';
 
 /** The configuration of one run. All values come from this folder's own code. */
-export function prosodyConfig({ folder, domain, ports, certificate, controlToken, turnSecret }) {
+export function prosodyConfig({
+  folder,
+  domain,
+  ports,
+  certificate,
+  controlToken,
+  turnSecret,
+  maxFileBytes = 2 ** 31,
+}) {
   const groupModules = ['muc_mam'];
   if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
   return `
@@ -53,8 +61,8 @@ Component ${lua(`groups.${domain}`)} "muc"
 
 Component ${lua(`share.${domain}`)} "http_file_share"
   http_external_url = ${lua(`https://share.${domain}:${ports.https}/`)}
-  http_file_share_size_limit = 100 * 1024 * 1024
-  http_file_share_daily_quota = 10 * 1024 * 1024 * 1024
+  http_file_share_size_limit = ${maxFileBytes}
+  http_file_share_daily_quota = 1024 * 1024 * 1024 * 1024
 `;
 }
 

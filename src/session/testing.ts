@@ -59,7 +59,9 @@ export interface TestLink {
 }
 
 /** A server that this test may stop, restart and fill. Takes a quarter of a second. */
-export async function startServer(options: { turn?: boolean } = {}): Promise<TestServer> {
+export async function startServer(
+  options: { turn?: boolean; maxFileBytes?: number } = {},
+): Promise<TestServer> {
   return (await callHousehold(null, 'start', options)) as TestServer;
 }
 

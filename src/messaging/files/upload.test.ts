@@ -1,0 +1,60 @@
+import { afterEach, expect, it } from 'vitest';
+import { useSettings } from '../../platform/settings';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { householdAccounts, startServer, type TestServer } from '../../session/testing';
+import { parseAesgcmUrl } from './aesgcm-link';
+import { sealFileForUpload } from './seal-file';
+import { fetchUploadLimit, uploadFile } from './upload';
+
+const MEGABYTE = 1024 * 1024;
+
+afterEach(disconnectXmpp);
+
+async function logIn(server?: TestServer): Promise<void> {
+  const { mama } = await householdAccounts(server);
+  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  await connectXmpp(mama);
+}
+
+/** Many times the same bytes, which cost their memory once. */
+function largeFile(bytes: number): Blob {
+  const block = new Blob([new Uint8Array(MEGABYTE).fill(1)]);
+  const blocks = Array<Blob>(Math.floor(bytes / MEGABYTE)).fill(block);
+  return new Blob([...blocks, new Uint8Array(bytes % MEGABYTE)]);
+}
+
+it('puts a file on the server so that only its link opens it', async () => {
+  await logIn();
+  const text = 'Рецепт пирога';
+  const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(new Blob([text]));
+  const percents: number[] = [];
+  const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, {
+    onProgress: (percent) => percents.push(percent),
+  });
+  expect([percents[0], percents.at(-1)]).toEqual([0, 100]);
+
+  const link = parseAesgcmUrl(finish(getUrl));
+  if (!link) throw new Error('no key in the link');
+  const stored = await (await fetch(link.httpsUrl)).arrayBuffer();
+  expect(new TextDecoder().decode(stored)).not.toContain('Рецепт');
+  const key = await crypto.subtle.importKey('raw', link.key, 'AES-GCM', false, ['decrypt']);
+  const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: link.iv }, key, stored);
+  expect(new TextDecoder().decode(opened)).toBe(text);
+});
+
+it('keeps to the limit of the server that the account is on', async () => {
+  const small = await startServer({ maxFileBytes: MEGABYTE });
+  await logIn(small);
+  await expect(uploadFile(largeFile(MEGABYTE), 'a', '')).resolves.toBeTruthy();
+  await expect(uploadFile(largeFile(3 * MEGABYTE), 'a', '')).rejects.toMatchObject({
+    message: 'Файл 3 МБ, а сервер принимает до 1 МБ. Сожмите видео или отправьте ссылкой.',
+    permanent: true,
+  });
+  await disconnectXmpp();
+  await logIn();
+  expect(await fetchUploadLimit()).toBe(2048 * MEGABYTE);
+  await expect(uploadFile(largeFile(2048 * MEGABYTE + 1), 'a', '')).rejects.toMatchObject({
+    message: 'Файл больше 2 ГБ – такой размер не отправляем',
+    permanent: true,
+  });
+});

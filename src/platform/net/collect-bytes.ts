@@ -8,7 +8,6 @@ export function createByteCollector(expected: number | undefined) {
   let bytes = new Uint8Array(expected || FIRST_CAPACITY);
   let length = 0;
   return {
-    length: () => length,
     add(piece: Uint8Array): number {
       const needed = length + piece.length;
       if (needed > bytes.length) {

@@ -29,6 +29,16 @@ it('fetches a file whole, also one whose size the server keeps to itself', async
   }
 });
 
+it('hands over the pieces of a file that is too large to be held', async () => {
+  const url = await serve({ '/film': { size: 900_000 } });
+  const pieces: Blob[] = [];
+  const onPiece = async (piece: Uint8Array<ArrayBuffer>) => {
+    pieces.push(new Blob([piece]));
+  };
+  const { bytes } = await fetchFile(`${url}/film`, { onPiece });
+  expect([new Blob(pieces).size, bytes.byteLength]).toEqual([900_000, 0]);
+});
+
 it('says why a file can’t be had', async () => {
   const url = await serve({
     '/large': { size: 2_000_000 },

@@ -26,6 +26,8 @@ export interface FetchFileOptions {
   onProgress?: (received: number, total?: number) => void;
   /** A larger file fails as 'too-large', before it is fetched where the server tells its size. */
   maxBytes?: number;
+  /** Takes the bytes as they come, of a file that nobody should hold whole; `bytes` stays empty. */
+  onPiece?: (piece: Uint8Array<ArrayBuffer>) => void | Promise<void>;
 }
 
 export interface FetchedFile {
@@ -51,7 +53,7 @@ export async function fetchFile(url: string, options: FetchFileOptions = {}): Pr
  */
 export async function fetchFileDirectly(
   url: string,
-  { signal, onProgress, maxBytes = MOST_BYTES }: FetchFileOptions = {},
+  { signal, onProgress, onPiece, maxBytes = MOST_BYTES }: FetchFileOptions = {},
 ): Promise<FetchedFile> {
   const silence = watchSilence(SILENCE_LIMIT_MS, signal);
   try {
@@ -64,11 +66,14 @@ export async function fetchFileDirectly(
     const total = Number(headers.get('content-length')) || undefined;
     const tooLarge = () => new FetchFileError('too-large', 'response too large', status);
     if (total && total > maxBytes) throw tooLarge();
-    const collector = createByteCollector(total);
+    const collector = createByteCollector(onPiece ? 0 : total);
+    let received = 0;
     for await (const piece of body ?? []) {
       silence.heard();
-      if (collector.length() + piece.length > maxBytes) throw tooLarge();
-      const received = collector.add(piece);
+      received += piece.length;
+      if (received > maxBytes) throw tooLarge();
+      if (onPiece) await onPiece(piece);
+      else collector.add(piece);
       onProgress?.(received, total);
     }
     const contentType = headers.get('content-type') ?? '';

@@ -9,30 +9,37 @@ const MAX_ATTEMPTS = 6;
 const MAX_BREAKS = 3;
 const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
-const OUTBOX_MAX_ITEMS = 500;
 /** So much may be on its way at once that a slow line still has room for its pings. */
 const MAX_LENGTH_ON_LINE = 20_000;
 /** What sealing adds to the length of a text, roughly. */
 const SEAL_LENGTH = 1000;
 
-/** One text that waits to be sent. */
-export interface TextOutboxItem {
+/** A message as it is written. */
+export interface OutgoingMessage {
   /** Also the id of the own message and of its stanza. */
   id: string;
   /** Bare JID of the person or room. */
   to: string;
   body: string;
-  /** When it was written; texts leave in this order. */
+  /** When it was written; messages leave in this order. */
   ts: number;
   replyTo?: { id: string; body: string; from: string };
+  /** Others may have it, although the server hasn't said so. */
+  hasLeft?: boolean;
+}
+
+/** One message that waits to be sent, or to be confirmed. */
+export interface OutboxItem extends OutgoingMessage {
+  /**
+   * "held": it is being edited or deleted, and must not leave as it was. "sent": it has left, and the
+   * server hasn't confirmed it yet. "failed": it stays until the user sends it again.
+   */
+  phase: 'waiting' | 'held' | 'sending' | 'sent' | 'failed';
   attempts: number;
   /** How often in a row the line has broken before the server confirmed the text. */
   breaks?: number;
-  /** It has been sent, and others may have it although the server hasn't said so. */
-  hasLeft?: boolean;
   error?: string;
-  failed?: boolean;
-  /** When it is due; 0 at once, infinity for a failed one. */
+  /** When a waiting one is due; 0 at once. */
   nextAt: number;
 }
 
@@ -42,108 +49,92 @@ export function retryDelayMs(attempts: number, rand: number): number {
   return Math.round(base * (0.7 + rand * 0.6));
 }
 
-export function noteFailure(
-  item: TextOutboxItem,
-  error: string,
-  now: number,
-  rand: number,
-  canWait = false,
-): TextOutboxItem {
-  const attempts = item.attempts + 1;
-  const noted = { ...item, attempts, error };
-  if (attempts >= MAX_ATTEMPTS && !canWait) return giveUp(noted, error);
-  return { ...noted, failed: false, nextAt: now + retryDelayMs(attempts, rand) };
+/** Makes an item due at once, as if nothing had gone wrong. */
+export function renew(item: OutboxItem, now: number): void {
+  Object.assign(item, { phase: 'waiting', attempts: 0, breaks: 0, error: undefined, nextAt: now });
+}
+
+export function noteFailure(item: OutboxItem, now: number, rand: number, canWait = false): void {
+  item.attempts += 1;
+  const isOver = item.attempts >= MAX_ATTEMPTS && !canWait;
+  item.phase = isOver ? 'failed' : 'waiting';
+  item.nextAt = now + retryDelayMs(item.attempts, rand);
 }
 
 /** The line broke before the server confirmed the text. */
-export function noteBreak(item: TextOutboxItem, now: number): TextOutboxItem {
-  const breaks = (item.breaks ?? 0) + 1;
-  const noted = { ...item, breaks, hasLeft: true, nextAt: now };
-  return breaks < MAX_BREAKS ? noted : giveUp(noted, 'Связь обрывается на этом сообщении');
+export function noteBreak(item: OutboxItem, now: number): void {
+  item.breaks = (item.breaks ?? 0) + 1;
+  item.nextAt = now;
+  item.phase = item.breaks < MAX_BREAKS ? 'waiting' : 'failed';
+  if (item.phase === 'failed') item.error = 'Связь обрывается на этом сообщении';
 }
 
 /** Whether the next break ends the item, so that nothing else may be the cause of it. */
-export function isSuspect({ breaks = 0 }: TextOutboxItem): boolean {
+export function isSuspect({ breaks = 0 }: OutboxItem): boolean {
   return breaks >= MAX_BREAKS - 1;
-}
-
-export function giveUp(item: TextOutboxItem, error: string): TextOutboxItem {
-  return { ...item, error, failed: true, nextAt: Number.POSITIVE_INFINITY };
 }
 
 /**
  * A text was given up after all its attempts. Each that waited behind it gets one of its own, at
  * once: mostly it lacks the same, and nobody wants to be told so a minute later for every text.
  */
-export function shortenWait(item: TextOutboxItem, givenUp: TextOutboxItem, now: number) {
-  return item.to === givenUp.to && !item.failed
-    ? { ...item, attempts: MAX_ATTEMPTS - 1, nextAt: now }
-    : item;
+export function shortenWait(items: readonly OutboxItem[], givenUp: OutboxItem, now: number): void {
+  for (const item of items) {
+    if (item.to !== givenUp.to || item.phase !== 'waiting') continue;
+    item.attempts = MAX_ATTEMPTS - 1;
+    item.nextAt = now;
+  }
 }
 
-export function resetItem(item: TextOutboxItem, now: number): TextOutboxItem {
-  const { error: _error, breaks: _breaks, ...rest } = item;
-  return { ...rest, attempts: 0, failed: false, nextAt: now };
-}
-
-export function dueItems(items: readonly TextOutboxItem[], now: number): TextOutboxItem[] {
-  return items.filter((item) => !item.failed && item.nextAt <= now).sort((a, b) => a.ts - b.ts);
-}
-
-/** A text that waits for its next attempt holds back the later ones of its chat: order counts. */
-export function firstOfEachChat(items: readonly TextOutboxItem[]): TextOutboxItem[] {
-  const first = new Map<string, TextOutboxItem>();
+/** The waiting items that nothing holds back: of each chat only the first, because order counts. */
+export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
+  const first = new Map<string, OutboxItem>();
   for (const item of items) {
     const other = first.get(item.to);
-    if (!item.failed && (!other || item.ts < other.ts)) first.set(item.to, item);
+    const isQueued = item.phase !== 'failed' && item.phase !== 'sent';
+    if (isQueued && (!other || item.ts < other.ts)) first.set(item.to, item);
   }
-  return [...first.values()];
+  return [...first.values()].filter(({ phase }) => phase === 'waiting').sort((a, b) => a.ts - b.ts);
 }
 
-/** Whether the server has to confirm these texts before more are sent. */
-export function fillsLine(sent: readonly TextOutboxItem[]): boolean {
+/** Whether the server has to confirm what was sent before more is sent. */
+export function fillsLine(items: readonly OutboxItem[]): boolean {
+  const sent = items.filter(({ phase }) => phase === 'sent');
   const length = sent.reduce((sum, { body }) => sum + body.length + SEAL_LENGTH, 0);
   return length >= MAX_LENGTH_ON_LINE;
-}
-
-/** A new list with the item in its old place or at the end, where a full list loses its first. */
-export function upsertItem(
-  items: readonly TextOutboxItem[],
-  item: TextOutboxItem,
-): TextOutboxItem[] {
-  return items.some(({ id }) => id === item.id)
-    ? items.map((other) => (other.id === item.id ? item : other))
-    : [...items, item].slice(-OUTBOX_MAX_ITEMS);
 }
 
 function outboxKey(account: string): string {
   return `orvanta.textOutbox.${bareJid(account)}`;
 }
 
-export function loadOutbox(account: string, storage: TextStorage | null): TextOutboxItem[] {
+/** What an earlier run has left: only what had failed doesn't leave by itself. */
+export function loadOutbox(account: string, storage: TextStorage | null): OutboxItem[] {
   const stored = storage && readStoredJson(storage, outboxKey(account));
   if (!Array.isArray(stored)) return [];
-  return stored.filter(isOutboxItem).map((item) => ({
+  return stored.filter(isStoredItem).map(({ failed, ...item }) => ({
     ...item,
+    phase: failed ? 'failed' : 'waiting',
     attempts: item.attempts ?? 0,
-    nextAt: item.failed ? Number.POSITIVE_INFINITY : 0,
+    nextAt: 0,
   }));
 }
 
 export function saveOutbox(
   account: string,
-  items: readonly TextOutboxItem[],
+  items: readonly OutboxItem[],
   storage: TextStorage | null,
 ): void {
-  // JSON has no infinity, and a restart makes everything due anyway.
-  const stored = items.map((item) => ({ ...item, nextAt: 0 }));
+  const stored = items.map(({ phase, ...item }) => {
+    return { ...item, nextAt: 0, failed: phase === 'failed' };
+  });
   const text = items.length > 0 ? JSON.stringify(stored) : null;
   if (storage && !storage.write(outboxKey(account), text)) {
     appLog.warn('msg', 'queued texts not stored', { items: items.length });
   }
 }
 
-function isOutboxItem(value: unknown): value is TextOutboxItem {
+function isStoredItem(value: unknown): value is OutboxItem & { failed?: boolean } {
   return (
     isRecord(value) &&
     typeof value.id === 'string' &&

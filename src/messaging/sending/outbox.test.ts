@@ -3,7 +3,7 @@ import { useSession } from '../../chats/store';
 import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
-import { loadOutbox, retryDelayMs, type TextOutboxItem } from './outbox-items';
+import { loadOutbox, type OutgoingMessage, retryDelayMs } from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
@@ -12,13 +12,11 @@ const ME = 'anna@household.test';
 const PEER = 'boris@household.test';
 const ROOM = 'family@groups.household.test';
 
-const text = (id: string, fields: Partial<TextOutboxItem> = {}): TextOutboxItem => ({
+const text = (id: string, fields: Partial<OutgoingMessage> = {}): OutgoingMessage => ({
   id,
   to: PEER,
   body: `text ${id}`,
   ts: Number(id),
-  attempts: 0,
-  nextAt: 0,
   ...fields,
 });
 
@@ -58,6 +56,7 @@ function makeOutbox() {
 }
 
 const phase = (id: string) => useTextOutbox.getState().phase[id];
+const queued = () => Object.keys(useTextOutbox.getState().phase);
 
 beforeEach(() => {
   localStorage.clear();
@@ -78,7 +77,7 @@ it('sends what was written offline soon after the line is back, in order', async
   expect(sent).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
   expect(sent).toEqual(['1', '2']);
-  expect(outbox.items()).toEqual([]);
+  expect(queued()).toEqual([]);
 });
 
 it('leaves the texts that wait in another tab where they are stored', async () => {
@@ -140,7 +139,7 @@ it('gives up a text that breaks the line three times in a row, and no other', as
   await hangUp(next);
   await hangUp(next);
   expect(next.events.filter((event) => !event.startsWith('bubble'))).toEqual(['failed 2']);
-  expect(next.outbox.items().map(({ id }) => id)).toEqual(['2']);
+  expect(queued()).toEqual(['2']);
   expect(phase('2')).toBe('failed');
 });
 
@@ -149,7 +148,7 @@ it('sends again under the same id what the server did not take', async () => {
   set({ isOnline: true });
   for (const id of ['1', '2', '3']) outbox.enqueue(text(id));
   await outbox.flush();
-  expect(outbox.has('3')).toBe(false);
+  expect(queued()).toEqual([]);
   taken[0]?.(true);
   await vi.advanceTimersByTimeAsync(0);
 
@@ -238,7 +237,7 @@ it('counts no attempt that a broken line ended, nor one before the room is joine
   const flushed = outbox.flush();
   set({ isOnline: false });
   await flushed;
-  expect(outbox.items()).toMatchObject([{ id: '1', attempts: 0 }]);
+  expect(outbox.find('1')).toMatchObject({ phase: 'waiting', attempts: 0 });
   set({ isOnline: true, error: '' });
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent).toEqual(['2', '1']);
@@ -249,7 +248,7 @@ it('keeps the texts of each account apart', async () => {
   const { outbox, set, sent } = makeOutbox();
   outbox.enqueue(text('1'));
   set({ account: 'clara@household.test', isOnline: true });
-  expect(outbox.items()).toEqual([]);
+  expect(queued()).toEqual([]);
   await vi.advanceTimersByTimeAsync(1500);
   set({ account: `${ME.toUpperCase()}/desk` });
   await vi.advanceTimersByTimeAsync(1500);
@@ -268,10 +267,10 @@ it('drops texts one by one, by chat or all at once', () => {
 });
 
 it('reads stored texts as far as they are whole', () => {
-  const stored = [text('1'), { ...text('2'), ts: '2' }, null, text('3', { failed: true })];
+  const stored = [text('1'), { ...text('2'), ts: '2' }, null, { ...text('3'), failed: true }];
   localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify(stored));
-  const { outbox, events } = makeOutbox();
-  expect(outbox.items().map(({ nextAt }) => nextAt)).toEqual([0, Number.POSITIVE_INFINITY]);
+  const { events } = makeOutbox();
+  expect(useTextOutbox.getState().phase).toEqual({ 1: 'waiting', 3: 'failed' });
   expect(events).toEqual(['bubble 1', 'bubble 3']);
   expect([1, 2, 9].map((attempts) => retryDelayMs(attempts, 0))).toEqual([1400, 2800, 84_000]);
 });
@@ -317,9 +316,6 @@ it('shows in the own messages how far their texts are', async () => {
   const taken: ((isTaken: boolean) => void)[] = [];
   let error = 'нет ключей';
   const outbox = createSessionOutbox({
-    bubbleOf: (from, { id, to, body, ts }, receipt, sendError) => {
-      return { id, from, to, body, ts, mine: true, receipt, sendError };
-    },
     async transmit({ id }) {
       if (error) throw new Error(error);
       session().patchOwnMessage(id, { receipt: 'sent', sendError: undefined });
@@ -342,7 +338,7 @@ it('shows in the own messages how far their texts are', async () => {
   for (const settle of taken) settle(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(receipts()).toEqual(['delivered', 'sending']);
-  expect(outbox.items().map(({ id }) => id)).toEqual(['2']);
+  expect(queued()).toEqual(['2']);
   outbox.stop();
   setXmpp(null);
 });

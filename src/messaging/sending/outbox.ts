@@ -4,21 +4,20 @@ import { hasSameFields } from '../../common/record';
 import { storedText, type TextStorage } from '../../platform/stored-text';
 import { StanzaTooLong } from '../../session/client';
 import {
-  dueItems,
   fillsLine,
-  firstOfEachChat,
-  giveUp,
   isSuspect,
   loadOutbox,
+  nextItems,
   noteBreak,
   noteFailure,
-  resetItem,
+  type OutboxItem,
+  type OutgoingMessage,
+  renew,
   saveOutbox,
   shortenWait,
-  type TextOutboxItem,
-  upsertItem,
 } from './outbox-items';
 
+const OUTBOX_MAX_ITEMS = 500;
 const ROOM_DEFER_MS = 400;
 /** A line that has stood so long doesn't break by itself in the next moment. */
 const STEADY_LINE_MS = 3000;
@@ -34,20 +33,20 @@ export interface TextOutboxOptions {
   online(): boolean;
   account(): string | null;
   /** Shows the own message of an item that was stored by an earlier run. */
-  ensureBubble(item: TextOutboxItem): void;
+  ensureBubble(item: OutboxItem): void;
   /**
    * Hands the text to the connection; fails with a text for the user. `isTaken` tells later whether
    * the server got it, and a text that it did not get is sent again under its id.
    */
-  transmit(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }>;
+  transmit(item: OutboxItem): Promise<{ isTaken: Promise<boolean> }>;
   /** Whether the item has to wait for its room. */
-  defer?(item: TextOutboxItem): boolean;
+  defer?(item: OutboxItem): boolean;
   /** Whether others may yet do what the item lacks, however often it has failed. */
-  canWait?(item: TextOutboxItem, error: unknown): boolean;
-  onFailed?(item: TextOutboxItem): void;
-  onRetryLater?(item: TextOutboxItem): void;
+  canWait?(item: OutboxItem, error: unknown): boolean;
+  onFailed?(item: OutboxItem): void;
+  onRetryLater?(item: OutboxItem): void;
   /** The line broke before the server took the text; false when it is known to have arrived. */
-  onUntaken?(item: TextOutboxItem): boolean;
+  onUntaken?(item: OutboxItem): boolean;
   /** Calls the listener when account or connection may have changed; gives the end of that. */
   subscribe?(listener: () => void): () => void;
   now?(): number;
@@ -57,12 +56,11 @@ export interface TextOutboxOptions {
 }
 
 export interface TextOutbox {
-  enqueue(item: TextOutboxItem): void;
+  /** Queues a message, also one that was there before. */
+  enqueue(message: OutgoingMessage): void;
   /** Sends what is due; resolves when the running round has ended. */
   flush(): Promise<void>;
-  has(id: string): boolean;
-  /** Whether a text is queued or has left and isn't yet known to have arrived. */
-  isPending(id: string): boolean;
+  find(id: string): Readonly<OutboxItem> | undefined;
   /** Makes a text due at once, also a failed one. */
   retryNow(id: string): void;
   /** What the waiting texts lacked may be there now: sends them without regard to their pauses. */
@@ -79,8 +77,7 @@ export interface TextOutbox {
   drop(id: string): DropResult;
   dropChat(jid: string): number;
   /** Empties the queue and gives what was in it or isn't known to have arrived. */
-  clear(): TextOutboxItem[];
-  items(): TextOutboxItem[];
+  clear(): readonly OutboxItem[];
   stop(): void;
 }
 
@@ -98,23 +95,18 @@ let active: TextOutbox | null = null;
 export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   const { now = Date.now, rand = Math.random, storage = storedText } = options;
   let account: string | null = null;
-  let items: TextOutboxItem[] = [];
-  /** Sent, but not yet confirmed by the server. */
-  let untaken: TextOutboxItem[] = [];
+  /** In the order in which they came, those that were sent last and in the order of sending. */
+  let items: readonly OutboxItem[] = [];
   /** The ids of all texts that this client has had; what else is stored waits in another tab. */
   const own = new Set<string>();
-  let inFlight: string | null = null;
-  let flight: Promise<unknown> = Promise.resolve();
-  /** The ids of texts that are being edited or deleted. */
-  let held: string[] = [];
+  /** Ends with the attempt that is being made. */
+  let flight: Promise<void> = Promise.resolve();
   let running: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let wasOnline = false;
   let onlineSince = 0;
 
   const find = (id: string) => items.find((item) => item.id === id);
-  const without = (list: TextOutboxItem[], id: string) => list.filter((item) => item.id !== id);
-  const nextItems = () => firstOfEachChat(items).filter(({ id }) => !held.includes(id));
 
   function syncAccount(): boolean {
     const jid = options.account();
@@ -122,8 +114,6 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     if (next === account) return false;
     account = next;
     items = next ? loadOutbox(next, storage) : [];
-    untaken = [];
-    inFlight = null;
     for (const item of items) {
       own.add(item.id);
       options.ensureBubble(item);
@@ -135,19 +125,20 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   function save(): void {
     if (account) {
       const others = loadOutbox(account, storage).filter(({ id }) => !own.has(id));
-      saveOutbox(account, [...others, ...items, ...untaken], storage);
+      saveOutbox(account, [...others, ...items], storage);
     }
     publish();
   }
 
   function publish(): void {
     const isOnline = options.online();
-    const phaseOf = (item: TextOutboxItem): OutboxPhase => {
-      if (item.id === inFlight) return 'inflight';
-      if (item.failed) return 'failed';
-      return isOnline && item.attempts > 0 ? 'retrying' : 'waiting';
+    const phaseOf = ({ phase, attempts }: OutboxItem): OutboxPhase => {
+      if (phase === 'sending') return 'inflight';
+      if (phase === 'failed') return 'failed';
+      return isOnline && attempts > 0 ? 'retrying' : 'waiting';
     };
-    const phase = Object.fromEntries(items.map((item) => [item.id, phaseOf(item)]));
+    const queued = items.filter((item) => item.phase !== 'sent');
+    const phase = Object.fromEntries(queued.map((item) => [item.id, phaseOf(item)]));
     if (!hasSameFields(useTextOutbox.getState().phase, phase)) useTextOutbox.setState({ phase });
   }
 
@@ -165,78 +156,65 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       flushIn(FIRST_FLUSH_MS + Math.round(rand() * FIRST_FLUSH_SPREAD_MS));
     }
     if (!isOnline) clearTimeout(timer);
-    // The line has broken without those that are still here.
-    if (!isOnline && wasOnline) items = items.map((item) => ({ ...item, breaks: 0 }));
+    if (!isOnline && wasOnline) {
+      // The line has broken without those that are still here.
+      for (const item of items) if (item.phase !== 'sent') item.breaks = 0;
+    }
     if (isOnline !== wasOnline && !isOtherAccount) publish();
     wasOnline = isOnline;
   }
 
   async function run(): Promise<void> {
     while (options.online()) {
-      const [item] = dueItems(nextItems(), now());
+      const item = nextItems(items).find(({ nextAt }) => nextAt <= now());
       if (!item) return;
       const steadyAt = onlineSince + STEADY_LINE_MS;
-      const mustWait = options.defer?.(item);
-      if (mustWait || (isSuspect(item) && now() < steadyAt)) {
-        const nextAt = mustWait ? now() + ROOM_DEFER_MS : steadyAt;
-        items = upsertItem(items, { ...item, nextAt });
-        continue;
+      if (options.defer?.(item)) {
+        item.nextAt = now() + ROOM_DEFER_MS;
+      } else if (isSuspect(item) && now() < steadyAt) {
+        item.nextAt = steadyAt;
+      } else {
+        flight = send(item);
+        await flight;
       }
-      const owner = account;
-      inFlight = item.id;
-      publish();
-      const sending = send(item, owner);
-      flight = sending;
-      const wasCutOff = await sending;
-      if (account !== owner) continue;
-      inFlight = null;
-      save();
-      if (wasCutOff) return;
     }
   }
 
-  /** Sends one text and notes what became of it; true when the line broke. */
-  async function send(item: TextOutboxItem, owner: string | null): Promise<boolean> {
-    const isStillQueued = () => account === owner && find(item.id) !== undefined;
+  /** Sends one text and notes what became of it. */
+  async function send(item: OutboxItem): Promise<void> {
+    const owner = account;
+    item.phase = 'sending';
+    publish();
     try {
       const { isTaken } = await options.transmit(item);
-      const sent = { ...item, hasLeft: true };
-      if (isStillQueued()) untaken.push(sent);
-      if (account === owner) items = without(items, item.id);
-      const settled = awaitTaken(sent, isTaken, owner);
-      if (isSuspect(item) || fillsLine(untaken)) {
-        save();
-        await settled;
-      }
-      return false;
+      const settled = awaitTaken(item, isTaken, owner);
+      if (!items.includes(item)) return;
+      Object.assign(item, { phase: 'sent', hasLeft: true });
+      items = [...items.filter((other) => other !== item), item];
+      save();
+      if (isSuspect(item) || fillsLine(items)) await settled;
     } catch (error) {
-      if (!isStillQueued()) return false;
-      const text = error instanceof Error ? error.message : String(error);
-      if (error instanceof StanzaTooLong) {
-        put(giveUp(item, text));
-        return false;
-      }
-      if (!options.online()) {
-        put({ ...item, breaks: 0, error: text, nextAt: now() });
-        return true;
-      }
-      const noted = noteFailure(item, text, now(), rand(), options.canWait?.(item, error));
-      put(noted);
-      if (noted.failed) items = items.map((other) => shortenWait(other, noted, now()));
-      else options.onRetryLater?.(noted);
-      return false;
+      if (items.includes(item)) noteError(item, error);
     }
   }
 
-  function put(item: TextOutboxItem): void {
-    const [first] = items;
-    items = upsertItem(items, item);
-    if (item.failed) options.onFailed?.(item);
-    if (first && !find(first.id)) options.onFailed?.({ ...first, error: 'Очередь переполнена' });
+  function noteError(item: OutboxItem, error: unknown): void {
+    item.error = error instanceof Error ? error.message : String(error);
+    if (error instanceof StanzaTooLong) {
+      item.phase = 'failed';
+    } else if (options.online()) {
+      noteFailure(item, now(), rand(), options.canWait?.(item, error));
+      if (item.phase === 'failed') shortenWait(items, item, now());
+      else options.onRetryLater?.(item);
+    } else {
+      Object.assign(item, { phase: 'waiting', breaks: 0, nextAt: now() });
+    }
+    if (item.phase === 'failed') options.onFailed?.(item);
+    save();
   }
 
   async function awaitTaken(
-    item: TextOutboxItem,
+    item: OutboxItem,
     isTaken: Promise<boolean>,
     owner: string | null,
   ): Promise<void> {
@@ -244,30 +222,47 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     if (account !== owner) {
       // The texts of an account that has left stay stored until it comes back.
       if (wasTaken && owner) {
-        saveOutbox(owner, without(loadOutbox(owner, storage), item.id), storage);
+        const left = loadOutbox(owner, storage).filter(({ id }) => id !== item.id);
+        saveOutbox(owner, left, storage);
       }
       return;
     }
-    if (!untaken.includes(item)) return;
-    untaken = untaken.filter((other) => other !== item);
-    if (!wasTaken && options.onUntaken?.(item) !== false) put(noteBreak(item, now()));
-    save();
+    if (!items.includes(item)) return;
+    if (wasTaken || options.onUntaken?.(item) === false) {
+      remove([item]);
+    } else {
+      noteBreak(item, now());
+      if (item.phase === 'failed') options.onFailed?.(item);
+      save();
+    }
     scheduleNext();
+  }
+
+  function remove(gone: readonly OutboxItem[]): void {
+    if (gone.length === 0) return;
+    items = items.filter((item) => !gone.includes(item));
+    save();
   }
 
   function scheduleNext(): void {
     clearTimeout(timer);
-    const next = Math.min(...nextItems().map((item) => item.nextAt));
+    const next = Math.min(...nextItems(items).map((item) => item.nextAt));
     if (running || !options.online() || !Number.isFinite(next)) return;
     flushIn(Math.max(0, next - now()));
   }
 
   const outbox: TextOutbox = {
-    enqueue(item) {
+    enqueue(message) {
       syncAccount();
       if (!account) return;
-      own.add(item.id);
-      put(item);
+      own.add(message.id);
+      const item: OutboxItem = { ...message, phase: 'waiting', attempts: 0, nextAt: 0 };
+      items = [...items.filter(({ id }) => id !== message.id), item];
+      const [first] = items;
+      if (first && items.length > OUTBOX_MAX_ITEMS) {
+        items = items.slice(1);
+        options.onFailed?.({ ...first, error: 'Очередь переполнена' });
+      }
       save();
     },
 
@@ -280,82 +275,71 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       return running;
     },
 
-    has: (id) => find(id) !== undefined,
-    isPending: (id) => find(id) !== undefined || untaken.some((item) => item.id === id),
-    items: () => [...items],
+    find,
 
     retryNow(id) {
       syncAccount();
       const item = find(id);
       if (!item) return;
-      items = upsertItem(items, resetItem(item, now()));
+      renew(item, now());
       save();
     },
 
     hurry() {
       syncAccount();
-      items = items.map((item) => (item.failed ? item : { ...item, attempts: 0, nextAt: now() }));
+      for (const item of items) Object.assign(item, { attempts: 0, nextAt: now() });
       void outbox.flush();
     },
 
     noteArrived(id) {
-      const at = untaken.findIndex((item) => item.id === id);
-      if (at < 0 && !find(id)) return;
+      const named = find(id);
       // The server takes texts in the order in which they were sent.
-      untaken = untaken.slice(at + 1);
-      items = without(items, id);
-      save();
+      const sent = items.filter(({ phase }) => phase === 'sent');
+      if (named) remove([named, ...sent.slice(0, sent.indexOf(named) + 1)]);
     },
 
     async hold(id, change) {
-      held = [...held, id];
+      if (find(id)?.phase === 'sending') await flight;
+      const item = find(id);
+      if (item?.phase === 'waiting') item.phase = 'held';
       try {
-        if (inFlight === id) await flight;
-        const item = find(id);
         return await change(!item || item.hasLeft === true);
       } finally {
-        held = held.toSpliced(held.indexOf(id), 1);
+        if (item?.phase === 'held') item.phase = 'waiting';
         scheduleNext();
       }
     },
 
     reword(id, body) {
       syncAccount();
-      for (const item of [...items, ...untaken]) if (item.id === id) item.body = body;
+      const item = find(id);
+      if (!item) return;
+      item.body = body;
       save();
     },
 
     drop(id) {
       syncAccount();
-      const wasQueued = find(id) !== undefined;
-      if (!wasQueued && !untaken.some((item) => item.id === id)) return 'none';
-      items = without(items, id);
-      untaken = without(untaken, id);
-      save();
-      return wasQueued ? (id === inFlight ? 'inflight' : 'queued') : 'none';
+      const item = find(id);
+      if (!item) return 'none';
+      remove([item]);
+      if (item.phase === 'sent') return 'none';
+      return item.phase === 'sending' ? 'inflight' : 'queued';
     },
 
     dropChat(jid) {
       syncAccount();
-      const isOther = (item: TextOutboxItem) => bareJid(item.to) !== bareJid(jid);
-      const kept = items.filter(isOther);
-      const dropped = items.length - kept.length;
-      const isUnchanged = dropped === 0 && untaken.every(isOther);
-      if (isUnchanged) return 0;
-      items = kept;
-      untaken = untaken.filter(isOther);
-      save();
-      return dropped;
+      const gone = items.filter(({ to }) => bareJid(to) === bareJid(jid));
+      remove(gone);
+      return gone.filter(({ phase }) => phase !== 'sent').length;
     },
 
     clear() {
       syncAccount();
-      const dropped = [...items, ...untaken];
-      items = [];
-      untaken = [];
+      const gone = items;
       clearTimeout(timer);
-      save();
-      return dropped;
+      remove(gone);
+      return gone;
     },
 
     stop() {
@@ -388,11 +372,11 @@ export function noteTextArrived(id: string): void {
 }
 
 export function isPendingText(id: string): boolean {
-  return active?.isPending(id) ?? false;
+  return active?.find(id) !== undefined;
 }
 
-export function queueText(item: TextOutboxItem): void {
-  active?.enqueue(item);
+export function queueMessage(message: OutgoingMessage): void {
+  active?.enqueue(message);
   void active?.flush();
 }
 
@@ -404,7 +388,7 @@ export function dropQueuedChat(jid: string): number {
   return active?.dropChat(jid) ?? 0;
 }
 
-export function clearQueuedText(): TextOutboxItem[] {
+export function clearQueuedText(): readonly OutboxItem[] {
   return active?.clear() ?? [];
 }
 

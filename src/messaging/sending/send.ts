@@ -1,7 +1,5 @@
-import { mediaOfText } from '../../chats/media-kind';
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import type { ChatMessage, ReceiptState } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { appLog } from '../../platform/log';
@@ -10,7 +8,8 @@ import { neighbours } from '../neighbours';
 import { mustWaitForRoom } from '../rooms/readers';
 import { absenceFrom } from '../rooms/standing';
 import { clearQueuedText } from './outbox';
-import type { TextOutboxItem } from './outbox-items';
+import type { OutgoingMessage } from './outbox-items';
+import { outboxBubble, writtenAs } from './own-message';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 import { createSessionOutbox } from './session-outbox';
@@ -21,11 +20,9 @@ import { checkCharacters, transmitText } from './transmit';
 export type SendResult = 'sent' | 'queued' | 'failed';
 
 interface SendOptions {
-  /** Sends this own message once more. */
-  existingId?: string;
   /** false: now or not at all. */
   queue?: boolean;
-  replyTo?: TextOutboxItem['replyTo'];
+  replyTo?: OutgoingMessage['replyTo'];
 }
 
 const outbox = createSessionOutbox({
@@ -38,7 +35,6 @@ const outbox = createSessionOutbox({
     sendTarget(to).isGroup
       ? !absenceFrom(to)
       : error instanceof EncryptRefusal && error.reason === 'no_devices',
-  bubbleOf: outboxBubble,
 });
 
 /**
@@ -48,41 +44,44 @@ const outbox = createSessionOutbox({
 export async function sendChatMessage(
   to: string,
   body: string,
-  { existingId, queue = true, replyTo }: SendOptions = {},
+  { queue = true, replyTo }: SendOptions = {},
 ): Promise<SendResult> {
-  const { jid } = useSession.getState();
+  const { jid, addMessage } = useSession.getState();
   if (!jid) throw new Error('Сначала войдите в аккаунт');
   checkCharacters(body);
   const chat = bareJid(to);
-  const items = existingId
-    ? [prepareRetry(existingId, chat, body, replyTo)]
-    : splitText(body).map((part, at) => {
-        const item = newItem(newStanzaId('m'), chat, part, at === 0 ? replyTo : undefined);
-        useSession.getState().addMessage(outboxBubble(jid, item, 'sending'));
-        return item;
-      });
+  const messages = splitText(body).map((part, at): OutgoingMessage => {
+    const message = { id: newStanzaId('m'), to: chat, body: part, ts: timeAtEnd(chat) };
+    const written = at === 0 && replyTo ? { ...message, replyTo } : message;
+    addMessage(outboxBubble(jid, written, 'sending'));
+    return written;
+  });
   if (!queue) {
-    for (const item of items) await sendNow(item);
+    for (const message of messages) await sendNow(message);
     return 'sent';
   }
-  for (const item of items) {
-    if (outbox.has(item.id)) outbox.retryNow(item.id);
-    else outbox.enqueue(item);
-  }
-  if (!existingId) markOpenChatRead(chat);
+  for (const message of messages) outbox.enqueue(message);
+  markOpenChatRead(chat);
   await outbox.flush();
-  const left = outbox.items().filter(({ id }) => items.some((item) => item.id === id));
-  if (left.some(({ failed }) => failed)) return 'failed';
-  return left.length > 0 ? 'queued' : 'sent';
+  const phases = messages.map(({ id }) => outbox.find(id)?.phase ?? 'sent');
+  if (phases.includes('failed')) return 'failed';
+  return phases.every((phase) => phase === 'sent') ? 'sent' : 'queued';
 }
 
-/** Sends an own message again that has failed. */
+/** Sends an own message again that has failed. It keeps its place and what it answers. */
 export async function retryChatMessage(id: string, to: string): Promise<void> {
-  const { findMessage, findOwnMessage } = useSession.getState();
+  const { findMessage, findOwnMessage, patchOwnMessage } = useSession.getState();
   const named = findMessage(to, id);
   const message = named?.mine ? named : findOwnMessage(id);
-  if (message) await sendChatMessage(to, message.body, { existingId: message.id });
-  else appLog.warn('msg', 'retryChatMessage: message not found', { id, to });
+  if (!message) {
+    appLog.warn('msg', 'retryChatMessage: message not found', { id, to });
+    return;
+  }
+  patchOwnMessage(message.id, { receipt: 'sending', sendError: undefined });
+  const phase = outbox.find(message.id)?.phase;
+  if (phase && phase !== 'sent') outbox.retryNow(message.id);
+  else outbox.enqueue(writtenAs(message));
+  await outbox.flush();
 }
 
 /** Logout step: what the server has not got yet won't reach it by itself. */
@@ -96,37 +95,10 @@ export function failQueuedTexts(): void {
   }
 }
 
-function newItem(
-  id: string,
-  to: string,
-  body: string,
-  replyTo: TextOutboxItem['replyTo'],
-): TextOutboxItem {
-  const item: TextOutboxItem = { id, to, body, ts: timeAtEnd(to), attempts: 0, nextAt: 0 };
-  return replyTo ? { ...item, replyTo } : item;
-}
-
-/** The message keeps its place and what it answers. */
-function prepareRetry(
-  id: string,
-  to: string,
-  body: string,
-  replyTo: TextOutboxItem['replyTo'],
-): TextOutboxItem {
-  const { findOwnMessage, patchOwnMessage } = useSession.getState();
-  const message = findOwnMessage(id);
-  patchOwnMessage(id, { receipt: 'sending', sendError: undefined });
-  const { replyToId, replyToFrom, replyToBody = '', ts, encrypted: hasLeft } = message ?? {};
-  const answered = replyToId && replyToFrom;
-  const reply = answered ? { id: replyToId, body: replyToBody, from: replyToFrom } : replyTo;
-  const item = { ...newItem(id, to, body, reply), hasLeft };
-  return ts === undefined ? item : { ...item, ts };
-}
-
-async function sendNow(item: TextOutboxItem): Promise<void> {
-  const { id, to } = item;
+async function sendNow(message: OutgoingMessage): Promise<void> {
+  const { id, to } = message;
   try {
-    await transmitText(item);
+    await transmitText(message);
   } catch (error) {
     const sendError = error instanceof Error ? error.message : String(error);
     useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError });
@@ -140,29 +112,4 @@ async function sendNow(item: TextOutboxItem): Promise<void> {
 function markOpenChatRead(chat: string): void {
   const { activeJid, markRead } = useSession.getState();
   if (bareJid(activeJid ?? '') === chat) markRead(chat);
-}
-
-/** The own message that stands for a queued text. */
-function outboxBubble(
-  ownJid: string,
-  { id, to, body, ts, replyTo }: TextOutboxItem,
-  receipt: ReceiptState,
-  sendError?: string,
-): ChatMessage {
-  return {
-    id,
-    from: ownJid,
-    to,
-    body,
-    ts,
-    mine: true,
-    mucNick: sendTarget(to).mucNick,
-    receipt,
-    sendError,
-    encrypted: false,
-    ...mediaOfText(body),
-    replyToId: replyTo?.id,
-    replyToFrom: replyTo?.from,
-    replyToBody: replyTo?.body,
-  };
 }

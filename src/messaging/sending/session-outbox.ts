@@ -1,25 +1,17 @@
 import { useSession } from '../../chats/store';
-import type { ChatMessage, ReceiptState } from '../../chats/types';
+import type { ChatMessage } from '../../chats/types';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './outbox';
-import type { TextOutboxItem } from './outbox-items';
+import { outboxBubble } from './own-message';
 import { useSendProgress } from './send-progress';
 
-interface Sending extends Pick<TextOutboxOptions, 'transmit' | 'defer' | 'canWait'> {
-  /** The own message that stands for a queued text. */
-  bubbleOf(
-    ownJid: string,
-    item: TextOutboxItem,
-    receipt: ReceiptState,
-    sendError?: string,
-  ): ChatMessage;
-}
-
 /** The outbox of the session: it shows in the own messages how far their texts are. */
-export function createSessionOutbox({ bubbleOf, ...sending }: Sending): TextOutbox {
+export function createSessionOutbox(
+  sending: Pick<TextOutboxOptions, 'transmit' | 'defer' | 'canWait'>,
+): TextOutbox {
   return createTextOutbox({
     ...sending,
     account: () => useSession.getState().jid,
@@ -33,10 +25,10 @@ export function createSessionOutbox({ bubbleOf, ...sending }: Sending): TextOutb
       const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
         useSession.getState();
       if (!jid || !guard.sameAccount()) return;
-      const receipt = item.failed ? 'failed' : 'sending';
+      const receipt = item.phase === 'failed' ? 'failed' : 'sending';
       const message = findOwnMessage(item.id);
       if (!message) {
-        addMessage(bubbleOf(jid, item, receipt, item.error));
+        addMessage({ ...outboxBubble(jid, item, receipt), sendError: item.error });
         return;
       }
       // The history is written a moment later than the queue, and a crash may come between them.

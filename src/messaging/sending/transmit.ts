@@ -10,7 +10,7 @@ import { loadChatHistory } from '../archive/history';
 import { neighbours } from '../neighbours';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
-import type { TextOutboxItem } from './outbox-items';
+import type { OutgoingMessage } from './outbox-items';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 
@@ -42,8 +42,8 @@ export async function sendAndConfirm(client: XmppClient, stanza: XmlElement): Pr
  * Encrypts a text and hands it to the connection. It fails with a text for the user, and never
  * sends anything in the clear. `isTaken` tells later whether the server got it.
  */
-export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Promise<boolean> }> {
-  const { id, to, body, attempts } = item;
+export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Promise<boolean> }> {
+  const { id, to, body } = item;
   const guard = sessionGuard();
   // Otherwise the stored message would come later, and still be on its way.
   await loadChatHistory(to);
@@ -51,13 +51,7 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   if (!guard.current()) throw new Error(LINE_LOST);
   const { isGroup } = sendTarget(to);
   const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
-  appLog.info('msg', 'SEND_STEP build', {
-    id,
-    to,
-    len: body.length,
-    isGroup,
-    attempt: attempts + 1,
-  });
+  appLog.info('msg', 'SEND_STEP build', { id, to, len: body.length, isGroup });
   startSend(to, id, 'Шифрование OMEMO...', isGroup ? 'Групповой чат' : 'Личный чат');
   addLog(to, `Инициализация отправки id=${id}`);
   try {
@@ -78,12 +72,12 @@ export async function transmitText(item: TextOutboxItem): Promise<{ isTaken: Pro
   } catch (error) {
     const text = error instanceof Error ? error.message : String(error);
     addLog(to, `Не ушло: ${text}`, 'warn');
-    appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text, attempt: attempts + 1 });
+    appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text });
     throw error;
   }
 }
 
-async function seal({ id, to, body }: TextOutboxItem, isGroup: boolean): Promise<XmlElement[]> {
+async function seal({ id, to, body }: OutgoingMessage, isGroup: boolean): Promise<XmlElement[]> {
   const { encryption } = neighbours;
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
@@ -106,7 +100,7 @@ async function seal({ id, to, body }: TextOutboxItem, isGroup: boolean): Promise
 }
 
 function buildStanza(
-  { id, to, replyTo }: TextOutboxItem,
+  { id, to, replyTo }: OutgoingMessage,
   isGroup: boolean,
   sealed: XmlElement[],
 ): XmlElement {

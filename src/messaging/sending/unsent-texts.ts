@@ -1,7 +1,8 @@
 import { serverNow } from '../../chats/server-clock';
 import type { ChatMessage } from '../../chats/types';
 import { readForgotten } from '../archive/forgotten';
-import { isPendingText, queueText } from './outbox';
+import { isPendingText, queueMessage } from './outbox';
+import { writtenAs } from './own-message';
 
 /** Nobody expects a text to leave by itself after so long. */
 const RESEND_LIMIT_MS = 24 * 60 * 60_000;
@@ -17,13 +18,10 @@ export function settleUnsent(peer: string, list: readonly ChatMessage[]): readon
   return list.flatMap((message) => {
     if (!isUnsent(message)) return message;
     if (forgotten.has(peer, message)) return [];
-    const { id, to, body, ts, encrypted, replyToId, replyToFrom, replyToBody = '' } = message;
-    if (serverNow() - ts > RESEND_LIMIT_MS) {
+    if (serverNow() - message.ts > RESEND_LIMIT_MS) {
       return { ...message, receipt: 'failed', sendError: 'Не отправилось' };
     }
-    const answered = replyToId && replyToFrom;
-    const replyTo = answered ? { id: replyToId, from: replyToFrom, body: replyToBody } : undefined;
-    queueText({ id, to, body, ts, replyTo, hasLeft: encrypted, attempts: 0, nextAt: 0 });
+    queueMessage(writtenAs(message));
     return message;
   });
 }

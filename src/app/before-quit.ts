@@ -5,6 +5,7 @@ import { appLog } from '../platform/log';
 import { recordsCopied } from '../platform/record-copies';
 import { useSettings } from '../platform/settings';
 import { closeBeforeQuit } from '../session/connection';
+import { filesHandedOver } from '../ui/composer/send-composed';
 
 /**
  * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
@@ -15,6 +16,7 @@ const WRITES: readonly (() => Promise<void>)[] = [
   () => cryptoWorker.flushOmemoNow(),
   flushLocalHistoryNow,
   async () => flushDelayedWrites(),
+  filesHandedOver,
   closeBeforeQuit,
 ];
 

@@ -7,6 +7,7 @@ import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { useSettings } from '../../platform/settings';
 import { Icon } from '../../visuals/icons';
+import { requestComposerAttach } from '../composer/AttachButton';
 import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';
 import { connectionHint } from '../shell/connection-hint';
@@ -73,6 +74,9 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
             aria-pressed={isSearchOpen}
             onClick={isSearchOpen ? closeSearch : openSearch}
           />
+        )}
+        {isPhone && (
+          <IconButton icon="attach" title="Прикрепить файл" onClick={requestComposerAttach} />
         )}
         <IconButton icon="more" title="Ещё" aria-pressed={menu !== null} {...buttonEvents} />
       </div>

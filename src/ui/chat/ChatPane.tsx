@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo } from 'react';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { messagesIn } from '../../chats/conversation';
@@ -9,6 +9,10 @@ import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { retryChatMessage } from '../../messaging/sending/send';
 import { Composer } from '../composer/Composer';
+import { DropHint } from '../composer/DropHint';
+import { stageFiles } from '../composer/stage-files';
+import { isSeen } from '../composer/staged';
+import { useFileDrop } from '../composer/useFileDrop';
 import { useChatFacts } from '../messages/chat-facts';
 import { MessageList } from '../messages/MessageList';
 import { SendErrorBar } from '../messages/SendErrorBar';
@@ -19,6 +23,7 @@ import { useChatView } from './chat-view';
 import { DeviceNotice } from './DeviceNotice';
 import { RoomMembersPanel } from './RoomMembersPanel';
 import { RoomNotice } from './RoomNotice';
+import { SendModeDialog } from './SendModeDialog';
 import { useWallpaper } from './useWallpaper';
 import { WaitingNotice } from './WaitingNotice';
 import './ChatPane.css';
@@ -53,8 +58,13 @@ function OpenChat({ contact }: { contact: Contact }) {
   useEffect(() => {
     if (hit && query === typedQuery) useChatView.getState().setHit(hit);
   }, [hit, query, typedQuery]);
+  /** Dropped ones that could be made smaller, until the user says whether they should be. */
+  const [dropped, setDropped] = useState<readonly File[]>([]);
+  const { isOver, dropEvents } = useFileDrop((files) =>
+    files.some(isSeen) ? setDropped(files) : stageFiles(jid, files),
+  );
   return (
-    <section className="chat-pane" style={useWallpaper(jid)}>
+    <section className="chat-pane" style={useWallpaper(jid)} {...dropEvents}>
       <ChatHeader contact={contact} title={title} />
       {isSearchOpen && <ChatSearchBar hits={hits} current={hitIndex} />}
       <SendErrorBar
@@ -76,6 +86,10 @@ function OpenChat({ contact }: { contact: Contact }) {
       />
       <Composer to={jid} />
       {isMembersOpen && isRoom(contact) && <RoomMembersPanel room={contact} />}
+      {isOver && <DropHint text="Отпустите файлы, чтобы отправить" />}
+      {dropped.length > 0 && (
+        <SendModeDialog chat={jid} files={dropped} onClose={() => setDropped([])} />
+      )}
     </section>
   );
 }

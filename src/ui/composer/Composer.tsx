@@ -1,17 +1,23 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
 import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
+import { AttachButton } from './AttachButton';
+import { DropHint } from './DropHint';
 import { setChatDraft, useChatDraft } from './drafts';
 import { EmojiButton } from './EmojiButton';
 import { opensKeyboard } from './focus';
 import { ReplyBar } from './ReplyBar';
 import { useReply } from './reply';
-import { sendText } from './send-text';
+import { StagedStrip } from './StagedStrip';
+import { sendComposed } from './send-composed';
+import { filesFromPaste, stageFiles } from './stage-files';
+import { getStaged, removeStaged, useStaged } from './staged';
 import { useTypingSigns } from './typing-signs';
+import { useFileDrop } from './useFileDrop';
 import './Composer.css';
 
 let lastProverb: string | undefined;
@@ -25,6 +31,8 @@ export function Composer({ to }: { to: string }) {
   const sendsOnEnter = useSettings((settings) => settings.enterToSend);
   const [proverb, setProverb] = useState(nextProverb);
   const typing = useTypingSigns(to);
+  const hasFiles = useStaged(to).length > 0;
+  const { isOver, dropEvents } = useFileDrop((files) => stageFiles(to, files));
 
   // Another chat has nothing to do with what was to be answered here.
   useEffect(() => useReply.getState().clearReply, []);
@@ -41,15 +49,23 @@ export function Composer({ to }: { to: string }) {
   }
 
   function send(): void {
-    const body = text.trim();
-    if (!body) return;
+    const composed = { files: getStaged(to), body: text.trim(), reply };
+    if (!composed.body && composed.files.length === 0) return;
+    removeStaged(to);
     setChatDraft(to, '');
     useReply.getState().clearReply();
     setProverb(nextProverb());
     typing.noteSent();
     window.dispatchEvent(new Event('oc-scroll-bottom'));
     focusSoon(fieldRef.current);
-    void sendText(to, body, reply);
+    sendComposed(to, composed);
+  }
+
+  function takeFiles(event: ClipboardEvent): void {
+    const files = filesFromPaste(event.clipboardData);
+    if (files.length === 0) return;
+    event.preventDefault();
+    stageFiles(to, files);
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -72,8 +88,11 @@ export function Composer({ to }: { to: string }) {
         event.preventDefault();
         send();
       }}
+      {...dropEvents}
     >
+      {isOver && <DropHint text="Отпустите файлы для отправки" />}
       {reply && <ReplyBar reply={reply} />}
+      <StagedStrip chat={to} />
       <div className="composer-row">
         <EmojiButton
           onPick={(emoji) => change(text + emoji)}
@@ -94,11 +113,13 @@ export function Composer({ to }: { to: string }) {
             enterKeyHint={sendsOnEnter ? 'send' : 'enter'}
             onChange={(event) => change(event.target.value)}
             onKeyDown={handleKey}
+            onPaste={takeFiles}
             onBlur={typing.noteLeft}
           />
           {text === '' && !isNotes && <ProverbHint proverb={proverb} />}
         </div>
-        {text.trim() && (
+        <AttachButton to={to} />
+        {(text.trim() || hasFiles) && (
           <IconButton
             type="submit"
             className="composer-send"

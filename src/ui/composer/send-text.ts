@@ -2,7 +2,6 @@ import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { getChatDraft, setChatDraft } from './drafts';
@@ -11,17 +10,25 @@ import { type ReplyTarget, useReply } from './reply';
 /** Hands a text over to be sent. What isn't taken comes back to whoever wrote it. */
 export async function sendText(to: string, body: string, reply: ReplyTarget | null): Promise<void> {
   const guard = sessionGuard();
-  hapticMedium();
   try {
     const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined;
     await sendChatMessage(to, body, { replyTo });
   } catch (error) {
     appLog.error('ui', '[composer] text not queued', error);
-    if (!guard.sameAccount()) return;
-    // The user may have gone on writing.
-    setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
-    const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
-    if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
-    showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
+    if (guard.sameAccount()) giveBack(to, body, reply, error);
   }
+}
+
+/** Says why nothing was sent, and lets the user try again. */
+export function giveBack(
+  to: string,
+  body: string,
+  reply: ReplyTarget | null,
+  error: unknown,
+): void {
+  // The user may have gone on writing.
+  setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
+  const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
+  if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
+  showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
 }

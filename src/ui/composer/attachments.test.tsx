@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useSession } from '../../chats/store';
+import { openChat } from '../chat/chat-view';
+import { drawChat, fillChat, PEER } from '../messages/household.fixture';
+import { clearAllStaged } from './staged';
+
+const OTHER = 'vera@household.test';
+const PHOTO = new File(['photo'], 'Дача.png', { type: 'image/png' });
+const LETTER = new File(['letter'], 'Письмо.pdf', { type: 'application/pdf' });
+
+let stop = () => {};
+
+const strip = () => page.getByRole('region', { name: 'Вложения' });
+const names = () =>
+  [...document.querySelectorAll<HTMLElement>('.staged li')].map((item) => item.title);
+
+function give(to: string, type: string, files: File[], text = ''): void {
+  const dataTransfer = new DataTransfer();
+  for (const file of files) dataTransfer.items.add(file);
+  if (text) dataTransfer.setData('text/plain', text);
+  const init = { bubbles: true, cancelable: true };
+  const event =
+    type === 'paste'
+      ? new ClipboardEvent(type, { ...init, clipboardData: dataTransfer })
+      : new DragEvent(type, { ...init, dataTransfer });
+  document.querySelector(to)?.dispatchEvent(event);
+}
+
+beforeEach(() => {
+  fillChat([]);
+  stop = drawChat();
+});
+afterEach(() => {
+  stop();
+  clearAllStaged();
+});
+
+it('takes files that are pasted or dropped on it, and asks how photos should go', async () => {
+  give('.composer textarea', 'paste', [PHOTO], 'Дача');
+  await expect.element(strip()).toBeVisible();
+  expect(page.getByLabelText('Сообщение', { exact: true }).element()).toHaveValue('');
+  give('.composer', 'dragenter', [LETTER]);
+  await expect.element(page.getByText('Отпустите файлы для отправки')).toBeVisible();
+  give('.composer', 'drop', [LETTER]);
+  await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
+
+  // Over one part of the chat and the next, and away.
+  const hint = page.getByText('Отпустите файлы, чтобы отправить');
+  for (const [part, type] of [
+    ['.chat-header', 'dragenter'],
+    ['.message-list', 'dragenter'],
+    ['.chat-header', 'dragleave'],
+  ] as const) {
+    give(part, type, [LETTER]);
+  }
+  await expect.element(hint).toBeVisible();
+  give('.message-list', 'dragleave', [LETTER]);
+  await expect.element(hint).not.toBeInTheDocument();
+
+  give('.message-list', 'drop', [LETTER]);
+  await expect.poll(names).toHaveLength(3);
+  give('.message-list', 'drop', [PHOTO, LETTER]);
+  await expect.element(page.getByText('2 файла')).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Без сжатия' }).last());
+  await expect.element(strip()).toHaveTextContent('5 · 28 Б · без сжатия');
+  await userEvent.click(page.getByRole('button', { name: 'Сжать' }));
+  await expect.element(strip()).toHaveTextContent('5 · 28 Б · сжать');
+});
+
+it('keeps files for the chat in which they were chosen', async () => {
+  give('.composer', 'drop', [PHOTO, LETTER]);
+  await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
+  useSession.getState().touchContact(OTHER, '', 1);
+  openChat(OTHER);
+  await expect.poll(names).toEqual([]);
+  openChat(PEER);
+  await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
+  await userEvent.click(page.getByRole('button', { name: 'Убрать' }).first());
+  await expect.poll(names).toEqual(['Письмо.pdf']);
+});

@@ -1,0 +1,50 @@
+import { appLog } from '../../platform/log';
+import { readPictureFacts } from './picture-facts';
+
+const IMAGE_MAX_SIDE = 1600;
+const IMAGE_JPEG_QUALITY = 0.82;
+
+interface NamedFile {
+  file: Blob;
+  name: string;
+  mime: string;
+}
+
+/**
+ * Makes a photo as small as a screen needs it. The copy stands upright and tells nothing about
+ * camera and place. Whatever moves, isn't drawn in pixels or doesn't open stays as it is.
+ */
+export async function downscaleImage(original: NamedFile): Promise<NamedFile> {
+  const { file, name, mime } = original;
+  if (!mime.startsWith('image/') || mime === 'image/svg+xml') return original;
+  try {
+    const { isMoving, hasNotes } = readPictureFacts(new Uint8Array(await file.arrayBuffer()));
+    if (isMoving) return original;
+    const smaller = await encode(file);
+    if (smaller.size >= file.size && !hasNotes) return original;
+    return { file: smaller, name: `${name.replace(/\.[a-z\d]+$/i, '')}.jpg`, mime: smaller.type };
+  } catch (error) {
+    appLog.warn('ui', 'picture sent as it is', { mime, size: file.size, error });
+    return original;
+  }
+}
+
+async function encode(file: Blob): Promise<Blob> {
+  const picture = await createImageBitmap(file);
+  try {
+    const scale = Math.min(1, IMAGE_MAX_SIDE / Math.max(picture.width, picture.height));
+    const width = Math.max(1, Math.round(picture.width * scale));
+    const height = Math.max(1, Math.round(picture.height * scale));
+    const surface = new OffscreenCanvas(width, height);
+    const context = surface.getContext('2d');
+    if (!context) throw new Error('no drawing surface');
+    // The new format knows no transparency and would show black in its place.
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, width, height);
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(picture, 0, 0, width, height);
+    return await surface.convertToBlob({ type: 'image/jpeg', quality: IMAGE_JPEG_QUALITY });
+  } finally {
+    picture.close();
+  }
+}

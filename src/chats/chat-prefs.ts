@@ -4,6 +4,7 @@ import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { followRecord, storedText } from '../platform/stored-text';
+import { whileLoggedIn } from './account';
 import {
   isSameChoices,
   type ParkedPrefs,
@@ -245,6 +246,8 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
 };
 
 export const useChatPrefs = createChatPrefs();
+
+whileLoggedIn(({ jid }) => useChatPrefs.getState().switchAccount(jid));
 
 function writeState(state: ChatPrefsState): void {
   const { byJid, folders, vpnBannerHideUntil, account, parked } = state;

@@ -1,7 +1,5 @@
-import { bareJid } from '../common/jid';
 import { withFields } from '../common/record';
 import { isRoom } from './contact-list';
-import { mirrorToPrefs } from './mirror';
 import type { SessionAccess, SessionState } from './session-state';
 import type { Contact } from './types';
 
@@ -23,15 +21,10 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
   }
 
   return {
-    setConnecting(jid) {
-      if (jid) mirrorToPrefs((prefs) => prefs.switchAccount(bareJid(jid)));
-      leaveOnline({ conn: 'connecting', error: null, ...(jid ? { jid } : {}) });
-    },
+    setConnecting: (jid) =>
+      leaveOnline({ conn: 'connecting', error: null, ...(jid ? { jid } : {}) }),
 
-    setOnline(fullJid) {
-      mirrorToPrefs((prefs) => prefs.switchAccount(bareJid(fullJid)));
-      change({ conn: 'online', jid: fullJid, error: null });
-    },
+    setOnline: (fullJid) => change({ conn: 'online', jid: fullJid, error: null }),
 
     setError: (text) => leaveOnline({ conn: 'error', error: text }),
 

@@ -109,7 +109,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     getMucMemberBareJids(room) {
       const contact = findContact(get().contacts, room);
-      const jids = new Set([
+      const jids = new Set<string>([
         ...Object.values(contact?.mucOccupantJids ?? {}).map(bareJid),
         ...(contact?.mucMembers ?? []).map((member) => bareJid(member.jid)),
       ]);

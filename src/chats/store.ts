@@ -1,5 +1,7 @@
 import { create } from 'zustand';
+import { bareJid } from '../common/jid';
 import { withFields } from '../common/record';
+import { enterAccount } from './account';
 import { type ConnectionActions, connectionActions } from './connection-actions';
 import { type ContactActions, contactActions } from './contact-actions';
 import { type MessageActions, messageActions } from './message-actions';
@@ -46,3 +48,8 @@ export const useSession = create<SessionStore>()((set, get) => {
 
 // History is loaded past the actions, and no message that comes later should wait for its index.
 useSession.subscribe(({ messages }) => index.catchUp(messages));
+
+// Before anybody else hears of it, so that what belongs to the account is there by then.
+useSession.subscribe(({ jid }, before) => {
+  if (jid !== before.jid) enterAccount(bareJid(jid ?? ''));
+});

@@ -1,7 +1,10 @@
-/** The part of a JID before "/", in lower case: the form in which accounts and rooms are compared. */
-export function bareJid(jid: string): string {
+/** The form in which accounts and rooms are compared; only `bareJid` makes it. */
+export type BareJid = string & { readonly brand: 'BareJid' };
+
+/** The part of a JID before "/", in lower case. */
+export function bareJid(jid: string): BareJid {
   const slash = jid.indexOf('/');
-  return (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase();
+  return (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase() as BareJid;
 }
 
 /** The domain of a JID in lower case. */

@@ -158,7 +158,7 @@ export function createOmemoManager(surroundings: Surroundings) {
           throw new EncryptRefusal('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).');
         }
         const jid = bareJid(peer);
-        const readers = new Set(members ? members.map(bareJid) : [jid]);
+        const readers = new Set<string>(members ? members.map(bareJid) : [jid]);
         readers.delete('');
         readers.delete(current.login.account);
         const addressee = { jid, isGroup: members !== undefined, people: [...readers] };
@@ -241,7 +241,7 @@ function createAccount(account: string, surroundings: Surroundings) {
 }
 
 function readersAmong(people: readonly string[], room: string, { account }: Login): string[] {
-  const present = people.map(bareJid);
+  const present: string[] = people.map(bareJid);
   return readRoomRecipients(account, bareJid(room)).filter((jid) => present.includes(jid));
 }
 

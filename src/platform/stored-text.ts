@@ -41,7 +41,11 @@ export function followRecord(key: string, take: () => void): void {
 
 /** The stored JSON value, or undefined when there is none or it can't be read. */
 export function readStoredJson(storage: TextStorage, key: string): unknown {
-  const text = storage.read(key);
+  return parseJson(storage.read(key));
+}
+
+/** undefined for a text that is missing or damaged. */
+export function parseJson(text: string | null): unknown {
   if (text === null) return undefined;
   try {
     return JSON.parse(text);

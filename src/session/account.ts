@@ -1,7 +1,7 @@
 import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import { closeCurrentClient } from './current-client';
-import { nextAccount, nextConnection } from './guard';
+import { nextConnection } from './guard';
 import { runSteps, sessionPlan } from './plan';
 import { setLocalJid } from './runtime';
 
@@ -27,7 +27,6 @@ export function leaveAccount(): Promise<void> {
 }
 
 async function leave(): Promise<void> {
-  nextAccount();
   nextConnection();
   // The line is still there for goodbyes, but nothing that arrives on it counts any more.
   const limit = new Promise((resolve) => setTimeout(resolve, GOODBYE_LIMIT_MS));

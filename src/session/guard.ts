@@ -1,3 +1,5 @@
+import { currentAccount } from '../chats/account';
+
 /**
  * Work that waits takes a guard first and asks it after every wait.
  *
@@ -14,25 +16,11 @@ export interface SessionGuard {
   sameAccount(): boolean;
 }
 
-let account = 0;
 let connection = 0;
 
 export function sessionGuard(): SessionGuard {
-  const takenIn = { account, connection };
-  return {
-    current: () => takenIn.account === account && takenIn.connection === connection,
-    sameAccount: () => takenIn.account === account,
-  };
-}
-
-/** Counts the accounts this page has served; everything kept per account belongs to one value. */
-export function accountEpoch(): number {
-  return account;
-}
-
-/** Ends the account for every guard. Only the connection manager calls it, as its reset begins. */
-export function nextAccount(): void {
-  account += 1;
+  const takenIn = connection;
+  return { current: () => takenIn === connection, sameAccount: currentAccount().isCurrent };
 }
 
 /** Ends the connection for every guard. Only the connection runtime calls it. */

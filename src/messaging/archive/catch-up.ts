@@ -1,5 +1,6 @@
 import { isUnreadFor, isViewed } from '../../alerts/incoming-message';
 import { getBridge } from '../../bridge/bridge';
+import { perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
@@ -10,7 +11,7 @@ import { bareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { encryptedElement } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
-import { accountEpoch, type SessionGuard, sessionGuard } from '../../session/guard';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
 import {
   applyAuthenticatedCorrection,
   applyAuthenticatedRetraction,
@@ -48,8 +49,8 @@ const RETRY_MS = 60_000;
 
 const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
 
-/** The account whose messages are all in memory; without a host they are nowhere else. */
-let accountInMemory: number | null = null;
+/** Whether the account's messages are all in memory; without a host they are nowhere else. */
+const memory = perAccount(() => ({ isComplete: false }));
 
 /** How far one connection has come with what was missed before it. */
 interface CatchUp {
@@ -85,7 +86,7 @@ export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
   noteFirstLook(me, !start.lastId && !start.lastTs);
-  const isPastHere = Boolean(getBridge().historyPut) || accountInMemory === accountEpoch();
+  const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
   await goOn({
@@ -115,7 +116,7 @@ async function goOn(catchUp: CatchUp): Promise<void> {
   appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
   void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
   if (pauseMs === null) {
-    accountInMemory = accountEpoch();
+    memory().isComplete = true;
     // Also when there was nothing: what comes next is the first that this device misses.
     advance(catchUp, '', catchUp.beganAt);
     void advanceMamSyncPoint(me, catchUp.point);

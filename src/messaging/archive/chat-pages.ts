@@ -1,3 +1,4 @@
+import { perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { idInArchive } from '../../chats/message-ids';
@@ -6,7 +7,6 @@ import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import { perAccount } from '../../session/per-account';
 import {
   applyAuthenticatedCorrection,
   applyAuthenticatedRetraction,

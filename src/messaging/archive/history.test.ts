@@ -5,7 +5,6 @@ import { conversationKey } from '../../chats/conversation';
 import { provideSessionHooks } from '../../chats/hooks';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { nextAccount } from '../../session/guard';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,
@@ -44,7 +43,6 @@ async function expectStored(chat = CHAT): Promise<void> {
 beforeEach(async () => {
   localStorage.clear();
   session().reset();
-  nextAccount();
   await flushLocalHistoryNow();
   useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   host = installHistoryHost();

@@ -1,8 +1,8 @@
+import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
-import { perAccount } from '../../session/per-account';
 import { getDomain, getXmpp } from '../../session/runtime';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
 import { putFile } from './put-file';

@@ -1,10 +1,10 @@
+import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import { sessionGuard } from '../../session/guard';
-import { perAccount } from '../../session/per-account';
 import { getXmpp, type XmppClient } from '../../session/runtime';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';

@@ -5,7 +5,7 @@ import { conversationKey } from '../../chats/conversation';
 import { parseXml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { compareClocks } from '../../session/compare-clocks';
-import { nextAccount, nextConnection } from '../../session/guard';
+import { nextConnection } from '../../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../../session/runtime';
 import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
 import { neighbours, provideMessagingNeighbours } from '../neighbours';
@@ -36,7 +36,7 @@ function action(targetId: string, body: string): string {
 }
 
 beforeEach(() => {
-  nextAccount();
+  nextConnection();
   session().reset();
   useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   setLocalJid(`${ME}/desk`);
@@ -84,7 +84,6 @@ it('changes a message that is still being fetched when its edit and reaction com
 it('gives nothing of one account to the next', async () => {
   const ids = Array.from({ length: 20 }, (_, index) => `m${index}`);
   for (const id of ids) arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
-  nextAccount();
   session().reset();
   session().setOnline('clara@household.test/desk');
   for (const id of ids) opening.get(id)?.('тайна');

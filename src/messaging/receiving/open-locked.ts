@@ -1,10 +1,10 @@
 import { isViewed } from '../../alerts/incoming-message';
+import { perAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
-import { perAccount } from '../../session/per-account';
 import { readPastAgain } from '../archive/chat-pages';
 import { onLocalHistoryReady } from '../archive/history';
 import { tellRead } from './read-here';

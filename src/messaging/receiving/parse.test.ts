@@ -1,7 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { nextAccount } from '../../session/guard';
 import { sniffImageKind } from '../files/sniff-image';
 import { type Encryption, neighbours, provideMessagingNeighbours } from '../neighbours';
 import {
@@ -301,7 +300,7 @@ it('opens a room message in its place once its sender is known', async () => {
 it('gives nothing to the account that came while a message was being opened', async () => {
   opensTo(null, {
     async decryptMessage() {
-      nextAccount();
+      useSession.getState().setOnline('clara@household.test/desk');
       return 'чужое';
     },
   });
@@ -339,7 +338,7 @@ it('puts a message that was sent again in the place of the lost one', async () =
   expect(accept).toHaveBeenCalledOnce();
   expect(await later[0]?.()).toMatchObject(expected);
   expect(decryptMessage).toHaveBeenCalledTimes(2);
-  nextAccount();
+  useSession.getState().setOnline('clara@household.test/desk');
   expect(await later[0]?.()).toBeNull();
 });
 

@@ -1,3 +1,4 @@
+import { perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
@@ -5,7 +6,6 @@ import { useSession } from '../../chats/store';
 import { bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { StanzaTooLong } from '../../session/client';
-import { perAccount } from '../../session/per-account';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
 import { getXmpp } from '../../session/runtime';
 import { applyDisplayedSync } from './displayed-sync';

@@ -3,7 +3,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
-import { nextAccount } from '../../session/guard';
+import { nextConnection } from '../../session/guard';
 import { getXmpp, setXmpp, type XmppClient } from '../../session/runtime';
 import { connectPeer, householdAccounts } from '../../session/testing';
 import { readForgotten } from '../archive/forgotten';
@@ -76,7 +76,7 @@ const unread = () => session().contacts.find((contact) => contact.jid === PEER)?
 
 beforeEach(() => {
   localStorage.clear();
-  nextAccount();
+  nextConnection();
   session().reset();
   useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   session().setOnline(`${ME}/desk`);
@@ -157,7 +157,7 @@ it('sends edits and deletions sealed, or not at all', async () => {
   await expect(correctMessage(PEER, '2', 'x')).rejects.toThrow('Не удалось зашифровать правку');
   encryptWith({
     async encryptMessage() {
-      nextAccount();
+      nextConnection();
       return [sealed];
     },
   });
@@ -288,7 +288,8 @@ it('publishes a read mark once, on an old server without options', async () => {
   expect(sent).toHaveLength(6);
   expect(sent.at(-1)?.toString()).toContain(`by="${ME}"`);
 
-  nextAccount();
+  session().setOffline();
+  session().setOnline(`${ME}/desk`);
   await publishDisplayedSync(PEER, 'a2');
   expect(sent).toHaveLength(10);
 });
@@ -440,7 +441,8 @@ it('finds on the server what another own device has read', async () => {
   await publishDisplayedSync(papa.jid, 'archive-1');
   await publishDisplayedSync(papa.jid, 'archive-2');
 
-  nextAccount();
+  session().reset();
+  session().setOnline(`${mama.jid}/phone`);
   const stanzaIds = [{ by: mama.jid, id: 'archive-2' }];
   session().addMessage(message('1', { from: papa.jid, to: mama.jid, stanzaIds }));
   session().incrementUnread(papa.jid);

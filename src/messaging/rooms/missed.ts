@@ -1,3 +1,4 @@
+import { perAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
@@ -5,7 +6,6 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { SessionGuard } from '../../session/guard';
-import { perAccount } from '../../session/per-account';
 import { queryArchive } from '../archive/archive-query';
 import { readForgotten } from '../archive/forgotten';
 import { loadChatHistory } from '../archive/history';

@@ -1,10 +1,10 @@
+import { perAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatState } from '../../chats/types';
 import { bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { perAccount } from '../../session/per-account';
 import { getXmpp } from '../../session/runtime';
 import { extractChatState } from '../receiving/stanza-readers';
 

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { EncryptFailReason } from '../../omemo/encrypt-refusal';
-import { nextAccount } from '../../session/guard';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { type Encryption, neighbours, provideMessagingNeighbours } from '../neighbours';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
@@ -23,7 +22,6 @@ function encryptWith(parts: Partial<Encryption>): void {
 
 beforeEach(() => {
   localStorage.clear();
-  nextAccount();
   session().reset();
   sent.length = 0;
   isTaken = Promise.resolve(true);

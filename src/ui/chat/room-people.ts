@@ -23,7 +23,11 @@ export function mayChangeMembers({ mucMembers = [] }: Contact, ownJid: string): 
 }
 
 /** The members who, as far as this device knows, have never been in the room. */
-export function useAwaited({ jid: room, mucMembers = [], mucOccupantJids = {} }: Contact) {
+export function useAwaited({
+  jid: room,
+  mucMembers = [],
+  mucOccupantJids = {},
+}: Contact): string[] {
   const members = mucMembers.map(({ jid }) => bareJid(jid));
   const invited = useChatPrefs((prefs) => prefs.get(room).awaited);
   const withoutDevices = usePeopleWithoutDevices(members);

@@ -1,9 +1,9 @@
+import { perAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
-import { perAccount } from '../../session/per-account';
 import { downscaleImage } from './downscale-image';
 import type { ReplyTarget } from './reply';
 import { giveBack, sendText } from './send-text';

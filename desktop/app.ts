@@ -18,6 +18,7 @@ type Members =
   | 'quit'
   | 'relaunch'
   | 'requestSingleInstanceLock'
+  | 'resolveProxy'
   | 'setAppUserModelId'
   | 'setLoginItemSettings'
   | 'setName'
@@ -70,7 +71,8 @@ class Application extends EventEmitter implements Pick<App, Members> {
     if (name === 'exe') return process.execPath;
     if (name === 'appData') return settings;
     if (name === 'userData') return join(settings, this.#name);
-    if (name === 'documents') return documentsFolder(settings);
+    if (name === 'documents') return userFolder(settings, 'DOCUMENTS', 'Documents');
+    if (name === 'downloads') return userFolder(settings, 'DOWNLOAD', 'Downloads');
     throw new Error(`Failed to get '${name}' path`);
   }
 
@@ -98,6 +100,9 @@ class Application extends EventEmitter implements Pick<App, Members> {
 
   // A task bar with application ids exists only on Windows.
   setAppUserModelId(): void {}
+
+  // The connections of this process go straight to their servers.
+  resolveProxy = async (): Promise<string> => 'DIRECT';
 
   // Nothing is registered to start with the system from here.
   setLoginItemSettings(): void {}
@@ -154,13 +159,13 @@ class Application extends EventEmitter implements Pick<App, Members> {
 export const app = new Application();
 
 /** Desktops keep the names of the user's folders in one file; they differ with the language. */
-function documentsFolder(settings: string): string {
+function userFolder(settings: string, kind: string, usualName: string): string {
   try {
     const names = readFileSync(join(settings, 'user-dirs.dirs'), 'utf8');
-    const [, path] = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(names) ?? [];
+    const [, path] = new RegExp(`^XDG_${kind}_DIR="(.+)"$`, 'm').exec(names) ?? [];
     if (path) return path.replace('$HOME', homedir());
   } catch {
     // Without a desktop there is no such file.
   }
-  return join(homedir(), 'Documents');
+  return join(homedir(), usualName);
 }

@@ -138,6 +138,15 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
     }
   }
 
+  /** One of the page's own dialogs; its answer once the user has given it. */
+  async ask(kind: 'confirm' | 'prompt', ...texts: string[]): Promise<unknown> {
+    const tools = await this.#tools;
+    const expression = `${kind}(${texts.map((text) => JSON.stringify(text)).join()})`;
+    const how = { contextId: this.#world ?? undefined, returnByValue: true };
+    const { result } = await tools.send('Runtime.evaluate', { expression, ...how });
+    return result.value;
+  }
+
   async run(command: (tools: DevTools) => Promise<unknown>): Promise<void> {
     try {
       await command(await this.#tools);
@@ -155,6 +164,7 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
       this.#isLeaving = false;
       this.#isCrashed = false;
       Object.assign(this.mainFrame, { url: frame.url, frameToken: frame.id });
+      this.emit('did-navigate', makeEvent({}), frame.url);
     });
     tools.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
       if (name !== 'load' || !this.#isMain(frameId)) return;

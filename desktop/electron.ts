@@ -1,7 +1,9 @@
 // What the host gets when it imports "electron" and Electron itself can't be installed.
 export { app } from './app';
 export { clipboard } from './clipboard';
+export { dialog } from './dialog';
 export { ipcMain } from './ipc';
+export { net } from './net';
 export { safeStorage } from './safe-storage';
 export { Notification, nativeImage, powerMonitor, shell } from './system';
 export { Menu, Tray } from './tray';

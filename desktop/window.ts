@@ -41,6 +41,10 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     return [...all];
   }
 
+  static getFocusedWindow(): BrowserWindow | null {
+    return all.find((window) => window.isFocused()) ?? null;
+  }
+
   readonly id = ++lastId;
   readonly webContents: ElectronWindow['webContents'];
   readonly contents: Contents;
@@ -182,6 +186,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.#isDestroyed = true;
     all = all.filter((window) => window !== this);
     this.emit('closed');
+    this.contents.emit('destroyed');
     app.forget(this);
   }
 

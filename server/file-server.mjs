@@ -21,13 +21,18 @@ const PIECE_BYTES = 1 << 16;
 export async function startFileServer(answers) {
   /** @type {string[]} */
   const asked = [];
+  const open = new Set();
   let connections = 0;
   const server = createServer((request, response) => {
     const path = request.url ?? '';
     asked.push(path);
     void answer(answers[path] ?? { status: 404, text: 'no such file' }, response);
   });
-  server.on('connection', () => connections++);
+  server.on('connection', (socket) => {
+    connections++;
+    open.add(socket);
+    socket.on('close', () => open.delete(socket));
+  });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
@@ -38,6 +43,8 @@ export async function startFileServer(answers) {
     asked: () => [...asked],
     /** All that have ever reached this server, also without a request. */
     connections: () => connections,
+    /** Those of them that still stand. */
+    open: () => open.size,
     async stop() {
       server.closeAllConnections();
       server.close();

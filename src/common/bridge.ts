@@ -61,6 +61,15 @@ export const BRIDGE_MEMBERS = {
 
   netFetch: request<[request: NetFetchRequest], NetFetchResult>(),
   saveFile: request<[request: SaveFileRequest], SaveFileResult>(),
+  // The same two in pieces, for files of any size. What a page leaves open ends with the page.
+  fileFetchOpen: request<[url: string], OpenedFetch | FetchRefusal>(),
+  fileFetchRead: request<[id: number], FetchedPiece | Failure>(),
+  fileFetchClose: message<[id: number]>(),
+  fileSaveOpen: request<[fileName: string], { ok: true; id: number } | UnsavedFile>(),
+  fileSaveWrite: request<[id: number, piece: Uint8Array], Done>(),
+  /** Only now the file takes its name, and an older one of that name is gone. */
+  fileSaveFinish: request<[id: number], SaveFileResult>(),
+  fileSaveCancel: message<[id: number]>(),
 
   updateGetState: request<[], UpdateState>(),
   updateCheck: request<[], Done>(),
@@ -215,16 +224,39 @@ export interface NetFetchResult {
   contentType?: string;
 }
 
+export interface OpenedFetch {
+  ok: true;
+  id: number;
+  status: number;
+  contentType: string;
+  /** What the server says of it. */
+  size?: number;
+}
+
+export interface FetchRefusal {
+  ok: false;
+  /** 'refused': the address, or one that it leads to, isn't public. */
+  problem: 'refused' | 'status' | 'network';
+  error: string;
+  /** The server's answer, when there was one. */
+  status?: number;
+}
+
+export interface FetchedPiece {
+  ok: true;
+  bytes: Uint8Array<ArrayBuffer>;
+  isLast: boolean;
+}
+
 export interface SaveFileRequest {
   dataBase64: string;
   fileName: string;
   mime: string;
 }
 
-export type SaveFileResult =
-  | { ok: true; path: string; bytes: number }
-  | { ok: false; canceled: true }
-  | { ok: false; canceled?: false; error: string };
+export type SaveFileResult = { ok: true; path: string; bytes: number } | UnsavedFile;
+export type UnsavedFile =
+  { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
 
 export interface UpdateState {
   status: 'idle' | 'checking' | 'available' | 'none' | 'downloading' | 'ready' | 'error';

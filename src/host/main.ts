@@ -1,11 +1,21 @@
 import { mkdirSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { app, BrowserWindow, Menu, powerMonitor, safeStorage, shell, type Tray } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  Menu,
+  net,
+  powerMonitor,
+  safeStorage,
+  shell,
+  type Tray,
+} from 'electron';
 import { clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
 import { createHistory } from './files/history';
 import { createOmemoStore } from './files/omemo-store';
 import { createProfile } from './files/profile';
+import { createSaving } from './files/save-file';
 import {
   applyIdentity,
   chooseFolders,
@@ -17,9 +27,11 @@ import { takeInstallerPrefs } from './installer-prefs';
 import { isSamePage } from './links';
 import { createHostLog } from './log';
 import { createMainWindow } from './main-window';
+import { createNetFetch } from './net/net-fetch';
 import { pageAddress } from './page';
 import { createQuit } from './quit';
-import { onFlushDone, sendEvent, serveBridge } from './serve-bridge';
+import { chooseSavePath } from './save-dialog';
+import { onFlushDone, sendEvent, serveBridge, servePages } from './serve-bridge';
 import { createTray } from './tray';
 import { unavailableServices, updatesOff } from './unavailable';
 
@@ -81,6 +93,20 @@ serveBridge(
     ...omemo.handlers,
     ...history.handlers,
     ...createDesktop({ window, closeToTray, log: log.main }),
+  },
+  isOwnPage,
+);
+servePages(
+  {
+    ...createNetFetch({
+      request: (options) => net.request(options),
+      resolveProxy: (url) => app.resolveProxy(url),
+      log: log.main,
+    }),
+    ...createSaving({
+      choosePath: (name) => chooseSavePath(name, window.current()),
+      log: log.main,
+    }),
   },
   isOwnPage,
 );

@@ -1,4 +1,10 @@
-import { type BrowserWindow, type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron';
+import {
+  type BrowserWindow,
+  type IpcMainEvent,
+  type IpcMainInvokeEvent,
+  ipcMain,
+  type WebContents,
+} from 'electron';
 import {
   BRIDGE_MEMBERS,
   type BridgeArguments,
@@ -10,23 +16,25 @@ import { bridgeChannel, FLUSH_DONE } from './channels';
 type Asker = IpcMainEvent | IpcMainInvokeEvent;
 type Handler = (...args: unknown[]) => unknown;
 
+/** Handlers whose work belongs to the page that asked for it: `page` is aborted when it goes. */
+export type PageHandlers<Names extends keyof HostHandlers = keyof HostHandlers> = {
+  [Name in Names]: (page: AbortSignal, ...args: unknown[]) => ReturnType<HostHandlers[Name]>;
+};
+
 /**
  * Lets the page call these members. What any other page asks for is refused, because the answers
  * hold passwords and keys.
  */
 export function serveBridge(handlers: Partial<HostHandlers>, isOwnPage: (url: string) => boolean) {
   for (const [name, handler] of Object.entries(handlers) as [keyof HostHandlers, Handler][]) {
-    const channel = bridgeChannel(name);
-    if (BRIDGE_MEMBERS[name].kind === 'message') {
-      ipcMain.on(channel, (event, ...args) => {
-        if (isFromOwnPage(event, isOwnPage)) handler(...args);
-      });
-      continue;
-    }
-    ipcMain.handle(channel, (event, ...args) => {
-      if (!isFromOwnPage(event, isOwnPage)) throw new Error('not a page of this application');
-      return handler(...args);
-    });
+    serve(name, (_event, ...args) => handler(...args), isOwnPage);
+  }
+}
+
+/** The same for members that hold something open for their page. */
+export function servePages(handlers: Partial<PageHandlers>, isOwnPage: (url: string) => boolean) {
+  for (const [name, handler] of Object.entries(handlers) as [keyof HostHandlers, Handler][]) {
+    serve(name, ({ sender }, ...args) => handler(pageIn(sender), ...args), isOwnPage);
   }
 }
 
@@ -44,6 +52,42 @@ export function sendEvent<Name extends SubscriptionName>(
   ...args: BridgeArguments<Name>
 ): void {
   if (!window.isDestroyed()) window.webContents.send(bridgeChannel(name), ...args);
+}
+
+function serve(
+  name: keyof HostHandlers,
+  handler: (event: Asker, ...args: unknown[]) => unknown,
+  isOwnPage: (url: string) => boolean,
+): void {
+  const channel = bridgeChannel(name);
+  if (BRIDGE_MEMBERS[name].kind === 'message') {
+    ipcMain.on(channel, (event, ...args) => {
+      if (isFromOwnPage(event, isOwnPage)) handler(event, ...args);
+    });
+    return;
+  }
+  ipcMain.handle(channel, (event, ...args) => {
+    if (!isFromOwnPage(event, isOwnPage)) throw new Error('not a page of this application');
+    return handler(event, ...args);
+  });
+}
+
+const pages = new WeakMap<WebContents, AbortController>();
+
+/** The page that these contents show now. */
+function pageIn(contents: WebContents): AbortSignal {
+  const known = pages.get(contents);
+  if (known) return known.signal;
+  const first = new AbortController();
+  pages.set(contents, first);
+  const turnPage = () => {
+    pages.get(contents)?.abort();
+    pages.set(contents, new AbortController());
+  };
+  contents.on('did-navigate', turnPage);
+  contents.on('render-process-gone', turnPage);
+  contents.on('destroyed', turnPage);
+  return first.signal;
 }
 
 function isFromOwnPage({ senderFrame }: Asker, isOwnPage: (url: string) => boolean): boolean {

@@ -1,12 +1,7 @@
 import type { HostHandlers, RadarStatus } from '../common/bridge';
 
-const UNAVAILABLE = { ok: false, error: 'not available' } as const;
-
 /** Services that this host can't offer, each with the answer that its callers know how to take. */
 export const unavailableServices = {
-  netFetch: () => UNAVAILABLE,
-  saveFile: () => UNAVAILABLE,
-
   listDisplaySources: () => [],
   prepareDisplayCapture: () => false,
 

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { type FileHandle, link, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -17,25 +18,45 @@ export async function replaceFile(
   path: string,
   content: string | ((file: FileHandle) => Promise<void>),
 ): Promise<void> {
-  const folder = dirname(path);
-  await mkdir(folder, { recursive: true });
-  // A name of its own, because another copy of the application may write in the same folder.
-  const temporary = join(folder, `${randomUUID()}.tmp`);
+  await mkdir(dirname(path), { recursive: true });
+  const replacement = await beginReplacement(path, 0o600);
   try {
-    const file = await open(temporary, 'wx', 0o600);
-    try {
-      if (typeof content === 'string') await file.writeFile(content);
-      else await content(file);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await patiently(() => rename(temporary, path));
+    if (typeof content === 'string') await replacement.file.writeFile(content);
+    else await content(replacement.file);
+    await replacement.finish();
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => undefined);
+    await replacement.abandon();
     throw error;
   }
-  await flushFolder(folder);
+}
+
+/** The same in steps, for content that arrives over time. Ends with one of the two functions. */
+export async function beginReplacement(path: string, mode: number) {
+  const folder = dirname(path);
+  // A name of its own, because another copy of the application may write in the same folder.
+  const temporary = join(folder, `${randomUUID()}.tmp`);
+  const file = await open(temporary, 'wx', mode);
+  return {
+    file,
+    async finish(): Promise<void> {
+      try {
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      await patiently(() => rename(temporary, path));
+      await flushFolder(folder);
+    },
+    async abandon(): Promise<void> {
+      try {
+        // At once, because the process may be about to end.
+        rmSync(temporary, { force: true });
+      } catch {
+        // It only takes up room.
+      }
+      await file.close().catch(() => undefined);
+    },
+  };
 }
 
 /** Makes a rename in the folder durable. Windows has no such call and needs none. */

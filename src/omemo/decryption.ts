@@ -6,6 +6,7 @@ import type { PayloadRef } from '../common/crypto-requests';
 import { bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
+import { beginProcess, finishProcess, noteProcessStep } from '../platform/process-journal';
 import {
   DecryptFailure,
   explainFailure,
@@ -61,7 +62,6 @@ export function createDecryption(
   },
 ) {
   const { lists, pins, held, publication, startUp, sessions } = parts;
-  const { journal } = omemoNeighbours;
   const hints = new Map<string, string>();
   /** Messages whose key had been used before. Many are opened at the same time. */
   const spent = new WeakSet<XmlElement>();
@@ -104,7 +104,7 @@ export function createDecryption(
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {
-      journal.noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
+      noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
     // Not for the past: it says nothing about the devices that people have now.
@@ -121,7 +121,7 @@ export function createDecryption(
     }
     const session = key.isPreKey ? 'первое сообщение (prekey)' : 'текущий ключ';
     const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;
-    journal.noteProcessStep(trace, 'ok', 'Расшифровано', detail);
+    noteProcessStep(trace, 'ok', 'Расшифровано', detail);
     return text;
   }
 
@@ -239,9 +239,9 @@ export function createDecryption(
       const envelope = element && readEnvelope(element);
       if (!envelope) return null;
       const trace = omemoTraceId(stanza);
-      journal.beginProcess(trace, 'Расшифровка сообщения (OMEMO)');
+      beginProcess(trace, 'Расшифровка сообщения (OMEMO)');
       const device = `устройство отправителя ${envelope.senderDevice}`;
-      journal.noteProcessStep(trace, 'info', 'Сообщение зашифровано OMEMO', device);
+      noteProcessStep(trace, 'info', 'Сообщение зашифровано OMEMO', device);
       const sender =
         stanza.attrs.type === 'groupchat'
           ? held.realSenderJid(stanza)
@@ -253,13 +253,13 @@ export function createDecryption(
       try {
         const text = await openWithSecondTry(receive(stanza, envelope, sender, historyReplay));
         hints.delete(sender);
-        journal.finishProcess(trace, true);
+        finishProcess(trace, true);
         return text;
       } catch (error) {
         login.checkReceiving();
         if (error instanceof RepeatedMessage) {
           appLog.warn('omemo', 'old message said again, left out', { sender, trace });
-          journal.finishProcess(trace, false);
+          finishProcess(trace, false);
           return '';
         }
         const { hint, isSpent, lock } =
@@ -270,8 +270,8 @@ export function createDecryption(
         if (lock === 'new_device') lists.showSenderDevice(sender, envelope.senderDevice);
         const sentAt = stamp && new Date(stamp).toISOString();
         appLog.warn('omemo', 'message not opened', { sender, hint, sentAt, historyReplay });
-        journal.noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);
-        journal.finishProcess(trace, false);
+        noteProcessStep(trace, 'error', 'Расшифровать не вышло', hint);
+        finishProcess(trace, false);
         return null;
       }
     },

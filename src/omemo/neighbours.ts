@@ -1,19 +1,6 @@
 import type { XmlElement } from '../chats/stanza';
 
-/** The step-by-step record of an operation that people can look up and copy. */
-export interface ProcessJournal {
-  beginProcess(id: string, title: string): void;
-  noteProcessStep(
-    id: string,
-    kind: 'info' | 'ok' | 'warn' | 'error',
-    text: string,
-    detail?: string,
-  ): void;
-  finishProcess(id: string, ok: boolean): void;
-}
-
 interface OmemoNeighbours {
-  journal: ProcessJournal;
   /** Takes in a room message again, now that its sender is known. */
   receiveHeldMessage(stanza: XmlElement): Promise<void>;
   /** Tries the queued texts at once: a device that they waited for is there now, or is trusted. */
@@ -25,7 +12,6 @@ interface OmemoNeighbours {
 }
 
 const provided: OmemoNeighbours = {
-  journal: { beginProcess() {}, noteProcessStep() {}, finishProcess() {} },
   receiveHeldMessage: async () => {},
   sendWaiting: () => {},
   openApproved: () => {},

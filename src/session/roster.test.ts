@@ -104,8 +104,13 @@ it('adds, declines and removes people', async () => {
 
   await phone.send(xml('presence', { type: 'subscribe', to: mama.jid }));
   await soon(() => expect(store().subRequests).toEqual([stranger.jid]));
+  const declined = new Promise<void>((resolve) => {
+    phone.on('stanza', ({ attrs }) => attrs.type === 'unsubscribed' && resolve());
+  });
   await declineSubRequest(stranger.jid);
   expect(store().subRequests).toEqual([]);
+  // Until then the server takes another request for the same one.
+  await declined;
 
   // Whoever is added is wanted, so their own request needs no second answer.
   await phone.send(xml('presence', { type: 'subscribe', to: mama.jid }));

@@ -1,5 +1,6 @@
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { CloseButton } from './IconButton';
 import './toast.css';
@@ -45,6 +46,11 @@ export function showToast(text: unknown, { sticky = false }: ToastOptions = {}):
   const root = openToastRoot();
   root.append(toast);
   for (const old of [...root.children].slice(0, -MAX_TOASTS)) old.remove();
+}
+
+/** Says why something that the user wanted did not come about. */
+export function showError(error: unknown): void {
+  showToast(errorText(error));
 }
 
 /** What was said to one account is not for the next. */

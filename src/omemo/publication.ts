@@ -1,5 +1,6 @@
 import { appLog } from '../platform/log';
 import type { XmppClient } from '../session/client';
+import { StanzaRefusal } from '../session/stanza-refusal';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
 import { createLastingTask } from './lasting-task';
@@ -56,7 +57,7 @@ export function createPublication(
       await client.iqCaller.request(publishRequest(published, { isOpen: true }));
     } catch (error) {
       guard.check();
-      if (!isRefusal(error)) throw error;
+      if (!(error instanceof StanzaRefusal)) throw error;
       // The node is there already, for contacts only, or the server knows no such condition.
       await openNode(client, published.node);
       await client.iqCaller.request(publishRequest(published, { isOpen: false }));
@@ -68,7 +69,7 @@ export function createPublication(
     try {
       await client.iqCaller.request(openNodeRequest(node));
     } catch (error) {
-      if (!isRefusal(error)) throw error;
+      if (!(error instanceof StanzaRefusal)) throw error;
       appLog.warn('omemo', 'published keys are for contacts only', { node, error });
     }
   }
@@ -194,10 +195,6 @@ export function createPublication(
       preKeyRenewal.cancel();
     },
   };
-}
-
-function isRefusal(error: unknown): boolean {
-  return error instanceof Error && 'condition' in error;
 }
 
 function isSameSet(a: readonly number[], b: readonly number[]): boolean {

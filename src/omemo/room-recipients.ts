@@ -1,4 +1,5 @@
 import { bareJid } from '../common/jid';
+import { Failure } from '../platform/failure';
 import { readStoredJson, storedText } from '../platform/stored-text';
 
 const KEY_PREFIX = 'orvanta.omemo.roomRecipients.v1:';
@@ -18,12 +19,12 @@ export function readRoomRecipients(account: string, room: string): string[] {
 export function saveRoomRecipients(account: string, room: string, jids: readonly string[]): void {
   const recipients = [...new Set(jids.map(bareJid))].sort();
   if (!isBareJidSyntax(account) || !isBareJidSyntax(room) || !isRecipientList(recipients)) {
-    throw new Error('Не удалось проверить участников');
+    throw new Failure('members_unchecked');
   }
   const key = storageKey(account, room);
   const text = JSON.stringify(recipients);
   storedText.write(key, text);
-  if (storedText.read(key) !== text) throw new Error('Список участников не сохранился');
+  if (storedText.read(key) !== text) throw new Failure('members_not_saved');
   window.dispatchEvent(new Event(ROOM_RECIPIENTS_EVENT));
 }
 

@@ -7,8 +7,10 @@ import createStreamFeatures from '@xmpp/stream-features';
 import createStreamManagement from '@xmpp/stream-management';
 import addWebSocket from '@xmpp/websocket';
 import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { authenticate, SASL_NS } from './sasl/authenticate';
+import { StanzaRefusal } from './stanza-refusal';
 
 const BIND_NS = 'urn:ietf:params:xml:ns:xmpp-bind';
 const SESSION_NS = 'urn:ietf:params:xml:ns:xmpp-session';
@@ -27,13 +29,10 @@ const SM_NS = 'urn:xmpp:sm:3';
 /** A slow server takes seconds for so many characters. It should say how far it is, now and then. */
 const ACK_REQUEST_CHARS = 16_000;
 
-const NO_LINE = 'Нет связи с сервером';
-const NO_ANSWER = 'Сервер не отвечает';
-
 /** The stanza hasn't left and never will: sending it again ends in the same way. */
-export class StanzaTooLong extends Error {
+export class StanzaTooLong extends Failure {
   constructor() {
-    super('Слишком длинно для одного сообщения');
+    super('stanza_too_long');
   }
 }
 
@@ -64,7 +63,7 @@ export interface XmppClient {
   /** When the server last took something, in the time of `performance.now()`. */
   lastTakenAt(): number;
   readonly iqCaller: {
-    /** Gives the "result"; fails with the answer's `condition`, without an answer, or at the end. */
+    /** Gives the "result"; fails with a `StanzaRefusal`, without an answer, or at the end. */
     request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
   };
   /**
@@ -105,7 +104,10 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   entity.write = async (text) => {
     if (new TextEncoder().encode(text).length > MAX_STANZA_BYTES) throw new StanzaTooLong();
     unconfirmedChars += text.length;
-    await write(text);
+    // Whatever a closing or closed line says about itself.
+    await write(text).catch((error) => {
+      throw new Failure('no_line', '', String(error));
+    });
   };
   const readElement = entity._onElement.bind(entity);
   entity._onElement = (element) => {
@@ -170,7 +172,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     // What a line still says after it was given up comes once more over the next one.
     if (phase !== 'ended') tell('stanza', stanza);
   });
-  entity.on('disconnect', () => end(new Error(NO_LINE)));
+  entity.on('disconnect', () => end(new Failure('no_line')));
   entity.on('error', (error) => {
     if (error instanceof StanzaTooLong) appLog.warn('xmpp', 'answer too long to be sent');
     else if (phase === 'starting') end(readable(error));
@@ -204,7 +206,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
 
   /** Like the promise that `begin` makes, but never outlives this client. */
   function whileAlive<Result>(begin: () => Promise<Result>): Promise<Result> {
-    if (phase === 'ended') return Promise.reject(new Error(NO_LINE));
+    if (phase === 'ended') return Promise.reject(new Failure('no_line'));
     return new Promise((resolve, reject) => {
       waiting.add(reject);
       begin()
@@ -216,7 +218,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   return {
     streamManagement,
     async send(element) {
-      if (phase !== 'online') throw new Error(NO_LINE);
+      if (phase !== 'online') throw new Failure('no_line');
       try {
         await entity.send(element);
         if (streamManagement.enabled && unconfirmedChars > ACK_REQUEST_CHARS) {
@@ -250,7 +252,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       listeners[event].push(listener);
     },
     start() {
-      const limit = setTimeout(() => end(new Error(NO_ANSWER)), START_LIMIT_MS);
+      const limit = setTimeout(() => end(new Failure('no_answer')), START_LIMIT_MS);
       const online = new Promise<void>((resolve) => {
         reportStart = resolve;
       });
@@ -260,7 +262,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
         .catch((error) => end(readable(error)));
       return whileAlive(() => online).finally(() => clearTimeout(limit));
     },
-    stop: () => end(new Error(NO_LINE)),
+    stop: () => end(new Failure('no_line')),
   };
 }
 
@@ -277,8 +279,10 @@ function isSocketError(error: Error): boolean {
   return 'code' in error && error.code === 'ECONNERROR';
 }
 
-/** These reach the user as they are. */
 function readable(error: Error): Error {
-  if (isSocketError(error)) return new Error(NO_LINE);
-  return error.name === 'TimeoutError' ? new Error(NO_ANSWER) : error;
+  if (isSocketError(error)) return new Failure('no_line');
+  if (error.name === 'TimeoutError') return new Failure('no_answer');
+  if (error.name !== 'StanzaError' || !('condition' in error)) return error;
+  const isPassing = 'type' in error && error.type === 'wait';
+  return new StanzaRefusal(String(error.condition), isPassing, error.message);
 }

@@ -4,6 +4,7 @@ import { jidDomain } from '../common/jid';
 import { appLog } from '../platform/log';
 import { sessionGuard } from './guard';
 import { getLocalJid, getXmpp } from './runtime';
+import { StanzaRefusal } from './stanza-refusal';
 
 const TIME_NS = 'urn:xmpp:time';
 
@@ -20,8 +21,7 @@ export async function compareClocks(): Promise<void> {
     if (guard.current()) noteServerTime(answer.getChild('time', TIME_NS)?.getChildText('utc'));
   } catch (error) {
     appLog.info('xmpp', 'server time unknown', error);
-    const isRefusal = error instanceof Error && 'condition' in error;
-    if (isRefusal && guard.current()) noteServerTime(undefined);
+    if (error instanceof StanzaRefusal && guard.current()) noteServerTime(undefined);
   }
 }
 

@@ -2,6 +2,7 @@ import { NS, xml } from '../chats/stanza';
 import type { XmppClient } from './client';
 import { sessionPlan } from './plan';
 import { getXmpp } from './runtime';
+import { StanzaRefusal } from './stanza-refusal';
 
 const PING_INTERVAL_MS = 25_000;
 const PING_TIMEOUT_MS = 15_000;
@@ -37,9 +38,8 @@ async function ping(client: XmppClient): Promise<void> {
     const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
     await client.iqCaller.request(request, PING_TIMEOUT_MS);
   } catch (error) {
-    const isRefusal = error instanceof Error && 'condition' in error;
     // On a slow line much may stand before the question, and the server takes one after the other.
-    if (isRefusal || client.lastTakenAt() > askedAt) return;
+    if (error instanceof StanzaRefusal || client.lastTakenAt() > askedAt) return;
     if (client === getXmpp()) sessionPlan.noteAlive(false);
     // Only the client that was asked; its end leads to a reconnect when it is still in use.
     await client.stop();

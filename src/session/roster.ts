@@ -4,13 +4,20 @@ import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { Contact, RosterSubscription } from '../chats/types';
 import { bareJid, jidLocal } from '../common/jid';
+import { Failure, type FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { IqAnswer } from './client';
 import { sessionGuard } from './guard';
 import type { OnlineSession } from './plan';
 import { getLocalJid, getXmpp, requireXmpp } from './runtime';
+import { StanzaRefusal } from './stanza-refusal';
 
 export const ROSTER_NS = 'jabber:iq:roster';
+/** What people do wrong most often when they add somebody, by what servers say of it. */
+const MISTAKES: Partial<Record<string, FailureCode>> = {
+  'bad-request': 'no_such_address',
+  'not-allowed': 'own_address',
+};
 
 /** Puts a person on the roster and asks to see their presence. Who has asked for the same, may. */
 export async function addContact(jid: string, name?: string): Promise<void> {
@@ -19,7 +26,12 @@ export async function addContact(jid: string, name?: string): Promise<void> {
   const bare = bareJid(jid);
   useSession.getState().allowChatBack(bare);
   const item = xml('item', { jid: bare, name });
-  await client.iqCaller.request(rosterSet(item, newStanzaId('roster')));
+  try {
+    await client.iqCaller.request(rosterSet(item, newStanzaId('roster')));
+  } catch (error) {
+    const mistake = error instanceof StanzaRefusal && MISTAKES[error.condition];
+    throw mistake ? new Failure(mistake) : error;
+  }
   if (!guard.sameAccount()) return;
   if (useSession.getState().subRequests.includes(bare)) await acceptSubRequest(bare);
   else await client.send(xml('presence', { to: bare, type: 'subscribe' }));
@@ -74,7 +86,7 @@ function rosterRemoveIq(jid: string, id: string): XmlElement {
 }
 
 function isRosterGoneError(error: unknown): boolean {
-  return error instanceof Error && 'condition' in error && error.condition === 'item-not-found';
+  return error instanceof StanzaRefusal && error.condition === 'item-not-found';
 }
 
 /** Online step: the contact list becomes what the server holds. */

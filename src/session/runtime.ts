@@ -1,3 +1,4 @@
+import { Failure } from '../platform/failure';
 import type { XmppClient } from './client';
 
 export type { XmppClient } from './client';
@@ -11,9 +12,9 @@ export function getXmpp(): XmppClient | null {
   return client;
 }
 
-/** The live client, for what the user wants to send now; fails with a text to show. */
+/** The live client, for what the user wants to send now. */
 export function requireXmpp(): XmppClient {
-  if (!client) throw new Error('Нет связи с сервером');
+  if (!client) throw new Failure('no_line');
   return client;
 }
 

@@ -2,10 +2,12 @@ import { isWrongDate, serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import type { SessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readDelay } from '../receiving/stanza-readers';
 
 /** One archived message. */
@@ -83,11 +85,11 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   return true;
 }
 
-/** Fails with the answer's `condition`, without an answer, or when the session has changed. */
+/** Fails with a `StanzaRefusal`, without an answer, or when the session has changed. */
 export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Promise<ArchivePage> {
   const client = getXmpp();
   const { jid } = useSession.getState();
-  if (!client || !jid) throw new Error('Not connected');
+  if (!client || !jid) throw new Failure('no_line');
   const queryId = newStanzaId('mam');
   const room = query.room && bareJid(query.room);
   const running: RunningQuery = { items: [], room, archive: room ?? bareJid(jid) };
@@ -108,7 +110,7 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
     };
   } catch (error) {
     checkCurrent(guard);
-    const isGone = error instanceof Error && 'condition' in error && error.condition === GONE;
+    const isGone = error instanceof StanzaRefusal && error.condition === GONE;
     if (isGone && query.after && query.start !== undefined) {
       return queryArchive({ ...query, after: undefined }, guard);
     }

@@ -5,6 +5,7 @@ import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readPastAgain } from '../archive/chat-pages';
 import { onLocalHistoryReady } from '../archive/history';
 import { tellRead } from './read-here';
@@ -51,7 +52,7 @@ async function openChats(kind: Kind): Promise<void> {
     } catch (error) {
       appLog.info('msg', 'chat with locked messages not read again', { peer, error });
       // A room that was left keeps its past to itself; everything else may go better next time.
-      if (!(error instanceof Error && 'condition' in error)) return;
+      if (!(error instanceof StanzaRefusal)) return;
     }
   }
   kinds.delete(kind);

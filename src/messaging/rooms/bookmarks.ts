@@ -4,6 +4,7 @@ import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { getXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { nickFromJid } from './address';
 import { noteDeletedOffline } from './deleted-offline';
 
@@ -43,7 +44,7 @@ export function removeBookmark(room: string): Promise<void> {
       if (others.length < entries.length) await writeStorage(client, others);
     } catch (error) {
       appLog.warn('xmpp', 'bookmark remove failed', { room: jid, error });
-      if (!isRefusal(error)) noteDeletedOffline(jid);
+      if (!isFinal(error)) noteDeletedOffline(jid);
     }
     const retract = xml(
       'retract',
@@ -67,12 +68,12 @@ export async function readBookmarks(client: XmppClient) {
   const [stored, published] = await Promise.all([
     readStorage(client, 'bm').catch((error) => {
       appLog.warn('xmpp', 'bookmarks load failed (ok if unsupported)', error);
-      isComplete &&= isRefusal(error);
+      isComplete &&= isFinal(error);
       return [];
     }),
     readPublished(client).catch((error) => {
       appLog.info('xmpp', 'новых закладок нет (это нормально)', error);
-      isComplete &&= isRefusal(error);
+      isComplete &&= isFinal(error);
       return [];
     }),
   ]);
@@ -145,7 +146,7 @@ async function readStorage(client: XmppClient, idPrefix: string): Promise<XmlEle
     );
     return answer.getChild('query')?.getChild('storage')?.getChildElements() ?? [];
   } catch (error) {
-    if (isRefusal(error) && error.condition === 'item-not-found') return [];
+    if (isFinal(error) && error.condition === 'item-not-found') return [];
     throw error;
   }
 }
@@ -180,8 +181,6 @@ function isAutojoin(entry: XmlElement | undefined): boolean {
 }
 
 /** The server has answered for good, and isn't merely out of reach or in trouble. */
-function isRefusal(error: unknown): error is Error & { condition: unknown } {
-  return (
-    error instanceof Error && 'condition' in error && !('type' in error && error.type === 'wait')
-  );
+function isFinal(error: unknown): error is StanzaRefusal {
+  return error instanceof StanzaRefusal && !error.isPassing;
 }

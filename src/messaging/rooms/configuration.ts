@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import { getXmpp, requireXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 
 /**
  * What messages for everybody need: a room that outlives the evening, that shows who is behind a
@@ -62,8 +63,7 @@ async function takeRoomName(room: string): Promise<void> {
 }
 
 function mucRoomIsGone(error: unknown): boolean {
-  const condition = error instanceof Error && 'condition' in error && error.condition;
-  return condition === 'item-not-found' || condition === 'gone';
+  return error instanceof StanzaRefusal && ['item-not-found', 'gone'].includes(error.condition);
 }
 
 async function configure(room: string, form: XmlElement): Promise<void> {

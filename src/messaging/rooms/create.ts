@@ -3,6 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { newStanzaId, randomBase36, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { getXmpp } from '../../session/runtime';
 import { mucServiceHost } from './address';
@@ -10,7 +11,7 @@ import { upsertBookmark } from './bookmarks';
 import { readRoomName } from './configuration';
 import { onMucCreated } from './events';
 import { joinMuc } from './join';
-import { ABSENCE_TEXTS, absenceFrom } from './standing';
+import { absenceFrom, notInRoom } from './standing';
 
 export const QUOTA_GROUPS = 3;
 export const QUOTA_CHANNELS = 1;
@@ -30,17 +31,17 @@ export function countMyCreatedRooms(contacts = useSession.getState().contacts) {
 
 /**
  * Makes a room, or enters the one that has this name already, and notes it for all devices. Gives
- * its JID; fails with a text for the user.
+ * its JID.
  */
 export async function createMucRoom(name: string, kind: RoomKind = 'group'): Promise<string> {
   const title = name.trim();
-  if (!title) throw new Error('Укажите название');
+  if (!title) throw new Failure('room_untitled');
   const { groups, channels } = countMyCreatedRooms();
   if (kind === 'channel' && channels >= QUOTA_CHANNELS) {
-    throw new Error(`Лимит: не больше ${QUOTA_CHANNELS} канала`);
+    throw new Failure('too_many_channels', String(QUOTA_CHANNELS));
   }
   if (kind === 'group' && groups >= QUOTA_GROUPS) {
-    throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`);
+    throw new Failure('too_many_groups', String(QUOTA_GROUPS));
   }
   const { room, isNew } = await enterFirstFree(title, kind);
   if (!isNew) await readRoomName(room);
@@ -74,9 +75,9 @@ async function enterFirstFree(name: string, kind: RoomKind) {
     }
     const why = absenceFrom(room) ?? 'failed';
     if (!isListed) useSession.getState().removeChatLocal(room);
-    if (why === 'restricted' || why === 'failed') throw new Error(ABSENCE_TEXTS[why]);
+    if (why === 'restricted' || why === 'failed') throw notInRoom(why);
   }
-  throw new Error(ABSENCE_TEXTS.failed);
+  throw notInRoom('failed');
 }
 
 async function sendTitle(room: string, title: string): Promise<void> {

@@ -8,11 +8,13 @@ import type { Contact } from '../../chats/types';
 import { bareJid, jidDomain } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { storedText } from '../../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
 import { getLocalJid, getXmpp, requireXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { mucServiceHost } from './address';
 import { noteInvited } from './awaited';
 import { addBookmarkIfMissing } from './bookmarks';
@@ -36,7 +38,7 @@ const tries = new Map<string, SessionGuard>();
 /**
  * Makes a person a member, so that all messages are sealed for them from now on, and tells them.
  * Members who haven't come in can be told again.
- * Only owners and admins may; others fail with a text for the user.
+ * Only owners and admins may.
  */
 export async function inviteToRoom(room: string, person: string): Promise<void> {
   const jid = bareJid(room);
@@ -200,8 +202,8 @@ async function setMembership(
       xml('iq', { type: 'set', to: room, id: newStanzaId('rmem') }, query),
     );
   } catch (error) {
-    const condition = error instanceof Error && 'condition' in error && error.condition;
-    if (condition !== 'forbidden' && condition !== 'not-allowed') throw error;
-    throw new Error('Менять состав участников могут владелец и админы');
+    const isForbidden =
+      error instanceof StanzaRefusal && ['forbidden', 'not-allowed'].includes(error.condition);
+    throw isForbidden ? new Failure('members_not_yours') : error;
   }
 }

@@ -15,7 +15,7 @@ import { flushActiveTextOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
-import { ABSENCE_TEXTS, absenceFrom, isOnlyForNow, noteEntering, noteOutside } from './standing';
+import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
@@ -119,7 +119,7 @@ async function enter(
   guard: SessionGuard,
 ): Promise<boolean> {
   const client = requireXmpp();
-  if (!guard.current()) throw new Error(ABSENCE_TEXTS.failed);
+  if (!guard.current()) throw notInRoom('failed');
   if (!isJoined(room)) useSession.getState().resetMucLive(room);
   const since = mucHistorySinceIso(lastRoomMessageTs(room));
   const history = xml('history', since ? { since } : { maxstanzas: FIRST_MESSAGES });
@@ -129,7 +129,7 @@ async function enter(
   await client.send(presence);
   // A room answers in order: with the lists of members it has also said whether it lets us in.
   await fetchMucRoster(room);
-  if (!guard.current()) throw new Error(ABSENCE_TEXTS.failed);
+  if (!guard.current()) throw notInRoom('failed');
   return isJoined(room);
 }
 

@@ -7,6 +7,7 @@ import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
 import { getLocalJid, getXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { neighbours } from '../neighbours';
 import { repeatMarker } from '../receiving/receipts';
 import { markMucSendReady } from './standing';
@@ -98,7 +99,7 @@ async function requestMembers(
       return jid ? [{ jid, nick: attrs.nick, affiliation: attrs.affiliation ?? affiliation }] : [];
     });
   } catch (error) {
-    if (!(error instanceof Error && 'condition' in error)) throw error;
+    if (!(error instanceof StanzaRefusal)) throw error;
     appLog.debug('xmpp', 'muc admin list', { room: to, affiliation, error });
     return null;
   }

@@ -1,7 +1,8 @@
 import { useSession } from '../../chats/store';
 import { unapprovedRoomMembers } from '../../omemo/room-recipients';
+import { Failure } from '../../platform/failure';
 import { fetchMucRoster } from './members';
-import { ABSENCE_TEXTS, absenceFrom, isMucSendReady, membersAgeMs } from './standing';
+import { absenceFrom, isMucSendReady, membersAgeMs, notInRoom } from './standing';
 
 /** Not every room tells when somebody absent is removed, and who was removed must not read on. */
 const MEMBERS_KEPT_MS = 5 * 60_000;
@@ -18,7 +19,7 @@ export function mustWaitForRoom(room: string): boolean {
 /** Fails while the room would refuse what is sent there, which nobody would hear of. */
 export function checkPresence(room: string): void {
   const absence = absenceFrom(room);
-  if (absence || !isMucSendReady(room)) throw new Error(ABSENCE_TEXTS[absence ?? 'unready']);
+  if (absence || !isMucSendReady(room)) throw notInRoom(absence ?? 'unready');
 }
 
 /** Everybody who has to be able to read what is written to the room now, present or not. */
@@ -32,7 +33,7 @@ export async function getMucOmemoRecipients(room: string): Promise<string[]> {
 export function checkRecipients(room: string, recipients: readonly string[]): void {
   const now = useSession.getState().getMucMemberBareJids(room);
   if (now.length === recipients.length && now.every((jid) => recipients.includes(jid))) return;
-  throw new Error('Список участников изменился. Проверьте комнату перед отправкой.');
+  throw new Failure('members_changed');
 }
 
 export function unapprovedIn(room: string): string[] {

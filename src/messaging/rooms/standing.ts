@@ -3,6 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
+import { Failure } from '../../platform/failure';
 
 /** Why the account is not in a room. */
 export type Absence = keyof typeof ABSENCE_TEXTS;
@@ -21,6 +22,11 @@ export const ABSENCE_TEXTS = {
   unready: 'Чат ещё не готов. Попробуйте немного позже.',
   failed: 'Войти в чат не получилось.',
 } as const;
+
+/** What to throw where only somebody in the room can go on. */
+export function notInRoom(why: Absence): Failure {
+  return new Failure('not_in_room', ABSENCE_TEXTS[why]);
+}
 
 /** What keeps a member out only for now. */
 const PASSING: readonly Absence[] = ['nick', 'full', 'unready', 'failed'];

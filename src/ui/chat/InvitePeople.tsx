@@ -3,7 +3,7 @@ import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
 import { focusComposerWhenFree } from '../composer/focus';
 import { ChatPicker } from '../list/ChatPicker';
@@ -40,6 +40,6 @@ async function invite(room: string, person: string, isAgain: boolean): Promise<v
     await inviteToRoom(room, person);
     if (isAgain) showToast(`Приглашение отправлено снова: ${chatName(person)}`);
   } catch (error) {
-    showToast(error instanceof Error ? error.message : error);
+    showError(error);
   }
 }

@@ -6,7 +6,7 @@ import type { Contact } from '../../chats/types';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
-import { showToast } from '../../kit/toast';
+import { showError } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
@@ -141,6 +141,6 @@ async function remove(room: string, jid: string, name: string): Promise<void> {
   try {
     await removeFromRoom(room, jid);
   } catch (error) {
-    showToast(error instanceof Error ? error.message : error);
+    showError(error);
   }
 }

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
-import { showToast } from '../../kit/toast';
+import { showError } from '../../kit/toast';
 import { reenterRoom } from '../../messaging/rooms/autojoin';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import {
@@ -58,6 +58,6 @@ async function reenter(room: string): Promise<void> {
   try {
     await reenterRoom(room);
   } catch (error) {
-    showToast(error instanceof Error ? error.message : error);
+    showError(error);
   }
 }

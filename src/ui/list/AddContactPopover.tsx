@@ -7,12 +7,6 @@ import { addContact } from '../../session/roster';
 import { useNewChatForm } from './useNewChatForm';
 import './list-form.css';
 
-/** What people do wrong most often, in words instead of the server's codes. */
-const REASONS: ReadonlyMap<string, string> = new Map([
-  ['bad-request', 'Таких адресов не бывает. Адрес пишется так: имя@сервер'],
-  ['not-allowed', 'Себя добавить нельзя: для заметок есть «Избранное»'],
-]);
-
 interface AddContactPopoverProps {
   /** What the user has typed elsewhere already. */
   address?: string;
@@ -28,7 +22,6 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
       await addContact(jid);
       return jid;
     },
-    explain: (reason) => REASONS.get(reason) ?? reason,
     onDone,
   });
 

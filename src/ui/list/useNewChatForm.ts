@@ -1,20 +1,18 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useSession } from '../../chats/store';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
-import { showToast } from '../../kit/toast';
+import { showError } from '../../kit/toast';
 import { openChat } from '../chat/chat-view';
 import { useNavigation } from '../shell/navigation';
 
 interface NewChatForm {
   /** Answers the JID of the new chat. */
   make: () => Promise<string>;
-  /** Says a failure in other words than its own. */
-  explain?: (reason: string) => string;
   onDone: () => void;
 }
 
 /** What the small forms above the list have in common: each makes a chat and leads into it. */
-export function useNewChatForm({ make, explain = String, onDone }: NewChatForm) {
+export function useNewChatForm({ make, onDone }: NewChatForm) {
   const formRef = useRef<HTMLFormElement>(null);
   const [isBusy, setBusy] = useState(false);
   useEscape(onDone);
@@ -35,7 +33,7 @@ export function useNewChatForm({ make, explain = String, onDone }: NewChatForm) 
       // Whoever is in another chat by now may be writing there.
       if (whereabouts() === start) openChat(jid);
     } catch (error) {
-      showToast(explain(error instanceof Error ? error.message : String(error)));
+      showError(error);
       setBusy(false);
     }
   }

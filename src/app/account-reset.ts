@@ -5,7 +5,6 @@ import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { omemoManager } from '../omemo/manager';
 import type { SessionPlan } from '../session/plan';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
-import { clearAllStaged } from '../ui/composer/staged';
 
 /**
  * What is dropped when another account comes or the user logs out. The steps begin in this order,
@@ -16,7 +15,6 @@ export const ACCOUNT_RESET_STEPS: SessionPlan['accountReset'] = [
   forgetSendProgress,
   revokeBlobUrls,
   removeToasts,
-  clearAllStaged,
 ];
 
 /** What is settled when the user logs out, while everything of the account is still there. */

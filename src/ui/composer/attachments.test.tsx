@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
+import { useSettings } from '../../platform/settings';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { householdAccounts, startServer } from '../../session/testing';
 import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, PEER } from '../messages/household.fixture';
-import { clearAllStaged } from './staged';
+import { stageFiles } from './stage-files';
 
 const OTHER = 'vera@household.test';
 const PHOTO = new File(['photo'], 'Дача.png', { type: 'image/png' });
@@ -31,10 +34,7 @@ beforeEach(() => {
   fillChat([]);
   stop = drawChat();
 });
-afterEach(() => {
-  stop();
-  clearAllStaged();
-});
+afterEach(() => stop());
 
 it('takes files that are pasted or dropped on it, and asks how photos should go', async () => {
   give('.composer textarea', 'paste', [PHOTO], 'Дача');
@@ -68,7 +68,7 @@ it('takes files that are pasted or dropped on it, and asks how photos should go'
   await expect.element(strip()).toHaveTextContent('5 · 28 Б · сжать');
 });
 
-it('keeps files for the chat in which they were chosen', async () => {
+it('keeps files for the chat and the account in which they were chosen', async () => {
   give('.composer', 'drop', [PHOTO, LETTER]);
   await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
   useSession.getState().touchContact(OTHER, '', 1);
@@ -78,4 +78,23 @@ it('keeps files for the chat in which they were chosen', async () => {
   await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
   await userEvent.click(page.getByRole('button', { name: 'Убрать' }).first());
   await expect.poll(names).toEqual(['Письмо.pdf']);
+
+  // Logged out, and in again.
+  useSession.setState({ jid: null });
+  fillChat([]);
+  openChat(PEER);
+  await expect.poll(names).toEqual([]);
+});
+
+it('says at once what the server will not take', async () => {
+  const { mama } = await householdAccounts(await startServer({ maxFileBytes: 2000 }));
+  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  await connectXmpp(mama);
+  useSession.getState().touchContact(PEER, '', 1);
+  openChat(PEER);
+  stageFiles(PEER, [PHOTO]);
+  stageFiles(PEER, [LETTER, new File([new Uint8Array(2001)], 'Фильм.mp4')]);
+  await expect.element(page.getByText('«Фильм.mp4» больше 2.0 КБ')).toBeVisible();
+  await expect.poll(names).toEqual(['Дача.png']);
+  await disconnectXmpp();
 });

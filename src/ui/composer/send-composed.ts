@@ -1,9 +1,8 @@
-import { perAccount } from '../../chats/account';
+import { currentAccount, perAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
-import { sessionGuard } from '../../session/guard';
 import { downscaleImage } from './downscale-image';
 import type { ReplyTarget } from './reply';
 import { giveBack, sendText } from './send-text';
@@ -44,22 +43,22 @@ async function handOver(
   { files, body, reply }: Composed,
   earlier?: Promise<void>,
 ): Promise<void> {
-  const guard = sessionGuard();
+  const account = currentAccount();
   await earlier;
   for (const [at, attachment] of files.entries()) {
     try {
       const { file, name, mime } = await makeReady(attachment);
-      if (!guard.sameAccount()) return;
+      if (!account.isCurrent()) return;
       await sendFileMessage(to, file, name, mime, { mediaKind: kindOf(attachment) });
     } catch (error) {
       appLog.error('ui', '[composer] send failed', error);
-      if (!guard.sameAccount()) return;
+      if (!account.isCurrent()) return;
       for (const { file, mode } of files.slice(at)) addStaged(to, [file], mode);
       giveBack(to, body, reply, error);
       return;
     }
   }
-  if (body && guard.sameAccount()) void sendText(to, body, reply);
+  if (body && account.isCurrent()) void sendText(to, body, reply);
 }
 
 /** One at a time: a photo takes a hundred times more memory while it is drawn. */

@@ -1,21 +1,21 @@
+import { currentAccount } from '../../chats/account';
 import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { appLog } from '../../platform/log';
-import { sessionGuard } from '../../session/guard';
 import { getChatDraft, setChatDraft } from './drafts';
 import { type ReplyTarget, useReply } from './reply';
 
 /** Hands a text over to be sent. What isn't taken comes back to whoever wrote it. */
 export async function sendText(to: string, body: string, reply: ReplyTarget | null): Promise<void> {
-  const guard = sessionGuard();
+  const account = currentAccount();
   try {
     const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined;
     await sendChatMessage(to, body, { replyTo });
   } catch (error) {
     appLog.error('ui', '[composer] text not queued', error);
-    if (guard.sameAccount()) giveBack(to, body, reply, error);
+    if (account.isCurrent()) giveBack(to, body, reply, error);
   }
 }
 

@@ -1,7 +1,8 @@
 import { formatFileSize } from '../../kit/file-size';
 import { showToast } from '../../kit/toast';
+import { fetchUploadLimit } from '../../messaging/files/upload';
 import { requestComposerFocus } from './focus';
-import { type AttachMode, addStaged } from './staged';
+import { type AttachMode, addStaged, getStaged, removeStaged } from './staged';
 
 const EXTENSIONS = [
   ['image/png', 'png'],
@@ -16,15 +17,25 @@ const MAX_ATTACHMENT_BYTES = 1.5 * 1024 ** 3;
 
 /** Lays files ready in a chat, all or none. The user still sees them before they go. */
 export function stageFiles(chat: string, files: readonly File[], mode: AttachMode = 'auto'): void {
-  if (files.length === 0) return;
-  const tooLarge = files.find(({ size }) => size > MAX_ATTACHMENT_BYTES);
-  if (tooLarge) {
-    const size = formatFileSize(MAX_ATTACHMENT_BYTES);
-    showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);
-    return;
-  }
-  addStaged(chat, files, mode);
+  if (files.length === 0 || isRefused(files, MAX_ATTACHMENT_BYTES)) return;
+  const ids = addStaged(chat, files, mode);
   requestComposerFocus();
+  // The server is asked only once, and nobody waits for its first answer.
+  void fetchUploadLimit().then((limit) => {
+    const isStaged = getStaged(chat).some(({ id }) => ids.includes(id));
+    if (limit === null || !isStaged || !isRefused(files, limit)) return;
+    for (const id of ids) removeStaged(chat, id);
+  });
+}
+
+/** Says which file is larger than what can be sent. */
+function isRefused(files: readonly File[], limit: number): boolean {
+  const tooLarge = files.find(({ size }) => size > limit);
+  if (tooLarge) {
+    const size = formatFileSize(limit);
+    showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);
+  }
+  return tooLarge !== undefined;
 }
 
 export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { whileLoggedIn } from '../../chats/account';
 import { bareJid } from '../../common/jid';
 import { ownValue, withoutKey } from '../../common/record';
 
@@ -30,7 +31,8 @@ export function getStaged(chat: string): StagedList {
   return listOf(useStagedByChat.getState(), chat);
 }
 
-export function addStaged(chat: string, files: readonly File[], mode: AttachMode): void {
+/** Gives the new ones' ids. */
+export function addStaged(chat: string, files: readonly File[], mode: AttachMode): number[] {
   const added = files.map((file) => ({
     id: ++lastId,
     file,
@@ -38,6 +40,7 @@ export function addStaged(chat: string, files: readonly File[], mode: AttachMode
     previewUrl: isSeen(file) ? URL.createObjectURL(file) : undefined,
   }));
   replace(chat, [...getStaged(chat), ...added]);
+  return added.map(({ id }) => id);
 }
 
 /** Takes one file out, or all of them. */
@@ -65,10 +68,10 @@ export function isSeen({ type }: File): boolean {
   return type.startsWith('image/') || type.startsWith('video/');
 }
 
-/** The next account must not send what this one has chosen. */
-export function clearAllStaged(): void {
+// The next account must not send what this one has chosen.
+whileLoggedIn(() => () => {
   for (const chat of Object.keys(useStagedByChat.getState())) removeStaged(chat);
-}
+});
 
 function replace(chat: string, list: StagedList): void {
   const key = bareJid(chat);

@@ -19,7 +19,7 @@ const OVERFLOW = '…дальнейшие шаги не пишем, их сли�
 /** What stands before a step. */
 export const STEP_MARKS = { info: '·', ok: '✓', warn: '!', error: '✕' } as const;
 
-type StepKind = keyof typeof STEP_MARKS;
+export type StepKind = keyof typeof STEP_MARKS;
 
 interface ProcessStep {
   at: number;

@@ -17,7 +17,7 @@ export interface AesgcmLink extends FileKey {
   second?: FileKey;
 }
 
-function isAesgcmUrl(text: string): boolean {
+export function isAesgcmUrl(text: string): boolean {
   return SCHEME.test(text.trim());
 }
 

@@ -14,6 +14,7 @@ export interface GcmStream {
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
+export const TAG_BYTES = 16;
 const BLOCK_BYTES = 16;
 const EMPTY = new Uint8Array(0);
 const REDUCTION = 0xe1n << 120n;

@@ -1,0 +1,145 @@
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { useSession } from '../../chats/store';
+import { bytesToHex } from '../../common/bytes';
+import { getProcess } from '../../platform/process-journal';
+import { useSettings } from '../../platform/settings';
+import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
+import { connectXmpp, disconnectXmpp } from '../../session/connection';
+import { householdAccounts } from '../../session/testing';
+import {
+  decryptMediaToUrl,
+  hasDecryptedMedia,
+  mediaJournalId,
+  openMediaFile,
+  revokeAllMediaUrls,
+} from './decrypt-media';
+import { classifyMediaError, mediaRetryDelay } from './media-errors';
+import { addOpenedMedia, holdMedia } from './opened-media';
+import { sealFileForUpload } from './seal-file';
+import { uploadFile } from './upload';
+
+const MEGABYTE = 1024 * 1024;
+
+let files: TestFileServer | null = null;
+
+beforeAll(async () => {
+  const { mama } = await householdAccounts();
+  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  await connectXmpp(mama);
+});
+
+afterAll(disconnectXmpp);
+
+afterEach(async () => {
+  revokeAllMediaUrls();
+  await files?.stop();
+  files = null;
+});
+
+async function send(file: Blob): Promise<string> {
+  const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(file);
+  return finish((await uploadFile(uploadBlob, uploadName, uploadMime)).getUrl);
+}
+
+/** Bytes that tell when two of them have changed places. */
+function film(size: number): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from({ length: size }, (_, index) => (index * 31 + (index >> 12)) & 255);
+}
+
+it('opens a film byte for byte, once for all who show it', async () => {
+  const bytes = film(2 * MEGABYTE + 5);
+  const link = await send(new Blob([bytes]));
+  expect(hasDecryptedMedia(link)).toBe(false);
+  const [src, other] = await Promise.all([
+    decryptMediaToUrl(link, 'video/mp4'),
+    decryptMediaToUrl(link, 'video/mp4'),
+  ]);
+  expect([src, hasDecryptedMedia(link)]).toEqual([other, true]);
+  const opened = await (await fetch(src)).blob();
+  expect([opened.type, opened.size]).toEqual(['video/mp4', bytes.length]);
+  const openedBytes = new Uint8Array(await opened.arrayBuffer());
+  expect(openedBytes.findIndex((byte, index) => byte !== bytes[index])).toBe(-1);
+  expect(getProcess(mediaJournalId(link))?.ok).toBe(true);
+});
+
+it('opens files of clients that seal with a longer vector', async () => {
+  const iv = crypto.getRandomValues(new Uint8Array(16));
+  const keyBytes = crypto.getRandomValues(new Uint8Array(32));
+  const key = await crypto.subtle.importKey('raw', keyBytes, 'AES-GCM', false, ['encrypt']);
+  const plain = new TextEncoder().encode('Старое письмо');
+  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, plain);
+  const { getUrl } = await uploadFile(new Blob([sealed]), 'letter.bin', '');
+  const link = `${getUrl.replace('https', 'aesgcm')}#${bytesToHex(iv)}${bytesToHex(keyBytes)}`;
+  expect(await (await openMediaFile(link)).text()).toBe('Старое письмо');
+});
+
+it('gives no file to the page that could run in it', async () => {
+  const link = await send(new Blob(['<script>alert(1)</script>']));
+  for (const type of ['text/html', 'image/svg+xml', 'application/xhtml+xml']) {
+    expect((await openMediaFile(link, type)).type).toBe('application/octet-stream');
+    revokeAllMediaUrls();
+  }
+});
+
+it('says what is wrong with a file, and what is worth another try', async () => {
+  const link = await send(new Blob(['Привет']));
+  const failure = (url: string) => decryptMediaToUrl(url).catch((error: unknown) => error);
+  const wrongKey = await failure(
+    link.replace(/.{4}$/, (end) => (end === '0000' ? '1111' : '0000')),
+  );
+  expect([classifyMediaError(wrongKey), mediaRetryDelay(wrongKey, 0)]).toEqual(['key', null]);
+  expect(classifyMediaError(await failure(link.split('#')[0] ?? ''))).toBe('key');
+
+  files = await startFileServer({
+    '/busy': { status: 503 },
+    '/broken': { size: 9e5, endsAt: 1e5 },
+  });
+  const gone = await failure(`${files.url}/gone`);
+  expect(String(gone)).toContain('больше не лежит (404)');
+  expect(mediaRetryDelay(gone, 0)).toBeNull();
+  expect(mediaRetryDelay(await failure(`${files.url}/busy`), 5)).toBeGreaterThan(20_000);
+  expect(mediaRetryDelay(await failure(`${files.url}/busy`), 6)).toBeNull();
+  expect(classifyMediaError(await failure(`http://files.household.test:1/`))).toBe('network');
+});
+
+it('asks nobody at home for what a message names, but the household’s own server', async () => {
+  files = await startFileServer({ '/photo': { text: 'photo' } });
+  const known = await files.connections();
+  const refused = await decryptMediaToUrl(`http://127.0.0.1:${files.port}/photo`).catch(String);
+  expect([refused, await files.connections()]).toEqual([expect.stringContaining('allowed'), known]);
+  const { jid } = useSession.getState();
+  useSession.setState({ jid: 'mama@localhost' });
+  const own = await openMediaFile(`http://share.localhost:${files.port}/photo`);
+  expect(await own.text()).toBe('photo');
+  useSession.setState({ jid });
+});
+
+it('fetches only what is still wanted when its turn comes', async () => {
+  const answers = { size: 300_000, gapMs: 50 };
+  const paths = Array.from({ length: 12 }, (_, index) => `/${index}`);
+  files = await startFileServer(Object.fromEntries(paths.map((path) => [path, answers])));
+  const { url } = files;
+  const scrolledPast = new AbortController();
+  const { signal } = scrolledPast;
+  const early = paths.slice(0, 9).map((path) => decryptMediaToUrl(url + path, '', { signal }));
+  const outcomes = Promise.allSettled(early);
+  const late = paths.slice(8).map((path) => decryptMediaToUrl(url + path, '', { priority: true }));
+  scrolledPast.abort();
+  expect((await outcomes).every(({ status }) => status === 'rejected')).toBe(true);
+  await Promise.all(late);
+  expect((await files.asked()).toSorted()).toEqual(
+    ['/0', '/1', '/2', ...paths.slice(8)].toSorted(),
+  );
+});
+
+it('lets go of the files that were seen longest ago, and of none that is shown', async () => {
+  const block = new Blob([new Uint8Array(MEGABYTE)]);
+  const photo = new Blob(Array<Blob>(30).fill(block));
+  const names = ['https://a/film', 'https://a/1', 'https://a/2', 'https://a/3', 'https://a/4'];
+  const endFilm = holdMedia('https://a/film');
+  for (const name of names) addOpenedMedia(name, photo);
+  const ready = () => names.map(hasDecryptedMedia);
+  expect(ready()).toEqual([true, false, true, true, true]);
+  endFilm();
+  expect(ready()).toEqual([true, false, false, true, true]);
+});

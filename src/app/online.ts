@@ -13,6 +13,7 @@ import { repeatReceipts } from '../messaging/receiving/receipts';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { followInvitations } from '../messaging/rooms/invitations';
 import { announceNickColor } from '../messaging/rooms/join';
+import { forgetLostFiles } from '../messaging/sending/own-files';
 import { omemoManager } from '../omemo/manager';
 import { deviceTrust } from '../omemo/trust';
 import { askPersistentStorage } from '../platform/persistent-storage';
@@ -47,6 +48,7 @@ export const ONLINE_STEPS: SessionPlan['online'] = [
   fetchDisplayedSync,
   loadBookmarksAndJoin,
   goOnOpening,
+  forgetLostFiles,
 ];
 
 /**

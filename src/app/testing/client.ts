@@ -8,7 +8,10 @@ import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
 import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations';
 import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
+import { blobUrlFor } from '../../messaging/sending/own-files';
 import { sendChatMessage } from '../../messaging/sending/send';
+import { sendFileMessage } from '../../messaging/sending/send-file';
+import { useUploads } from '../../messaging/sending/uploads';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { hasNoDevices } from '../../omemo/devices-to-check';
 import { omemoManager } from '../../omemo/manager';
@@ -26,12 +29,15 @@ export {
   absenceFrom,
   acceptSubRequest,
   addContact,
+  blobUrlFor,
   createMucRoom,
   hasNoDevices,
   inviteToRoom,
   isMucSendReady,
   removeFromRoom,
   sendChatMessage,
+  sendFileMessage,
+  useUploads,
 };
 
 /** Begins as the application does. */

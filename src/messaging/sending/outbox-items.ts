@@ -1,3 +1,4 @@
+import type { MediaKind } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { appLog } from '../../platform/log';
@@ -11,8 +12,19 @@ const RETRY_BASE_MS = 2000;
 const RETRY_CAP_MS = 120_000;
 /** So much may be on its way at once that a slow line still has room for its pings. */
 const MAX_LENGTH_ON_LINE = 20_000;
+const LINK_LIMIT_MS = 24 * 60 * 60_000;
 /** What sealing adds to the length of a text, roughly. */
 const SEAL_LENGTH = 1000;
+
+/** What makes a message one with a file. Its bytes lie elsewhere until the server has them. */
+export interface OutgoingFile {
+  name: string;
+  mime: string;
+  kind: MediaKind;
+  size: number;
+  /** Missing where nobody remembers. */
+  uploadedAt?: number;
+}
 
 /** A message as it is written. */
 export interface OutgoingMessage {
@@ -20,7 +32,9 @@ export interface OutgoingMessage {
   id: string;
   /** Bare JID of the person or room. */
   to: string;
+  /** The text; for a file the link that opens it, empty until it is uploaded. */
   body: string;
+  file?: OutgoingFile;
   /** When it was written; messages leave in this order. */
   ts: number;
   replyTo?: { id: string; body: string; from: string };
@@ -34,13 +48,20 @@ export interface OutboxItem extends OutgoingMessage {
    * "held": it is being edited or deleted, and must not leave as it was. "sent": it has left, and the
    * server hasn't confirmed it yet. "failed": it stays until the user sends it again.
    */
-  phase: 'waiting' | 'held' | 'sending' | 'sent' | 'failed';
+  phase: 'waiting' | 'held' | 'uploading' | 'sending' | 'sent' | 'failed';
   attempts: number;
   /** How often in a row the line has broken before the server confirmed the text. */
   breaks?: number;
   error?: string;
   /** When a waiting one is due; 0 at once. */
   nextAt: number;
+}
+
+/** The server may soon delete the file, and its readers need some time. */
+export class LinkTooOld extends Error {}
+
+export function checkLink({ file }: OutgoingMessage, now = Date.now()): void {
+  if (now - (file?.uploadedAt ?? now) > LINK_LIMIT_MS) throw new LinkTooOld();
 }
 
 export function retryDelayMs(attempts: number, rand: number): number {
@@ -86,15 +107,25 @@ export function shortenWait(items: readonly OutboxItem[], givenUp: OutboxItem, n
   }
 }
 
-/** The waiting items that nothing holds back: of each chat only the first, because order counts. */
+export function needsUpload({ file, body }: OutgoingMessage): boolean {
+  return file !== undefined && !body;
+}
+
+/**
+ * The waiting items that nothing holds back: of each chat only the first, because order counts. But
+ * texts don't wait for a file that can't be uploaded, however often it is tried.
+ */
 export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
-  const first = new Map<string, OutboxItem>();
-  for (const item of items) {
-    const other = first.get(item.to);
-    const isQueued = item.phase !== 'failed' && item.phase !== 'sent';
-    if (isQueued && (!other || item.ts < other.ts)) first.set(item.to, item);
+  const heldBack = new Map<string, 'files' | 'all'>();
+  const next: OutboxItem[] = [];
+  for (const item of items.toSorted((a, b) => a.ts - b.ts)) {
+    const { to, phase, file, attempts } = item;
+    const held = heldBack.get(to);
+    if (phase === 'failed' || phase === 'sent' || held === 'all' || (held && file)) continue;
+    heldBack.set(to, needsUpload(item) && attempts >= MAX_ATTEMPTS ? 'files' : 'all');
+    if (phase === 'waiting') next.push(item);
   }
-  return [...first.values()].filter(({ phase }) => phase === 'waiting').sort((a, b) => a.ts - b.ts);
+  return next;
 }
 
 /** Whether the server has to confirm what was sent before more is sent. */

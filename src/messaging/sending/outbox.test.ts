@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
 import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
+import { UploadError } from '../files/upload-error';
 import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
-import { loadOutbox, type OutgoingMessage, retryDelayMs } from './outbox-items';
+import { loadOutbox, needsUpload, type OutgoingMessage, retryDelayMs } from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
@@ -20,6 +21,9 @@ const text = (id: string, fields: Partial<OutgoingMessage> = {}): OutgoingMessag
   ...fields,
 });
 
+const photo = (id: string): OutgoingMessage =>
+  text(id, { body: '', file: { name: 'a.png', mime: 'image/png', kind: 'image', size: 1 } });
+
 /** An outbox on a line that the test breaks, mends and listens to. */
 function makeOutbox() {
   const line = { isOnline: false, account: ME as string | null, error: '', isRoomReady: true };
@@ -27,6 +31,7 @@ function makeOutbox() {
   const sentBodies: string[] = [];
   const events: string[] = [];
   const taken: ((isTaken: boolean) => void)[] = [];
+  const uploads: { id: string; signal: AbortSignal; end(error?: Error): void }[] = [];
   let changed = () => {};
   const outbox = createTextOutbox({
     online: () => line.isOnline,
@@ -38,8 +43,15 @@ function makeOutbox() {
       sentBodies.push(item.body);
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
     },
+    upload({ id }, signal) {
+      return new Promise((resolve, reject) => {
+        const end = (error?: Error) => (error ? reject(error) : resolve(`link to ${id}`));
+        uploads.push({ id, signal, end });
+      });
+    },
+    forgetFile: (id) => events.push(`forgotten ${id}`),
     defer: (item) => item.to === ROOM && !line.isRoomReady,
-    canWait: (item) => item.to === ROOM,
+    canWait: (item) => item.to === ROOM || needsUpload(item),
     onRetryLater: (item) => events.push(`retry ${item.id} ${item.attempts}`),
     onFailed: (item) => events.push(`failed ${item.id}`),
     subscribe(listener) {
@@ -52,7 +64,7 @@ function makeOutbox() {
     Object.assign(line, fields);
     changed();
   };
-  return { outbox, set, sent, sentBodies, events, taken };
+  return { outbox, set, sent, sentBodies, events, taken, uploads };
 }
 
 const phase = (id: string) => useTextOutbox.getState().phase[id];
@@ -260,10 +272,95 @@ it('drops texts one by one, by chat or all at once', () => {
   for (const id of ['1', '2', '3']) outbox.enqueue(text(id, { to: id === '3' ? ROOM : PEER }));
   expect([dropQueuedText('1'), dropQueuedText('1')]).toEqual(['queued', 'none']);
   expect(dropQueuedChat(`${PEER}/phone`)).toBe(1);
-  expect(outbox.clear()).toHaveLength(1);
+  expect(outbox.giveUp('')).toHaveLength(1);
   expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
   outbox.stop();
   expect(dropQueuedChat(ROOM)).toBe(0);
+});
+
+it('uploads a file once, in its place among the texts, and lets other chats pass', async () => {
+  const { outbox, set, sent, sentBodies, events, taken, uploads } = makeOutbox();
+  outbox.enqueue(photo('1'));
+  outbox.enqueue(text('2'));
+  outbox.enqueue(text('3', { to: ROOM }));
+  set({ isOnline: true });
+  await outbox.flush();
+  expect([sent, phase('1'), phase('2')]).toEqual([['3'], 'inflight', 'waiting']);
+
+  // The line breaks during the upload, which goes on, and then the keys are missing for a while.
+  set({ isOnline: false });
+  uploads[0]?.end();
+  await vi.advanceTimersByTimeAsync(0);
+  set({ isOnline: true, error: 'нет ключей' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  set({ error: '' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(sentBodies).toEqual(['text 3', 'link to 1', 'text 2']);
+  expect([uploads.length, events.includes('forgotten 1')]).toEqual([1, false]);
+  for (const settle of taken) settle(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(events).toContain('forgotten 1');
+});
+
+it('goes on trying an upload, behind which texts wait for a minute and files for good', async () => {
+  const { outbox, set, sentBodies, events, uploads } = makeOutbox();
+  set({ isOnline: true });
+  for (const message of [photo('1'), photo('2'), text('3')]) outbox.enqueue(message);
+  const failUploads = async (seconds: number) => {
+    for (; seconds > 0; seconds--) {
+      for (const upload of uploads.splice(0)) upload.end(new Error('сеть оборвалась'));
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  void outbox.flush();
+  await failUploads(60);
+  expect(sentBodies).toEqual([]);
+  await failUploads(600);
+  expect(sentBodies).toEqual(['text 3']);
+  expect(phase('1')).toBe('retrying');
+  await vi.advanceTimersByTimeAsync(120_000);
+  for (const id of ['1', '2']) {
+    expect(uploads.map((upload) => upload.id)).toEqual([id]);
+    uploads.splice(0)[0]?.end();
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(sentBodies).toEqual(['text 3', 'link to 1', 'link to 2']);
+
+  outbox.enqueue(photo('4'));
+  void outbox.flush();
+  uploads[0]?.end(new UploadError('слишком большой', true));
+  await vi.advanceTimersByTimeAsync(0);
+  expect([phase('4'), events.at(-1)]).toEqual(['failed', 'failed 4']);
+});
+
+it('stops an upload with its message or account, and keeps the file of who logs out', async () => {
+  const { outbox, set, events, uploads } = makeOutbox();
+  set({ isOnline: true });
+  const start = async (id: string) => {
+    outbox.enqueue(photo(id));
+    await outbox.flush();
+    return uploads.at(-1)?.signal;
+  };
+  const deleted = await start('1');
+  const hasLeft = outbox.hold('1', async (wasSent) => {
+    outbox.drop('1');
+    return wasSent;
+  });
+  expect([await hasLeft, deleted?.aborted]).toEqual([false, true]);
+  expect(events).toEqual(['forgotten 1']);
+
+  const left = await start('2');
+  set({ account: 'clara@household.test' });
+  expect([left?.aborted, queued()]).toEqual([true, []]);
+  set({ account: ME });
+  await outbox.flush();
+  outbox.giveUp('вышли');
+  set({ account: null });
+  set({ account: ME });
+  expect([phase('2'), outbox.find('2')?.error]).toEqual(['failed', 'вышли']);
+  expect(uploads).toHaveLength(3);
+  outbox.giveUp('вышли');
+  expect(events.at(-1)).toBe('forgotten 2');
 });
 
 it('reads stored texts as far as they are whole', () => {

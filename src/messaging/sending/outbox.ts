@@ -3,10 +3,13 @@ import { bareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
 import { storedText, type TextStorage } from '../../platform/stored-text';
 import { StanzaTooLong } from '../../session/client';
+import { UploadError } from '../files/upload-error';
 import {
   fillsLine,
   isSuspect,
+  LinkTooOld,
   loadOutbox,
+  needsUpload,
   nextItems,
   noteBreak,
   noteFailure,
@@ -39,6 +42,10 @@ export interface TextOutboxOptions {
    * the server got it, and a text that it did not get is sent again under its id.
    */
   transmit(item: OutboxItem): Promise<{ isTaken: Promise<boolean> }>;
+  /** Uploads the file of an item and gives its link. */
+  upload?(item: OutboxItem, signal: AbortSignal): Promise<string>;
+  /** The server has the item, or the user has deleted it. */
+  forgetFile?(id: string): void;
   /** Whether the item has to wait for its room. */
   defer?(item: OutboxItem): boolean;
   /** Whether others may yet do what the item lacks, however often it has failed. */
@@ -76,8 +83,11 @@ export interface TextOutbox {
   reword(id: string, body: string): void;
   drop(id: string): DropResult;
   dropChat(jid: string): number;
-  /** Empties the queue and gives what was in it or isn't known to have arrived. */
-  clear(): readonly OutboxItem[];
+  /**
+   * Ends everything, for this reason, and gives what was queued or isn't known to have arrived. Files
+   * stay, failed, because their bytes are nowhere else; but each only once.
+   */
+  giveUp(reason: string): readonly OutboxItem[];
   stop(): void;
 }
 
@@ -101,6 +111,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   const own = new Set<string>();
   /** Ends with the attempt that is being made. */
   let flight: Promise<void> = Promise.resolve();
+  /** Uploads go on beside everything else, one in each chat. */
+  const uploads = new Map<OutboxItem, AbortController>();
   let running: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let wasOnline = false;
@@ -113,6 +125,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     const next = jid ? bareJid(jid) : null;
     if (next === account) return false;
     account = next;
+    for (const upload of uploads.values()) upload.abort();
     items = next ? loadOutbox(next, storage) : [];
     for (const item of items) {
       own.add(item.id);
@@ -133,7 +146,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   function publish(): void {
     const isOnline = options.online();
     const phaseOf = ({ phase, attempts }: OutboxItem): OutboxPhase => {
-      if (phase === 'sending') return 'inflight';
+      if (phase === 'sending' || phase === 'uploading') return 'inflight';
       if (phase === 'failed') return 'failed';
       return isOnline && attempts > 0 ? 'retrying' : 'waiting';
     };
@@ -173,11 +186,31 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
         item.nextAt = now() + ROOM_DEFER_MS;
       } else if (isSuspect(item) && now() < steadyAt) {
         item.nextAt = steadyAt;
+      } else if (needsUpload(item)) {
+        void upload(item);
       } else {
         flight = send(item);
         await flight;
       }
     }
+  }
+
+  async function upload(item: OutboxItem): Promise<void> {
+    const stop = new AbortController();
+    uploads.set(item, stop);
+    item.phase = 'uploading';
+    publish();
+    try {
+      const link = await options.upload?.(item, stop.signal);
+      stop.signal.throwIfAborted();
+      renew(item, now());
+      Object.assign(item, { body: link, file: { ...item.file, uploadedAt: now() } });
+      save();
+    } catch (error) {
+      if (!stop.signal.aborted) noteError(item, error);
+    }
+    if (uploads.get(item) === stop) uploads.delete(item);
+    scheduleNext();
   }
 
   /** Sends one text and notes what became of it. */
@@ -200,7 +233,9 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   function noteError(item: OutboxItem, error: unknown): void {
     item.error = error instanceof Error ? error.message : String(error);
-    if (error instanceof StanzaTooLong) {
+    if (error instanceof LinkTooOld) {
+      Object.assign(item, { phase: 'waiting', body: '' });
+    } else if (isHopeless(error)) {
       item.phase = 'failed';
     } else if (options.online()) {
       noteFailure(item, now(), rand(), options.canWait?.(item, error));
@@ -241,6 +276,10 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   function remove(gone: readonly OutboxItem[]): void {
     if (gone.length === 0) return;
     items = items.filter((item) => !gone.includes(item));
+    for (const item of gone) {
+      uploads.get(item)?.abort();
+      if (item.file) options.forgetFile?.(item.id);
+    }
     save();
   }
 
@@ -260,7 +299,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       items = [...items.filter(({ id }) => id !== message.id), item];
       const [first] = items;
       if (first && items.length > OUTBOX_MAX_ITEMS) {
-        items = items.slice(1);
+        remove([first]);
         options.onFailed?.({ ...first, error: 'Очередь переполнена' });
       }
       save();
@@ -301,7 +340,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     async hold(id, change) {
       if (find(id)?.phase === 'sending') await flight;
       const item = find(id);
-      if (item?.phase === 'waiting') item.phase = 'held';
+      if (item) uploads.get(item)?.abort();
+      if (item?.phase === 'waiting' || item?.phase === 'uploading') item.phase = 'held';
       try {
         return await change(!item || item.hasLeft === true);
       } finally {
@@ -334,12 +374,18 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       return gone.filter(({ phase }) => phase !== 'sent').length;
     },
 
-    clear() {
+    giveUp(reason) {
       syncAccount();
-      const gone = items;
       clearTimeout(timer);
-      remove(gone);
-      return gone;
+      const left = items;
+      const kept = left.filter(({ file, phase }) => file && phase !== 'failed');
+      remove(left.filter((item) => !kept.includes(item)));
+      for (const item of kept) {
+        uploads.get(item)?.abort();
+        Object.assign(item, { phase: 'failed', error: reason });
+      }
+      save();
+      return left;
     },
 
     stop() {
@@ -353,6 +399,11 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   active = outbox;
   onChange();
   return outbox;
+}
+
+/** Every further try would end in the same way. */
+function isHopeless(error: unknown): boolean {
+  return error instanceof StanzaTooLong || (error instanceof UploadError && error.permanent);
 }
 
 /** Edits or deletes an own message; `hasLeft` is false for one that only waits in the queue. */
@@ -388,8 +439,8 @@ export function dropQueuedChat(jid: string): number {
   return active?.dropChat(jid) ?? 0;
 }
 
-export function clearQueuedText(): readonly OutboxItem[] {
-  return active?.clear() ?? [];
+export function giveUpQueued(reason: string): readonly OutboxItem[] {
+  return active?.giveUp(reason) ?? [];
 }
 
 export function hurryQueuedText(): void {

@@ -1,5 +1,56 @@
-/** Local links to the files that this device has sent, by message id. */
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { createIndexedTable } from '../../platform/indexed-table';
+import { storedText } from '../../platform/stored-text';
+import { loadOutbox } from './outbox-items';
+
+/** The bytes of queued files, by account and message. */
+const kept = createIndexedTable<Blob>('orvanta.outboxFiles.v1');
+/** Files that are still being written. */
+const keeping = new Map<string, Promise<void>>();
+/** Local links to what this device has sent, by message. */
 const links = new Map<string, string>();
+
+/** Keeps a file until it has left, over restarts. Fails when there is no space for it. */
+export async function keepFile(messageId: string, file: Blob): Promise<void> {
+  const key = keyOf(messageId);
+  const writing = kept.put(key, file);
+  keeping.set(key, writing);
+  try {
+    await writing;
+  } finally {
+    keeping.delete(key);
+  }
+}
+
+export async function keptFile(messageId: string): Promise<Blob | undefined> {
+  const key = keyOf(messageId);
+  await keeping.get(key);
+  return kept.get(key);
+}
+
+/** After a restart: the own message shows the file that still waits, if it is there. */
+export async function showKeptFile(messageId: string): Promise<void> {
+  const file = await keptFile(messageId).catch(() => undefined);
+  if (file && !links.has(messageId)) rememberBlobUrl(messageId, URL.createObjectURL(file));
+}
+
+/** Never fails: what stays is deleted later. */
+export async function forgetFile(messageId: string): Promise<void> {
+  const key = keyOf(messageId);
+  await keeping.get(key)?.catch(() => {});
+  await kept.delete(key).catch(() => {});
+}
+
+/** Online step: a crash or a change of account may have left files that nobody will send. */
+export async function forgetLostFiles(): Promise<void> {
+  for (const key of (await kept.entries()).keys()) {
+    const [account = '', messageId] = key.split(' ');
+    // Read only now: a file that was added meanwhile had its place in the queue before.
+    const isQueued = loadOutbox(account, storedText).some(({ id }) => id === messageId);
+    if (!isQueued) await kept.delete(key);
+  }
+}
 
 /** Keeps the link of an own file, so that it shows without a download; ends an earlier one. */
 export function rememberBlobUrl(messageId: string, url: string): void {
@@ -16,4 +67,8 @@ export function blobUrlFor(messageId: string): string | undefined {
 export function revokeBlobUrls(): void {
   for (const url of links.values()) URL.revokeObjectURL(url);
   links.clear();
+}
+
+function keyOf(messageId: string): string {
+  return `${bareJid(useSession.getState().jid ?? '')} ${messageId}`;
 }

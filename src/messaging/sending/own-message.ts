@@ -1,15 +1,23 @@
 import { mediaOfText } from '../../chats/media-kind';
 import type { ChatMessage, ReceiptState } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import type { OutgoingMessage } from './outbox-items';
+import type { OutgoingFile, OutgoingMessage } from './outbox-items';
+import { blobUrlFor } from './own-files';
 import { sendTarget } from './send-target';
 
 /** The own message that stands in the chat for what is queued. */
 export function outboxBubble(
   ownJid: string,
-  { id, to, body, ts, replyTo }: OutgoingMessage,
+  { id, to, body, file, ts, replyTo }: OutgoingMessage,
   receipt: ReceiptState,
 ): ChatMessage {
+  const media = file && {
+    mediaKind: file.kind,
+    mediaUrl: body || blobUrlFor(id),
+    fileName: file.name,
+    mime: file.mime,
+    fileSize: file.size,
+  };
   return {
     id,
     from: ownJid,
@@ -20,7 +28,7 @@ export function outboxBubble(
     mucNick: sendTarget(to).mucNick,
     receipt,
     encrypted: false,
-    ...mediaOfText(body),
+    ...(media ?? mediaOfText(body)),
     replyToId: replyTo?.id,
     replyToFrom: replyTo?.from,
     replyToBody: replyTo?.body,
@@ -30,10 +38,17 @@ export function outboxBubble(
 /** What was sent when an own message was written. */
 export function writtenAs(message: ChatMessage): OutgoingMessage {
   const { id, to, body, ts, encrypted: hasLeft, replyToId, replyToFrom } = message;
-  const written = { id, to: bareJid(to), body, ts, hasLeft };
+  const written = { id, to: bareJid(to), body, file: fileOf(message), ts, hasLeft };
   if (!replyToId || !replyToFrom) return written;
   return {
     ...written,
     replyTo: { id: replyToId, body: message.replyToBody ?? '', from: replyToFrom },
   };
+}
+
+function fileOf(message: ChatMessage): OutgoingFile | undefined {
+  const { body, fileName: name, mime = '', mediaKind: kind = 'file', fileSize: size = 0 } = message;
+  // A text that is nothing but a link may have a file's name as well.
+  const isFile = name && (!body || /^aesgcm:/i.test(body));
+  return isFile ? { name, mime, kind, size } : undefined;
 }

@@ -7,14 +7,15 @@ import { timeAtEnd } from '../archive/message-times';
 import { neighbours } from '../neighbours';
 import { mustWaitForRoom } from '../rooms/readers';
 import { absenceFrom } from '../rooms/standing';
-import { clearQueuedText } from './outbox';
-import type { OutgoingMessage } from './outbox-items';
+import { giveUpQueued } from './outbox';
+import { needsUpload, type OutgoingMessage } from './outbox-items';
 import { outboxBubble, writtenAs } from './own-message';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 import { checkCharacters, transmitText } from './transmit';
+import { uploadQueued } from './uploads';
 
 /** "queued": it leaves as soon as it can. "failed": the user has to send it again. */
 export type SendResult = 'sent' | 'queued' | 'failed';
@@ -27,14 +28,17 @@ interface SendOptions {
 
 const outbox = createSessionOutbox({
   transmit: transmitText,
+  upload: uploadQueued,
   // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
   defer: ({ to }) =>
     !neighbours.encryption.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
   // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
-  canWait: ({ to }, error) =>
-    sendTarget(to).isGroup
-      ? !absenceFrom(to)
-      : error instanceof EncryptRefusal && error.reason === 'no_devices',
+  // A file waits for as long as the server doesn't refuse it for good.
+  canWait(item, error) {
+    if (needsUpload(item)) return true;
+    if (sendTarget(item.to).isGroup) return !absenceFrom(item.to);
+    return error instanceof EncryptRefusal && error.reason === 'no_devices';
+  },
 });
 
 /**
@@ -88,7 +92,7 @@ export async function retryChatMessage(id: string, to: string): Promise<void> {
 export function failQueuedTexts(): void {
   const { findOwnMessage, patchOwnMessage } = useSession.getState();
   const sendError = 'Не отправилось до выхода из аккаунта';
-  for (const { id } of clearQueuedText()) {
+  for (const { id } of giveUpQueued(sendError)) {
     const receipt = findOwnMessage(id)?.receipt;
     const hasArrived = receipt === 'delivered' || receipt === 'displayed';
     if (!hasArrived) patchOwnMessage(id, { receipt: 'failed', sendError });
@@ -109,7 +113,7 @@ async function sendNow(message: OutgoingMessage): Promise<void> {
 }
 
 /** Who writes in a chat has read it. */
-function markOpenChatRead(chat: string): void {
+export function markOpenChatRead(chat: string): void {
   const { activeJid, markRead } = useSession.getState();
   if (bareJid(activeJid ?? '') === chat) markRead(chat);
 }

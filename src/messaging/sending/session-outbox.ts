@@ -5,12 +5,13 @@ import { sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { createTextOutbox, type TextOutbox, type TextOutboxOptions } from './outbox';
+import { forgetFile, showKeptFile } from './own-files';
 import { outboxBubble } from './own-message';
 import { useSendProgress } from './send-progress';
 
 /** The outbox of the session: it shows in the own messages how far their texts are. */
 export function createSessionOutbox(
-  sending: Pick<TextOutboxOptions, 'transmit' | 'defer' | 'canWait'>,
+  sending: Pick<TextOutboxOptions, 'transmit' | 'upload' | 'defer' | 'canWait'>,
 ): TextOutbox {
   return createTextOutbox({
     ...sending,
@@ -22,19 +23,25 @@ export function createSessionOutbox(
       const guard = sessionGuard();
       // The stored message knows more about itself than the queue does.
       await loadChatHistory(item.to);
+      if (item.file) await showKeptFile(item.id);
       const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
         useSession.getState();
       if (!jid || !guard.sameAccount()) return;
       const receipt = item.phase === 'failed' ? 'failed' : 'sending';
+      const bubble = { ...outboxBubble(jid, item, receipt), sendError: item.error };
       const message = findOwnMessage(item.id);
       if (!message) {
-        addMessage({ ...outboxBubble(jid, item, receipt), sendError: item.error });
+        addMessage(bubble);
         return;
       }
+      const { body, mediaUrl, sendError } = bubble;
       // The history is written a moment later than the queue, and a crash may come between them.
-      if (message.body !== item.body) applyMessageCorrection(item.to, item.id, item.body);
-      if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError: item.error });
+      if (item.file) patchOwnMessage(item.id, { body, mediaUrl });
+      else if (message.body !== body) applyMessageCorrection(item.to, item.id, body);
+      if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError });
     },
+
+    forgetFile: (id) => void forgetFile(id),
 
     onRetryLater({ id, to, attempts, error = '' }) {
       useSession.getState().patchOwnMessage(id, { receipt: 'sending', sendError: error });

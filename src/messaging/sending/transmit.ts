@@ -10,7 +10,8 @@ import { loadChatHistory } from '../archive/history';
 import { neighbours } from '../neighbours';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
-import type { OutgoingMessage } from './outbox-items';
+import { checkLink, type OutgoingMessage } from './outbox-items';
+import { encodeMediaDescriptor } from './payloads';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 
@@ -77,24 +78,27 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
   }
 }
 
-async function seal({ id, to, body }: OutgoingMessage, isGroup: boolean): Promise<XmlElement[]> {
+async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElement[]> {
   const { encryption } = neighbours;
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
+  const { id, to, body, file } = message;
   checkCharacters(body);
+  const text = file ? encodeMediaDescriptor({ body, ...file }) : body;
   if (!encryption.canEncrypt()) throw new Error(NOT_READY);
   updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
   const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
   if (members?.length === 0) throw new Error(NO_MEMBERS);
-  const sealed = await encryption.encryptMessage(to, body, { members, messageId: id });
+  const sealed = await encryption.encryptMessage(to, text, { members, messageId: id });
   if (!guard.current()) throw new Error(LINE_LOST);
   if (!sealed?.length) {
     const reason = encryption.getLastEncryptReason();
     // What went wrong inside has words for the log only.
-    const text = reason === 'error' ? null : encryption.getLastEncryptError();
-    throw new EncryptRefusal(reason ?? 'error', text ?? NOT_SEALED);
+    const words = reason === 'error' ? null : encryption.getLastEncryptError();
+    throw new EncryptRefusal(reason ?? 'error', words ?? NOT_SEALED);
   }
+  checkLink(message);
   if (members) checkRecipients(to, members);
   return sealed;
 }

@@ -1,0 +1,53 @@
+import { expect, it, vi } from 'vitest';
+import { parseAesgcmUrl } from '../messaging/files/aesgcm-link';
+import { parseMediaDescriptor } from '../messaging/sending/payloads';
+import { startDevice } from '../omemo/testing/devices';
+import { householdAccounts, startServer } from '../session/testing';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 30_000 };
+const MEGABYTE = 1024 * 1024;
+
+/** What somebody finds who has got the text of a message. */
+async function openFile(text: string | null) {
+  const descriptor = parseMediaDescriptor(text ?? '');
+  const link = parseAesgcmUrl(descriptor?.body ?? '');
+  if (!descriptor || !link) throw new Error(`no file: ${text}`);
+  const sealed = await (await fetch(link.httpsUrl)).arrayBuffer();
+  const key = await crypto.subtle.importKey('raw', link.key, 'AES-GCM', false, ['decrypt']);
+  const bytes = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: link.iv }, key, sealed);
+  return { ...descriptor, bytes: new Uint8Array(bytes) };
+}
+
+it('goes on after a crash with the upload that was cut, and keeps the order', async () => {
+  const server = await startServer();
+  const { mama, papa } = await householdAccounts(server);
+  const papas = await startDevice(papa, 'papas');
+  const mamas = await openClientFrame();
+  await mamas.client.logIn(mama);
+  const film = new Uint8Array(8 * MEGABYTE).fill(7);
+  crypto.getRandomValues(film.subarray(0, 1000));
+  await mamas.client.sendFileMessage(papa.jid, new Blob([film]), 'film.mp4', 'video/mp4');
+  await mamas.client.sendChatMessage(papa.jid, 'Это мы на море');
+  const percents = () => Object.values(mamas.client.useUploads.getState().percent);
+  await vi.waitFor(() => expect(percents()).toHaveLength(1), { ...LIMIT, interval: 1 });
+  await server.stopProsody('SIGKILL');
+  await mamas.restart();
+  await papas.stop();
+  await server.startProsody();
+
+  const papasAgain = await startDevice(papa, 'papas');
+  await mamas.client.logIn(mama);
+  const [shown] = mamas.client.messagesWith(papa);
+  expect(shown).toMatchObject({ mediaKind: 'video', fileName: 'film.mp4', receipt: 'sending' });
+  const opened = await openFile(await papasAgain.read());
+  expect(opened).toMatchObject({ name: 'film.mp4', mime: 'video/mp4', kind: 'video' });
+  expect(opened.bytes.length === film.length && opened.bytes.every((b, at) => b === film[at])).toBe(
+    true,
+  );
+  expect(await papasAgain.read()).toBe('Это мы на море');
+  const url = mamas.client.blobUrlFor(shown?.id ?? '') ?? '';
+  expect((await (await fetch(url)).blob()).size).toBe(film.length);
+  await papasAgain.stop();
+  mamas.remove();
+});

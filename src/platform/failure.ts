@@ -15,6 +15,10 @@ const WORDS = {
   no_such_address: 'Таких адресов не бывает. Адрес пишется так: имя@сервер',
   own_address: 'Себя добавить нельзя: для заметок есть «Избранное»',
 
+  file_not_sent: '{}',
+  file_not_fetched: '{}',
+  file_not_opened: '{}',
+
   not_in_room: '{}',
   room_untitled: 'Укажите название',
   too_many_channels: 'Лимит: не больше {} канала',

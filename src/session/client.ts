@@ -279,10 +279,16 @@ function isSocketError(error: Error): boolean {
   return 'code' in error && error.code === 'ECONNERROR';
 }
 
+interface StanzaError extends Error {
+  condition: string;
+  type?: string;
+  element: XmlElement;
+}
+
 function readable(error: Error): Error {
   if (isSocketError(error)) return new Failure('no_line');
   if (error.name === 'TimeoutError') return new Failure('no_answer');
-  if (error.name !== 'StanzaError' || !('condition' in error)) return error;
-  const isPassing = 'type' in error && error.type === 'wait';
-  return new StanzaRefusal(String(error.condition), isPassing, error.message);
+  if (error.name !== 'StanzaError') return error;
+  const { condition, type, element } = error as StanzaError;
+  return new StanzaRefusal(condition, type === 'wait', error.message, element);
 }

@@ -1,3 +1,4 @@
+import type { XmlElement } from '../chats/stanza';
 import { ownValue } from '../common/record';
 import { Failure, type FailureCode } from '../platform/failure';
 
@@ -40,6 +41,8 @@ export class StanzaRefusal extends Failure {
     /** The same may be granted a little later. */
     readonly isPassing = false,
     message: string = condition,
+    /** The `error` of the answer, which may say more. */
+    readonly element?: XmlElement,
   ) {
     const known = isCondition(condition) ? condition : 'undefined-condition';
     super(CONDITIONS[known], '', message);

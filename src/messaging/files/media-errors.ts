@@ -1,3 +1,4 @@
+import { Failure } from '../../platform/failure';
 import type { FetchFileError } from '../../platform/net/fetch-file';
 
 const MOST_RETRIES = 6;
@@ -17,17 +18,17 @@ export interface MediaFetchDetail {
   fetchError?: string;
 }
 
-export class MediaFetchError extends Error {
-  override name = 'MediaFetchError';
-  constructor(readonly detail: MediaFetchDetail) {
-    super(explainMediaFetchFailure(detail));
+export class MediaFetchError extends Failure {
+  override readonly name = 'MediaFetchError';
+  constructor(readonly facts: MediaFetchDetail) {
+    super('file_not_fetched', explainMediaFetchFailure(facts));
   }
 }
 
-export class MediaKeyError extends Error {
-  override name = 'MediaKeyError';
+export class MediaKeyError extends Failure {
+  override readonly name = 'MediaKeyError';
   constructor(message = 'Ключ вложения не подходит. Файл повреждён или зашифрован другим ключом.') {
-    super(message);
+    super('file_not_opened', message);
   }
 }
 
@@ -35,7 +36,7 @@ export class MediaKeyError extends Error {
 export function classifyMediaError(error: unknown): 'key' | 'network' | 'other' {
   if (error instanceof MediaKeyError) return 'key';
   if (!(error instanceof MediaFetchError)) return 'other';
-  const { problem, status = 0 } = error.detail;
+  const { problem, status = 0 } = error.facts;
   const mayPass = problem === 'network' || status >= 500 || status === 408 || status === 429;
   return mayPass ? 'network' : 'other';
 }

@@ -5,6 +5,9 @@ import { UploadError } from './upload-error';
 /** A film may take hours; a line on which nothing moves for so long is dead. */
 const SILENCE_LIMIT_MS = 90_000;
 
+/** The server was busy or waited too long, which says nothing about the file. */
+const PASSING = [408, 429];
+
 /** Sends the file; `fetch` would not say how far it is. */
 export function putFile(
   url: string,
@@ -24,7 +27,7 @@ export function putFile(
       if (lengthComputable && total > 0) onProgress?.(Math.round((loaded / total) * 100));
     };
     request.onload = () => end(failureOf(request.status, file.size));
-    request.onerror = () => end(new Error('Upload network error'));
+    request.onerror = () => end(new UploadError('Upload network error'));
 
     request.open('PUT', url);
     for (const [name, value] of headers) request.setRequestHeader(name, value);
@@ -33,7 +36,7 @@ export function putFile(
     request.send(file);
 
     function tooQuiet() {
-      end(new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'));
+      end(new UploadError('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'));
     }
 
     function end(failure: unknown) {
@@ -55,5 +58,5 @@ function failureOf(status: number, size: number): UploadError | null {
     status === 413
       ? `Сервер не принял файл ${formatMegabytes(size)}: слишком большой (413).`
       : `Сервер ответил ${status} на загрузку файла.`;
-  return new UploadError(text, status >= 400 && status < 500);
+  return new UploadError(text, status >= 400 && status < 500 && !PASSING.includes(status));
 }

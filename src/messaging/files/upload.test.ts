@@ -1,10 +1,19 @@
 import { afterEach, expect, it } from 'vitest';
+import { NS, xml } from '../../chats/stanza';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { householdAccounts, startServer, type TestServer } from '../../session/testing';
+import { requireXmpp } from '../../session/runtime';
+import {
+  householdAccounts,
+  sharedServer,
+  startServer,
+  type TestServer,
+} from '../../session/testing';
 import { parseAesgcmUrl } from './aesgcm-link';
+import { putFile } from './put-file';
 import { sealFileForUpload } from './seal-file';
 import { fetchUploadLimit, uploadFile } from './upload';
+import { uploadErrorFromIq } from './upload-error';
 
 const MEGABYTE = 1024 * 1024;
 
@@ -42,12 +51,37 @@ it('puts a file on the server so that only its link opens it', async () => {
   expect(new TextDecoder().decode(opened)).toBe(text);
 });
 
+it('tells a refusal for good from trouble that may pass', async () => {
+  const link = await (await sharedServer()).openLink();
+  await logIn();
+  const file = new Blob(['Письмо']);
+  const { putUrl } = await uploadFile(file, 'letter.bin', '');
+  const put = (url: string) => putFile(url, file, new Headers(), {}, 300);
+  await expect(put(putUrl)).rejects.toMatchObject({
+    message: 'Сервер ответил 401 на загрузку файла.',
+    permanent: true,
+  });
+  await link.freeze();
+  const frozenUrl = Object.assign(new URL(putUrl), { port: new URL(link.wsUrl).port }).href;
+  const silence = { message: expect.stringContaining('таймаут'), permanent: false };
+  await expect(put(frozenUrl)).rejects.toMatchObject(silence);
+  await link.cut();
+  await expect(put(frozenUrl)).rejects.toMatchObject({ permanent: false });
+});
+
 it('keeps to the limit of the server that the account is on', async () => {
   const small = await startServer({ maxFileBytes: MEGABYTE });
   await logIn(small);
   await expect(uploadFile(largeFile(MEGABYTE), 'a', '')).resolves.toBeTruthy();
   await expect(uploadFile(largeFile(3 * MEGABYTE), 'a', '')).rejects.toMatchObject({
     message: 'Файл 3 МБ, а сервер принимает до 1 МБ. Сожмите видео или отправьте ссылкой.',
+    permanent: true,
+  });
+  const attrs = { xmlns: NS.HTTP_UPLOAD, filename: 'a', size: 2 * MEGABYTE };
+  const iq = xml('iq', { type: 'get', to: `share.${small.domain}` }, xml('request', attrs));
+  const refusal = await requireXmpp().iqCaller.request(iq).catch(uploadErrorFromIq);
+  expect(refusal).toMatchObject({
+    message: 'Сервер принимает файлы до 1 МБ. Этот больше – сожмите или отправьте ссылкой.',
     permanent: true,
   });
   await disconnectXmpp();

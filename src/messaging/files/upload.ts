@@ -3,7 +3,7 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
-import { getDomain, getXmpp } from '../../session/runtime';
+import { getDomain, requireXmpp } from '../../session/runtime';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
 import { putFile } from './put-file';
 import { UploadError, uploadErrorFromIq } from './upload-error';
@@ -40,9 +40,8 @@ export async function uploadFile(
   mime: string,
   { signal, onProgress }: UploadOptions = {},
 ): Promise<UploadedFile> {
-  const client = getXmpp();
-  if (!client) throw new Error('Не подключены');
-  if (file.size === 0) throw new Error('Пустой файл');
+  const client = requireXmpp();
+  if (file.size === 0) throw new UploadError('Пустой файл');
   if (file.size > MAX_STORED_BYTES) {
     throw new UploadError('Файл больше 2 ГБ – такой размер не отправляем', true);
   }
@@ -72,9 +71,7 @@ export function fetchUploadLimit(): Promise<number | null> {
 }
 
 async function askLimit(): Promise<number | null> {
-  const client = getXmpp();
-  if (!client) throw new Error('Не подключены');
-  const answer = await client.iqCaller.request(
+  const answer = await requireXmpp().iqCaller.request(
     request('upinfo', xml('query', { xmlns: NS.DISCO_INFO })),
   );
   const fields = answer
@@ -108,11 +105,11 @@ async function requestSlot(
     throw refusal;
   }
   const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot');
-  if (!slot) throw new Error('Сервер не выдал upload slot');
+  if (!slot) throw new UploadError('Сервер не выдал upload slot');
   const put = slot.getChild('put');
   const putUrl = put?.attrs.url;
   const getUrl = slot.getChild('get')?.attrs.url;
-  if (!put || !putUrl || !getUrl) throw new Error('Нет put/get URL в slot');
+  if (!put || !putUrl || !getUrl) throw new UploadError('Нет put/get URL в slot');
   return { putUrl, getUrl, headers: headersOf(put, type) };
 }
 

@@ -1,5 +1,7 @@
 import { formatFileSize } from '../../kit/file-size';
 import { showToast } from '../../kit/toast';
+import { MAX_STORED_BYTES } from '../../messaging/files/file-size';
+import { TAG_BYTES } from '../../messaging/files/gcm';
 import { fetchUploadLimit } from '../../messaging/files/upload';
 import { requestComposerFocus } from './focus';
 import { type AttachMode, addStaged, getStaged, removeStaged } from './staged';
@@ -13,11 +15,9 @@ const EXTENSIONS = [
   ['audio/', 'ogg'],
 ] as const;
 
-const MAX_ATTACHMENT_BYTES = 1.5 * 1024 ** 3;
-
 /** Lays files ready in a chat, all or none. The user still sees them before they go. */
 export function stageFiles(chat: string, files: readonly File[], mode: AttachMode = 'auto'): void {
-  if (files.length === 0 || isRefused(files, MAX_ATTACHMENT_BYTES)) return;
+  if (files.length === 0 || isRefused(files, MAX_STORED_BYTES)) return;
   const ids = addStaged(chat, files, mode);
   requestComposerFocus();
   // The server is asked only once, and nobody waits for its first answer.
@@ -30,7 +30,7 @@ export function stageFiles(chat: string, files: readonly File[], mode: AttachMod
 
 /** Says which file is larger than what can be sent. */
 function isRefused(files: readonly File[], limit: number): boolean {
-  const tooLarge = files.find(({ size }) => size > limit);
+  const tooLarge = files.find(({ size }) => size + TAG_BYTES > limit);
   if (tooLarge) {
     const size = formatFileSize(limit);
     showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);

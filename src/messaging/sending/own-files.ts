@@ -23,6 +23,11 @@ export async function keepFile(messageId: string, file: Blob): Promise<void> {
   }
 }
 
+/** Before the end: resolves once nothing is being written any more. */
+export async function filesKept(): Promise<void> {
+  await Promise.allSettled(keeping.values());
+}
+
 export async function keptFile(messageId: string): Promise<Blob | undefined> {
   const key = keyOf(messageId);
   await keeping.get(key);

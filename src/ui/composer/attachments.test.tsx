@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { householdAccounts, startServer } from '../../session/testing';
 import { openChat } from '../chat/chat-view';
-import { drawChat, fillChat, PEER } from '../messages/household.fixture';
+import { drawChat, fillChat, ME, PEER } from '../messages/household.fixture';
 import { stageFiles } from './stage-files';
 
 const OTHER = 'vera@household.test';
@@ -15,6 +16,7 @@ const LETTER = new File(['letter'], 'Письмо.pdf', { type: 'application/pdf
 let stop = () => {};
 
 const strip = () => page.getByRole('region', { name: 'Вложения' });
+const field = () => page.getByLabelText('Сообщение', { exact: true });
 const names = () =>
   [...document.querySelectorAll<HTMLElement>('.staged li')].map((item) => item.title);
 
@@ -39,7 +41,7 @@ afterEach(() => stop());
 it('takes files that are pasted or dropped on it, and asks how photos should go', async () => {
   give('.composer textarea', 'paste', [PHOTO], 'Дача');
   await expect.element(strip()).toBeVisible();
-  expect(page.getByLabelText('Сообщение', { exact: true }).element()).toHaveValue('');
+  expect(field().element()).toHaveValue('');
   give('.composer', 'dragenter', [LETTER]);
   await expect.element(page.getByText('Отпустите файлы для отправки')).toBeVisible();
   give('.composer', 'drop', [LETTER]);
@@ -84,6 +86,29 @@ it('keeps files for the chat and the account in which they were chosen', async (
   fillChat([]);
   openChat(PEER);
   await expect.poll(names).toEqual([]);
+});
+
+it('sends the files in their order, then the text, and gives back what can not be kept', async () => {
+  const surface = new OffscreenCanvas(1800, 90);
+  surface.getContext('2d');
+  const noise = crypto.getRandomValues(new Uint8Array(60_000));
+  const photo = new File([await surface.convertToBlob(), noise], 'Дача.png', { type: 'image/png' });
+  stageFiles(PEER, [photo, new File([], 'Пусто.txt'), LETTER]);
+  await userEvent.fill(field(), 'Это наша дача');
+  await userEvent.keyboard('{Enter}');
+  await userEvent.fill(field(), 'Приезжайте!');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Не удалось отправить: Пустой файл')).toBeVisible();
+  await expect.poll(names).toEqual(['Пусто.txt']);
+  const sent = () => useSession.getState().messages[conversationKey(ME, PEER)];
+  await expect
+    .poll(sent)
+    .toMatchObject([
+      { fileName: 'Дача.jpg', mime: 'image/jpeg', mediaKind: 'image' },
+      { fileName: 'Письмо.pdf', mediaKind: 'file', fileSize: LETTER.size },
+      { body: 'Это наша дача' },
+      { body: 'Приезжайте!' },
+    ]);
 });
 
 it('says at once what the server will not take', async () => {

@@ -4,7 +4,7 @@ import { readPictureFacts } from './picture-facts';
 const IMAGE_MAX_SIDE = 1600;
 const IMAGE_JPEG_QUALITY = 0.82;
 
-interface NamedFile {
+export interface NamedFile {
   file: Blob;
   name: string;
   mime: string;

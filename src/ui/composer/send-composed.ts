@@ -1,11 +1,13 @@
 import { currentAccount, perAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { filesKept } from '../../messaging/sending/own-files';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
-import { downscaleImage } from './downscale-image';
+import { downscaleImage, type NamedFile } from './downscale-image';
 import type { ReplyTarget } from './reply';
-import { giveBack, sendText } from './send-text';
+import { sendText } from './send-text';
 import { addStaged, type StagedAttachment } from './staged';
 
 interface Composed {
@@ -14,7 +16,7 @@ interface Composed {
   reply: ReplyTarget | null;
 }
 
-/** The chats whose files are still being made ready. What is sent meanwhile comes after them. */
+/** The chats whose photos are still being made ready. What is sent meanwhile comes after them. */
 const handovers = perAccount(() => new Map<string, Promise<void>>());
 
 /** Hands over what the user has put together: the files in their order, then the text. */
@@ -33,9 +35,10 @@ export function sendComposed(to: string, composed: Composed): void {
   running.set(chat, handover);
 }
 
-/** Before the end: resolves once nothing sent is in this page's memory alone. */
+/** Before the end: resolves once the outbox has everything that was sent. */
 export async function filesHandedOver(): Promise<void> {
   await Promise.all(handovers().values());
+  await filesKept();
 }
 
 async function handOver(
@@ -45,29 +48,36 @@ async function handOver(
 ): Promise<void> {
   const account = currentAccount();
   await earlier;
-  for (const [at, attachment] of files.entries()) {
-    try {
-      const { file, name, mime } = await makeReady(attachment);
-      if (!account.isCurrent()) return;
-      await sendFileMessage(to, file, name, mime, { mediaKind: kindOf(attachment) });
-    } catch (error) {
-      appLog.error('ui', '[composer] send failed', error);
-      if (!account.isCurrent()) return;
-      for (const { file, mode } of files.slice(at)) addStaged(to, [file], mode);
-      giveBack(to, body, reply, error);
-      return;
-    }
+  for (const attachment of files) {
+    // One at a time: a photo takes a hundred times more memory while it is drawn.
+    const ready = await makeReady(attachment);
+    if (!account.isCurrent()) return;
+    // Shown and queued by now; the others needn't wait until a long film lies on the disk.
+    void sendFile(to, attachment, ready);
   }
   if (body && account.isCurrent()) void sendText(to, body, reply);
 }
 
-/** One at a time: a photo takes a hundred times more memory while it is drawn. */
-async function makeReady({ file, mode }: StagedAttachment) {
+async function makeReady({ file, mode }: StagedAttachment): Promise<NamedFile> {
   const named = { file, name: file.name, mime: file.type || 'application/octet-stream' };
   return mode === 'file' ? named : downscaleImage(named);
 }
 
-/** Without a kind, the file's type says how it is shown. */
-function kindOf({ file, mode }: StagedAttachment) {
-  return mode === 'auto' && /^(?:image|video|audio)\//.test(file.type) ? undefined : 'file';
+/** What isn't taken comes back to whoever chose it. */
+async function sendFile(
+  to: string,
+  { file: original, mode }: StagedAttachment,
+  { file, name, mime }: NamedFile,
+): Promise<void> {
+  const account = currentAccount();
+  // Without a kind, the file's type says how it is shown.
+  const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(mime);
+  try {
+    await sendFileMessage(to, file, name, mime, { mediaKind: isShown ? undefined : 'file' });
+  } catch (error) {
+    appLog.error('ui', '[composer] send failed', error);
+    if (!account.isCurrent()) return;
+    addStaged(to, [original], mode);
+    showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
+  }
 }

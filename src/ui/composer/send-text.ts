@@ -15,20 +15,11 @@ export async function sendText(to: string, body: string, reply: ReplyTarget | nu
     await sendChatMessage(to, body, { replyTo });
   } catch (error) {
     appLog.error('ui', '[composer] text not queued', error);
-    if (account.isCurrent()) giveBack(to, body, reply, error);
+    if (!account.isCurrent()) return;
+    // The user may have gone on writing.
+    setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
+    const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
+    if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
+    showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
   }
-}
-
-/** Says why nothing was sent, and lets the user try again. */
-export function giveBack(
-  to: string,
-  body: string,
-  reply: ReplyTarget | null,
-  error: unknown,
-): void {
-  // The user may have gone on writing.
-  setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
-  const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
-  if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
-  showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
 }

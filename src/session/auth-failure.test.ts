@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { failureText, isAuthFailure } from './auth-failure';
+import { errorText } from '../platform/failure';
+import { connectionFailure, isAuthFailure } from './auth-failure';
 import { SaslError } from './sasl/types';
 
 it.each([
@@ -15,6 +16,6 @@ it.each([
 });
 
 it('explains a fault of the server in the language of the user', () => {
-  const fault = new SaslError('temporary-auth-failure');
-  expect(failureText(fault)).toBe('Сервер пока не может проверить пароль');
+  const fault = connectionFailure(new SaslError('temporary-auth-failure'));
+  expect(errorText(fault)).toBe('Сервер пока не может проверить пароль');
 });

@@ -1,3 +1,4 @@
+import { Failure } from '../platform/failure';
 import { SaslError } from './sasl/types';
 
 /** The server could not check the password just now; it says nothing about the password. */
@@ -18,15 +19,17 @@ export function isAuthFailure(error: unknown): boolean {
   );
 }
 
-/** Why a login did not come about, for the user. */
-export function failureText(error: unknown): string {
+/** The same in words for the user, where a server ends or refuses the connection. */
+export function connectionFailure(error: unknown): unknown {
+  if (isAuthFailure(error)) return new Failure('login_refused');
   const condition = conditionOf(error);
-  if (PASSING_CONDITIONS.includes(condition)) return 'Сервер пока не может проверить пароль';
-  if (condition === 'host-unknown') return 'Этот сервер не знает такого домена';
-  return error instanceof Error ? error.message : String(error);
+  if (error instanceof Failure || !condition) return error;
+  if (PASSING_CONDITIONS.includes(condition)) return new Failure('login_unchecked');
+  return new Failure(condition === 'host-unknown' ? 'domain_unknown' : 'line_ended');
 }
 
-function conditionOf(error: unknown): string {
+/** What a server calls its reason, also when it ends the connection; else an empty text. */
+export function conditionOf(error: unknown): string {
   const isNamed = error instanceof Error && 'condition' in error;
   return isNamed ? String(error.condition).toLowerCase() : '';
 }

@@ -1,12 +1,13 @@
 import { useSession } from '../chats/store';
 import { jidLocal } from '../common/jid';
 import { DEFAULT_CHAT_DOMAIN } from '../platform/build';
+import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount } from '../platform/profile';
 import { useSettings } from '../platform/settings';
 import { leaveAccount, makeRoomFor } from './account';
 import { accountJid, storedServerAddress } from './address';
-import { failureText, isAuthFailure } from './auth-failure';
+import { conditionOf, connectionFailure, isAuthFailure } from './auth-failure';
 import { createXmppClient, type XmppClient } from './client';
 import { closeCurrentClient } from './current-client';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
@@ -26,8 +27,6 @@ import {
 import { forgetXmppResource, xmppResourceName } from './resource';
 import { routeStanza } from './router';
 import { setDomain, setLocalJid, setXmpp } from './runtime';
-
-const REFUSED = 'Неверный логин или пароль';
 
 export interface LoginRequest {
   /** A bare name or a whole address. */
@@ -161,7 +160,7 @@ function listen(client: XmppClient, guard: SessionGuard): void {
   client.on('error', (error) => {
     if (isStale('error')) return;
     appLog.warn('xmpp', 'client error event', error);
-    useSession.getState().noteStreamError(error.message);
+    useSession.getState().noteStreamError(errorText(connectionFailure(error)));
     forgetTakenResource(error);
   });
   client.on('offline', () => {
@@ -186,19 +185,20 @@ async function onStartFailure(
   void closeCurrentClient();
   forgetTakenResource(error);
   const { setError, setOffline, setReconnecting } = useSession.getState();
+  const failure = connectionFailure(error);
   if (!isAuthFailure(error)) {
-    setError(failureText(error));
+    setError(errorText(failure));
     setReconnecting();
     scheduleReconnect(connectXmpp);
-    throw error;
+    throw failure;
   }
   appLog.warn('xmpp', 'сервер не принял логин или пароль');
   setIntentionalStop(true);
   setLocalJid(null);
   setOffline({ clearJid: true });
-  setError(REFUSED);
+  setError(errorText(failure));
   await forgetRefusedAccount(login, guard);
-  throw new Error(REFUSED);
+  throw failure;
 }
 
 /** The remembered account stays when it was another one, or when only this password was mistyped. */
@@ -217,9 +217,7 @@ async function forgetRefusedAccount(refused: LastLogin, guard: SessionGuard): Pr
 
 /** Another session goes by this device's name, so the next connect takes a new one. */
 function forgetTakenResource(error: unknown): void {
-  if (error instanceof Error && 'condition' in error && error.condition === 'conflict') {
-    forgetXmppResource();
-  }
+  if (conditionOf(error) === 'conflict') forgetXmppResource();
 }
 
 function onNetworkBack(): void {

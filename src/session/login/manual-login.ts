@@ -1,6 +1,7 @@
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { clearSkipAutoLogin, saveAccount } from '../../platform/profile';
 import { useSettings } from '../../platform/settings';
@@ -37,7 +38,7 @@ export async function logInManually(fields: LoginFields): Promise<void> {
   try {
     await connectXmpp({ ...login, verified: false });
   } catch (error) {
-    if (attempt === latestAttempt) useSession.getState().setError(messageOf(error));
+    if (attempt === latestAttempt) useSession.getState().setError(errorText(error));
   }
 }
 
@@ -63,8 +64,4 @@ async function remember({ user, password, domain }: LoginFields): Promise<void> 
     appLog.warn('app', 'login was not remembered', error);
     showToast('Вход выполнен, но запомнить его не получилось: в следующий раз войдите снова.');
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

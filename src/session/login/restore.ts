@@ -1,6 +1,7 @@
 import { useSession } from '../../chats/store';
 import type { SavedAccount } from '../../common/bridge';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import {
   loadProfile,
@@ -11,7 +12,7 @@ import {
 import { useSettings } from '../../platform/settings';
 import { connectXmpp } from '../connection';
 import { isAuthErrorText } from '../status/view';
-import { type LoginFields, messageOf } from './manual-login';
+import type { LoginFields } from './manual-login';
 
 export interface RestoredLogin {
   /** Where the profile lies, for whoever asks. */
@@ -49,7 +50,7 @@ export async function logInAlone({ user, password, domain }: LoginFields): Promi
   try {
     await connectXmpp({ user, password, domain, verified: true });
   } catch (error) {
-    useSession.getState().setError(messageOf(error));
+    useSession.getState().setError(errorText(error));
   }
 }
 

@@ -1,3 +1,4 @@
+import { Failure } from '../../platform/failure';
 import { ScramSha1Mechanism } from './scram';
 import type { SaslCredentials, SaslMechanism } from './types';
 
@@ -21,7 +22,8 @@ export function chooseMechanism(
   const name = order.find((known) => known !== 'ANONYMOUS' && offered.includes(known));
   if (name) return createMechanism(name);
   const server = offered.join(', ') || 'none';
-  throw new Error(`No compatible mechanism (server: ${server}; client: ${MECHANISMS.join(', ')})`);
+  const message = `No compatible mechanism (server: ${server}; client: ${MECHANISMS.join(', ')})`;
+  throw new Failure('no_mechanism', '', message);
 }
 
 function createMechanism(name: Mechanism): SaslMechanism {

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/Button';
+import { errorText } from '../platform/failure';
 import { Icon } from '../visuals/icons';
 import type { DeviceEntry } from './device-listing';
 import { useDeviceTrust } from './devices-to-check';
@@ -33,7 +34,7 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
       omemoNeighbours.sendWaiting();
       omemoNeighbours.openApproved();
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(errorText(failure));
     }
   }
 

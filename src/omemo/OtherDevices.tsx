@@ -3,7 +3,7 @@ import { Button } from '../kit/Button';
 import { copyText } from '../kit/clipboard';
 import { IconButton } from '../kit/IconButton';
 import { askFirst } from '../kit/question';
-import { showToast } from '../kit/toast';
+import { showError, showToast } from '../kit/toast';
 import { DeviceRow } from './DeviceRow';
 import { omemoManager } from './manager';
 import { useDeviceList } from './useDeviceList';
@@ -33,7 +33,7 @@ export function OtherDevices({ account }: { account: string }) {
       await action();
       await reload();
     } catch (failure) {
-      showToast(failure instanceof Error ? failure.message : failure);
+      showError(failure);
     } finally {
       setBusy(false);
     }

@@ -1,4 +1,5 @@
 import { ACCOUNT_KEY_PREFIX } from './browser-copies';
+import { KeysLocked } from './key-trouble';
 
 /** Keeps other tabs of the browser away from an account's keys: two would ruin every session. */
 export class BrowserAccountLock {
@@ -15,7 +16,7 @@ export class BrowserAccountLock {
     const account = jid.toLowerCase();
     if (this.held?.account === account) return;
     await this.release();
-    if (!locks) throw new Error('OMEMO_BROWSER_LOCK_UNAVAILABLE');
+    if (!locks) throw noLock();
     const { generation } = this;
     await new Promise<void>((resolve, reject) => {
       const hold = (lock: Lock | null) => {
@@ -24,7 +25,7 @@ export class BrowserAccountLock {
           return undefined;
         }
         if (!lock) {
-          reject(new Error('OMEMO_BROWSER_ACCOUNT_IN_USE'));
+          reject(new KeysLocked('keys_in_other_tab', '', 'OMEMO_BROWSER_ACCOUNT_IN_USE'));
           return undefined;
         }
         resolve();
@@ -34,7 +35,7 @@ export class BrowserAccountLock {
       };
       this.lastRequest = locks
         .request(ACCOUNT_KEY_PREFIX + account, { mode: 'exclusive', ifAvailable: true }, hold)
-        .catch(() => reject(new Error('OMEMO_BROWSER_LOCK_UNAVAILABLE')));
+        .catch(() => reject(noLock()));
     });
   }
 
@@ -45,4 +46,8 @@ export class BrowserAccountLock {
     this.held = null;
     return this.lastRequest;
   }
+}
+
+function noLock(): KeysLocked {
+  return new KeysLocked('keys_without_lock', '', 'OMEMO_BROWSER_LOCK_UNAVAILABLE');
 }

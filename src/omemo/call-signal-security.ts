@@ -22,8 +22,6 @@ import {
 
 export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
-const CALL_UPDATE_HINT = 'Для защищённого звонка обновите приложение на обоих устройствах';
-const NOT_SEALED = 'Не удалось защитить звонок – открытые данные не отправлены';
 const SUPPORT_LIMIT_MS = 10_000;
 const MAX_JID_LENGTH = 1024;
 const MAX_ID_LENGTH = 256;
@@ -84,9 +82,7 @@ export class CallSignalSecurity {
     }
     const peer = this.env.peerIdentity(to);
     if (!peer) {
-      throw new CallSignalSecurityError(
-        'Не удалось проверить участника каюты – звонок не отправлен',
-      );
+      throw new CallSignalSecurityError(undefined, 'call_member_unknown');
     }
     if (type === 'set') await this.requireSupport(to);
 
@@ -108,7 +104,7 @@ export class CallSignalSecurity {
       throw new CallSignalSecurityError('Account changed during call encryption');
     }
     const encrypted = onlyEncrypted(sealed);
-    if (!encrypted) throw new CallSignalSecurityError(NOT_SEALED);
+    if (!encrypted) throw new CallSignalSecurityError();
     return xml('iq', iq.attrs, xml('call', { xmlns: CALL_SIGNAL_NS }, encrypted));
   }
 
@@ -182,7 +178,7 @@ export class CallSignalSecurity {
   /** The own JID; what was learned under another account is forgotten with it. */
   private local(): string {
     const ownJid = this.env.localJid();
-    if (!isCallJid(ownJid)) throw new CallSignalSecurityError('Нет защищённого сеанса звонка');
+    if (!isCallJid(ownJid)) throw new CallSignalSecurityError(undefined, 'call_without_session');
     if (bareJid(ownJid) !== this.account) {
       this.account = bareJid(ownJid);
       this.supported.clear();
@@ -195,7 +191,7 @@ export class CallSignalSecurity {
   private async requireSupport(jid: string): Promise<void> {
     if (this.supported.has(jid)) return;
     const running = this.discovery.get(jid) ?? this.discover(jid);
-    if (!(await running)) throw new CallSignalSecurityError(CALL_UPDATE_HINT);
+    if (!(await running)) throw new CallSignalSecurityError(undefined, 'call_needs_update');
   }
 
   /** Calls to one address that begin together ask once. */

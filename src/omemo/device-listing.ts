@@ -1,4 +1,5 @@
 import { bareJid } from '../common/jid';
+import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
@@ -13,8 +14,6 @@ export interface DeviceEntry {
   fingerprint: string;
 }
 
-const NOT_READ = 'Список устройств не прочитан. Проверьте связь и попробуйте ещё раз.';
-
 /** The devices of people for the user's eyes, and the account's own list for the user's hand. */
 export function createDeviceListing(
   login: Login,
@@ -26,13 +25,14 @@ export function createDeviceListing(
   async function readList(jid: string): Promise<number[]> {
     const { client } = login.captureOperation();
     const { ids, isRead } = await lists.fetchDeviceList(jid, { fresh: true });
-    if (!client || !isRead) throw new Error(NOT_READ);
+    if (!client || !isRead) throw new Failure('devices_unread');
     return ids.filter((id) => jid !== login.account || id !== login.deviceId);
   }
 
   async function takeOff(deviceIds: readonly number[], reason: string): Promise<void> {
     const options = { provenDead: deviceIds };
-    if (!(await publication.publishOwnDeviceList([], reason, options))) throw new Error(NOT_READ);
+    if (!(await publication.publishOwnDeviceList([], reason, options)))
+      throw new Failure('devices_unread');
     appLog.info('omemo', 'own devices taken off the list', { deviceIds });
   }
 
@@ -50,7 +50,7 @@ export function createDeviceListing(
 
     /** Nobody writes to the device any more. One that is still in use puts itself back. */
     async remove(deviceId: number): Promise<void> {
-      if (deviceId === login.deviceId) throw new Error('Нельзя удалить это устройство из списка');
+      if (deviceId === login.deviceId) throw new Failure('this_device_stays');
       await takeOff([deviceId], 'удалить устройство вручную');
     },
 

@@ -1,11 +1,14 @@
+import { Failure, type FailureCode } from '../platform/failure';
+
 export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error';
 
-/** Nothing was encrypted, and so nothing may be sent. The message is for the user. */
-export class EncryptRefusal extends Error {
+/** Nothing was encrypted, and so nothing may be sent. */
+export class EncryptRefusal extends Failure {
   constructor(
     readonly reason: EncryptFailReason,
-    text: string,
+    code: FailureCode,
+    detail?: string,
   ) {
-    super(text);
+    super(code, detail);
   }
 }

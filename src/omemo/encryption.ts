@@ -42,7 +42,7 @@ export function createEncryption(
     }
   }
 
-  /** The children of the encrypted message; fails with a text for the user. */
+  /** The children of the encrypted message. */
   return async function encryptFor(
     addressee: Addressee,
     text: string,
@@ -74,19 +74,13 @@ export function createEncryption(
 
     const reached = devices.filter((_, index) => deviceKeys[index]);
     if (isGroup && !reachesAll(people, reached)) {
-      throw new EncryptRefusal(
-        'no_session',
-        'Не удалось защитить сообщение для каждого участника. Повторим после восстановления связи.',
-      );
+      throw new EncryptRefusal('no_session', 'not_sealed_for_all');
     }
     if (people.length > 0 && !reachesSome(people, reached)) {
-      throw new EncryptRefusal(
-        'no_session',
-        'Не удалось зашифровать для устройств собеседника. Попробуйте ещё раз через минуту.',
-      );
+      throw new EncryptRefusal('no_session', 'not_sealed_for_person');
     }
     if (reached.length === 0) {
-      throw new EncryptRefusal('error', 'OMEMO: не удалось зашифровать ни для одного устройства.');
+      throw new EncryptRefusal('error', 'not_sealed_for_any');
     }
     const counts = { peer: jid, isGroup, devices: devices.length, keys: reached.length };
     if (reached.length < devices.length) appLog.marker('OMEMO_ENCRYPT_PARTIAL', counts);

@@ -1,28 +1,25 @@
+import { Failure } from '../platform/failure';
+
 /** The keys themselves fail, so no message, device or contact is to blame. */
-export abstract class KeyTrouble extends Error {
-  /** What the user reads. */
-  abstract readonly advice: string;
-}
+export class KeyTrouble extends Failure {}
 
 /** The latest keys are in no durable place, so nothing that was done with them may be used. */
 export class KeysNotSaved extends KeyTrouble {
-  override readonly advice = 'Не удалось сохранить ключи. Проверьте, есть ли место на диске.';
-
   constructor() {
-    super('OMEMO durable store is unavailable');
+    super('keys_not_saved', '', 'OMEMO durable store is unavailable');
   }
 }
 
 /** There are keys, or there have been, and they can't be read: no reason to make new ones. */
 export class KeysUnreadable extends KeyTrouble {
-  override readonly advice =
-    'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
-
   constructor(
-    text: string,
+    message: string,
     /** What is stored is wrong in itself. Otherwise it only can't be had at the moment. */
     readonly isDamaged: boolean,
   ) {
-    super(text);
+    super('keys_unreadable', '', message);
   }
 }
+
+/** The browser doesn't hand out the keys here, however often one tries. */
+export class KeysLocked extends KeyTrouble {}

@@ -3,6 +3,7 @@ import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { MessageLock } from '../chats/types';
 import { bareJid } from '../common/jid';
+import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
@@ -81,7 +82,7 @@ export function createOmemoManager(surroundings: Surroundings) {
         if (jid) await openAccount(jid).startUp.restart();
         return { ok: jid !== null };
       } catch (error) {
-        return { ok: false, message: error instanceof Error ? error.message : String(error) };
+        return { ok: false, message: errorText(error) };
       }
     },
 
@@ -100,7 +101,7 @@ export function createOmemoManager(surroundings: Surroundings) {
       await current?.publication.forceAnnounce();
     },
 
-    /** The account's other devices. Like the next ones, fails with a text for the user. */
+    /** The account's other devices. */
     async listOwnDevices(): Promise<DeviceEntry[]> {
       return current ? current.devices.list(current.login.account) : [];
     },
@@ -155,7 +156,7 @@ export function createOmemoManager(surroundings: Surroundings) {
       lastRefusal = null;
       try {
         if (!current || !isReady()) {
-          throw new EncryptRefusal('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).');
+          throw new EncryptRefusal('not_ready', 'keys_not_ready');
         }
         const jid = bareJid(peer);
         const readers = new Set<string>(members ? members.map(bareJid) : [jid]);
@@ -172,7 +173,7 @@ export function createOmemoManager(surroundings: Surroundings) {
       }
     },
 
-    getLastEncryptError: (): string | null => lastRefusal?.message ?? null,
+    getLastEncryptError: (): string | null => lastRefusal && errorText(lastRefusal),
     getLastEncryptReason: (): EncryptFailReason | null => lastRefusal?.reason ?? null,
 
     /**
@@ -247,8 +248,7 @@ function readersAmong(people: readonly string[], room: string, { account }: Logi
 
 function asRefusal(error: unknown): EncryptRefusal {
   if (error instanceof EncryptRefusal) return error;
-  if (error instanceof KeyTrouble) return new EncryptRefusal('error', error.advice);
+  if (error instanceof KeyTrouble) return new EncryptRefusal('error', error.code);
   appLog.error('omemo', 'encryptMessage failed', error);
-  const text = error instanceof Error ? error.message : '';
-  return new EncryptRefusal('error', text || 'OMEMO encrypt error');
+  return new EncryptRefusal('error', 'not_sealed');
 }

@@ -1,3 +1,4 @@
+import type { FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { DeviceLists } from './device-lists';
 import { EncryptRefusal } from './encrypt-refusal';
@@ -19,17 +20,6 @@ export interface Device {
   deviceId: number;
 }
 
-const NO_DEVICES =
-  'У собеседника нет устройств OMEMO (или он офлайн). Откройте чат на его телефоне или в Orvanta с OMEMO.';
-const NO_DEVICES_IN_GROUP =
-  'В группе нет участников с OMEMO (нужны real JID в группе). Сообщение не отправлено открытым текстом.';
-const NO_TRUSTED =
-  'Нет доверенных устройств собеседника. Параметры → Шифрование: включите «Слепое доверие» или отметьте устройство как «Проверено».';
-const NO_OWN_SESSION =
-  'Избранное: не удалось подготовить OMEMO для своих устройств. Параметры → Шифрование → Опубликовать ключи, затем попробуйте снова.';
-const ADVICE_FOR_SESSION =
-  'Попросите собеседника написать первым или обновите ключи (Шифрование → Опубликовать ключи).';
-
 export type Recipients = ReturnType<typeof createRecipients>;
 
 /** Decides which devices get the key of a message. */
@@ -38,9 +28,9 @@ export function createRecipients(
   { trust }: Pick<Surroundings, 'trust'>,
   { lists, sessions }: { lists: DeviceLists; sessions: Sessions },
 ) {
-  function checkApproval({ jid, isGroup, people }: Addressee, refusal: string): void {
+  function checkApproval({ jid, isGroup, people }: Addressee, code: FailureCode): void {
     if (isGroup && unapprovedRoomMembers(login.account, jid, people).length > 0) {
-      throw new EncryptRefusal('no_trusted', refusal);
+      throw new EncryptRefusal('no_trusted', code);
     }
   }
 
@@ -53,10 +43,7 @@ export function createRecipients(
       people.map(async (jid) => {
         const { ids, isRead } = await lists.fetchDeviceList(jid, { certain: isGroup });
         if (isGroup && !isRead) {
-          throw new EncryptRefusal(
-            'no_devices',
-            `Список устройств участника группы не прочитан: ${jid}. Сообщение не отправлено.`,
-          );
+          throw new EncryptRefusal('no_devices', 'member_devices_unread', jid);
         }
         return ids.map((deviceId) => ({ jid, deviceId }));
       }),
@@ -88,17 +75,21 @@ export function createRecipients(
       const { account, deviceId } = login;
       const { jid, isGroup, people } = addressee;
       const isSelf = !isGroup && jid === account;
-      checkApproval(addressee, 'Проверьте участников защищённой комнаты перед отправкой');
+      checkApproval(addressee, 'members_to_approve');
       const [published, own] = await Promise.all([
         devicesOfPeople(addressee),
         lists.fetchDeviceList(account),
       ]);
       guard.check();
       if (!isSelf && published.length === 0) {
-        throw new EncryptRefusal('no_devices', isGroup ? NO_DEVICES_IN_GROUP : NO_DEVICES);
+        throw new EncryptRefusal(
+          'no_devices',
+          isGroup ? 'group_without_devices' : 'person_without_devices',
+        );
       }
       const trusted = trustedOf(published);
-      if (!isSelf && trusted.length === 0) throw new EncryptRefusal('no_trusted', NO_TRUSTED);
+      if (!isSelf && trusted.length === 0)
+        throw new EncryptRefusal('no_trusted', 'no_trusted_devices');
       const ownOthers = own.ids
         .filter((id) => id !== deviceId)
         .map((id) => ({ jid: account, deviceId: id }));
@@ -108,31 +99,24 @@ export function createRecipients(
       const ready = await withSession(chosen);
       guard.check();
       if (isGroup && !reachesAll(people, ready)) {
-        throw new EncryptRefusal(
-          'no_session',
-          'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
-        );
+        throw new EncryptRefusal('no_session', 'no_session_for_all');
       }
-      if (isSelf && ready.length === 0) throw new EncryptRefusal('no_session', NO_OWN_SESSION);
+      if (isSelf && ready.length === 0) throw new EncryptRefusal('no_session', 'no_own_session');
       if (!isSelf && !reachesSome(people, ready)) {
         const reasons = sessions.errorsOf(trusted).map((reason) => reason.replace(/\.$/, ''));
         const cause = reasons.length > 0 ? `Причина: ${reasons.slice(0, 3).join('; ')}. ` : '';
-        const text = `Не удалось установить OMEMO-сессию. ${cause}${ADVICE_FOR_SESSION}`;
-        throw new EncryptRefusal('no_session', text);
+        throw new EncryptRefusal('no_session', 'no_session', cause);
       }
       return ready;
     },
 
     /** While a message was encrypted, the user may have locked somebody out of it. */
     recheck(addressee: Addressee, devices: readonly Device[]): void {
-      checkApproval(addressee, 'Список участников изменился. Проверьте комнату перед отправкой.');
+      checkApproval(addressee, 'members_changed');
       const isTrusted = ({ jid, deviceId }: Device) =>
         trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
       if (devices.every((device) => isThisDevice(device) || isTrusted(device))) return;
-      throw new EncryptRefusal(
-        'no_trusted',
-        'Доверие к устройству изменилось. Сообщение осталось на устройстве.',
-      );
+      throw new EncryptRefusal('no_trusted', 'trust_changed');
     },
   };
 }

@@ -7,6 +7,7 @@ import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import { bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
+import { Failure } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import {
@@ -67,17 +68,17 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     const ownJid = getLocalJid();
     const tree = serializeSignalTree(child);
     if (!ownJid || !getXmpp() || !isControlJid(to) || !isChildOfKind(tree, kind)) {
-      throw new Error('Не удалось защитить действие');
+      throw new Failure('control_impossible');
     }
     const room = findRoom(to);
     if (type === 'groupchat' && (!room || to !== bareJid(room.jid))) {
-      throw new Error('Не удалось проверить каюту');
+      throw new Failure('cabin_unknown');
     }
     const senderRoute = room ? ownRoomRoute(room) : kind === 'call' ? ownJid : bareJid(ownJid);
-    if (!senderRoute) throw new Error('Проверяем участников каюты');
+    if (!senderRoute) throw new Failure('cabin_not_entered');
     const recipient = type === 'groupchat' ? to : resolveControlSender(to);
     if (!recipient || !isControlJid(recipient)) {
-      throw new Error('Не удалось проверить получателя');
+      throw new Failure('recipient_unknown');
     }
     const members = type === 'groupchat' && room ? knownMembers(room) : undefined;
 
@@ -94,12 +95,12 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       child: tree,
     };
     const text = JSON.stringify(envelope);
-    if (isTooLongToSend(text)) throw new Error('Слишком большое защищённое действие');
+    if (isTooLongToSend(text)) throw new Failure('control_too_long');
     const sealed = await encryption.encryptMessage(recipient, text, members && { members });
-    if (!guard.current()) throw new Error('Сеанс сменился');
+    if (!guard.current()) throw new Failure('session_changed');
     const encrypted = onlyEncrypted(sealed);
     if (!encrypted) {
-      throw new Error('Не удалось защитить действие – открытые данные не отправлены');
+      throw new Failure('control_not_sealed');
     }
     if (type === 'groupchat' && kind === 'reactions') echoes.add(encrypted.getChildText('payload'));
     return [encrypted, xml('control', { xmlns: CONTROL_NS, kind })];
@@ -251,12 +252,11 @@ function knownMembers(room: Contact): string[] {
   const isCabin = isCabinJid(room.jid);
   const others = (room.mucOccupants ?? []).filter((nick) => nick !== room.mucNick);
   if (others.some((nick) => !resolveMucOccupantJid(room.jid, nick))) {
-    const place = isCabin ? 'каюты' : 'чата';
-    throw new Error(`Проверяем участников ${place} – повторите действие через несколько секунд`);
+    throw new Failure('members_unknown', isCabin ? 'каюты' : 'чата');
   }
   const members = getMucMemberBareJids(room.jid);
   if (members.length === 0) {
-    throw new Error(`В ${isCabin ? 'каюте' : 'чате'} ещё нет проверенных получателей`);
+    throw new Failure('members_unapproved', isCabin ? 'каюте' : 'чате');
   }
   return members;
 }

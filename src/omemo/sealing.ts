@@ -68,7 +68,7 @@ export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignal
  */
 export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
   const client = getXmpp();
-  if (!client) throw new CallSignalSecurityError('Нет связи с сервером');
+  if (!client) throw new CallSignalSecurityError(undefined, 'no_line');
   const reply = await client.iqCaller.request(await sealCallSignal(iq));
   if (reply.getChild('call', CALL_SIGNAL_NS)) return openCallSignal(reply);
   if (reply.getChildElements().length > 0) {

@@ -1,4 +1,5 @@
 import type { PeerBundle } from '../common/crypto-requests';
+import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
 import { KeyTrouble } from './key-trouble';
@@ -12,7 +13,7 @@ export function createSessions(
   { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
   bundles: Bundles,
 ) {
-  /** Why there is no session with a device, for the user. */
+  /** Why there is no session with a device, as far as there are words for it. */
   const sessionErrors = new Map<string, string>();
   const inFlight = new Map<string, Promise<boolean>>();
 
@@ -27,7 +28,7 @@ export function createSessions(
       .catch((error) => {
         // That is no matter of this device, and nobody else can help.
         if (error instanceof KeyTrouble) throw error;
-        sessionErrors.set(key, error instanceof Error ? error.message : String(error));
+        if (error instanceof Failure) sessionErrors.set(key, errorText(error));
         appLog.warn('omemo', 'no session with device', { device: key, error });
         return false;
       })
@@ -57,14 +58,9 @@ export function createSessions(
     if (login.isOver) throw new Error('Account changed');
     if (!bundle) {
       const { reason } = trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
-      throw new Error(
-        reason === 'identity_changed'
-          ? 'Ключ устройства изменился. Отправка приостановлена.'
-          : 'bundle не получен с сервера',
-      );
+      throw new Failure(reason === 'identity_changed' ? 'device_key_changed' : 'bundle_missing');
     }
-    if (refresh && !trust.canEncryptToDevice(jid, deviceId))
-      throw new Error('Нет доверия к устройству');
+    if (refresh && !trust.canEncryptToDevice(jid, deviceId)) throw new Failure('device_untrusted');
     await keys.workerProcessPreKey(login.account, jid, deviceId, bundle, refresh);
     appLog.info('omemo', 'session ok', { jid, deviceId });
   }

@@ -1,5 +1,6 @@
 import { type XmlElement, xml } from '../chats/stanza';
 import { isRecord } from '../common/record';
+import { Failure, type FailureCode } from '../platform/failure';
 
 const MAX_ELEMENTS = 4000;
 const MAX_DEPTH = 32;
@@ -12,9 +13,13 @@ export interface SignalTree {
   children: (SignalTree | string)[];
 }
 
-/** Why a call could not be signalled safely; the text is for the user where it is Russian. */
-export class CallSignalSecurityError extends Error {
+/** Why a call could not be signalled safely. */
+export class CallSignalSecurityError extends Failure {
   override readonly name = 'CallSignalSecurityError';
+
+  constructor(message?: string, code: FailureCode = 'call_not_sealed') {
+    super(code, '', message);
+  }
 }
 
 export function serializeSignalTree(root: XmlElement): SignalTree {

@@ -1,4 +1,5 @@
 import { showToast } from '../kit/toast';
+import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import {
   askToReplaceKeys,
@@ -8,7 +9,7 @@ import {
   useBackupGate,
   waitBackupChoice,
 } from './backup-gate';
-import { KeysUnreadable, KeyTrouble } from './key-trouble';
+import { KeysLocked, KeysUnreadable, KeyTrouble } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import { omemoNeighbours } from './neighbours';
 import type { Publication } from './publication';
@@ -18,16 +19,6 @@ const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 2 * 60_000;
 /** How long messages wait for the keys: the user may have to say first where these come from. */
 const WAIT_FOR_KEYS_MS = 120_000;
-
-const IN_OTHER_TAB = 'OMEMO_BROWSER_ACCOUNT_IN_USE';
-/** What the lock of the keys says when they can't be had here now, however often one tries. */
-const LOCK_PROBLEMS: Readonly<Record<string, string>> = {
-  [IN_OTHER_TAB]: 'Шифрование открыто в другой вкладке. Закройте её и вернитесь сюда.',
-  OMEMO_BROWSER_LOCK_UNAVAILABLE:
-    'Браузер не поддерживает защищённое хранилище. Откройте приложение или другой браузер.',
-};
-const OTHER_PROBLEM =
-  'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.';
 
 export type StartUp = ReturnType<typeof createStartUp>;
 
@@ -97,28 +88,28 @@ export function createStartUp(
         choice = late;
         beginAgain();
       });
-      throw new Error('Не выбрано, восстановить переписку или это новое устройство');
+      throw new Failure('keys_undecided');
     }
   }
 
   function handleFailure(error: Error): void {
     appLog.error('omemo', 'init failed - encrypted sends stay queued', error);
     running = null;
-    const lockProblem = LOCK_PROBLEMS[error.message];
+    const isLocked = error instanceof KeysLocked;
     // The open question explains itself, and its answer begins again.
     const isAsked = useBackupGate.getState().gate?.isUnreadable === false;
-    if (lockProblem || isAsked) endWait();
+    if (isLocked || isAsked) endWait();
     if (isAsked) return;
     hasProblem = true;
-    showProblem(lockProblem ?? (error instanceof KeyTrouble ? error.advice : OTHER_PROBLEM));
-    if (error.message === IN_OTHER_TAB) {
+    showProblem(errorText(error instanceof KeyTrouble ? error : new Failure('keys_unreadable')));
+    if (isLocked && error.code === 'keys_in_other_tab') {
       // A tab that nobody looks at must not take the keys from one that is only loading again. And
       // who comes from a tab that is closing comes before it has let them go.
       stopLooking = onNextLook(() => {
         retryTimer = setTimeout(beginAgain, FIRST_RETRY_MS);
       });
     }
-    if (lockProblem) return;
+    if (isLocked) return;
     if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
       // Whoever waits for a message should see at least that it has come.
       endWait();

@@ -2,6 +2,7 @@ import { base64ToBytes, bytesToBase64, bytesToHex, hexToBytes } from '../common/
 import { bareJid } from '../common/jid';
 import { KEY_TYPE } from '../common/omemo-snapshot';
 import { ownValue } from '../common/record';
+import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 
@@ -82,19 +83,17 @@ export function createDeviceTrust(memory: TrustMemory) {
     return levelAt(map, key) ?? levelAt(map, String(deviceId));
   }
 
-  /** Keeps the user's choice. Fails, with a text to show, where it would trust an unknown key. */
+  /** Keeps the user's choice. Fails where it would trust an unknown key. */
   function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel): void {
     const map = memory.read();
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
     const fingerprint = seenFingerprints.get(key) ?? pin;
     if (level !== 'untrusted' && hasChangedIdentity(map, jid, deviceId)) {
-      throw new Error(
-        'Ключ устройства изменился. Подтвердите личность собеседника на другом устройстве.',
-      );
+      throw new Failure('device_key_to_confirm');
     }
     if (level === 'verified' && !fingerprint) {
-      throw new Error('Сначала загрузите отпечаток устройства.');
+      throw new Failure('device_key_unseen');
     }
     const known = pin ?? fingerprint;
     write(withoutUnpinned(map, jid, deviceId), {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useSession } from '../chats/store';
+import { errorText } from '../platform/failure';
 import type { DeviceEntry } from './device-listing';
 
 interface DeviceList {
@@ -19,7 +20,7 @@ export function useDeviceList(owner: string | null, read: () => Promise<DeviceEn
     setList((before) => ({ ...before, isLoading: true, error: '' }));
     const next = await read().then(
       (devices) => ({ devices, error: '' }),
-      (error) => ({ error: error instanceof Error ? error.message : String(error) }),
+      (error) => ({ error: errorText(error) }),
     );
     if (turn === latest.current) setList((before) => ({ ...before, ...next, isLoading: false }));
   }

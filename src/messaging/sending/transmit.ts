@@ -19,7 +19,6 @@ const NOT_READY =
   '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.';
 const NO_MEMBERS =
   '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.';
-const NOT_SEALED = '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.';
 export const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
@@ -93,10 +92,9 @@ async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElem
   const sealed = await encryption.encryptMessage(to, text, { members, messageId: id });
   if (!guard.current()) throw new Error(LINE_LOST);
   if (!sealed?.length) {
-    const reason = encryption.getLastEncryptReason();
-    // What went wrong inside has words for the log only.
-    const words = reason === 'error' ? null : encryption.getLastEncryptError();
-    throw new EncryptRefusal(reason ?? 'error', words ?? NOT_SEALED);
+    const reason = encryption.getLastEncryptReason() ?? 'error';
+    const words = encryption.getLastEncryptError();
+    throw new EncryptRefusal(reason, words ? 'explained' : 'not_sealed', words ?? '');
   }
   checkLink(message);
   if (members) checkRecipients(to, members);

@@ -139,6 +139,13 @@ export async function logInAsNew(
   await page.getByRole('button', { name: answer }).click({ timeout: LIMIT.timeout });
 }
 
+/** Takes this path in every save dialog from now on, also over an older file. */
+export function saveAs(page: Page, path: string): void {
+  page.on('dialog', (dialog) => {
+    if (dialog.type() !== 'beforeunload') void dialog.accept(path);
+  });
+}
+
 /** Ends what a test has left running, and deletes its folders. */
 export async function endAll(): Promise<void> {
   await Promise.all(

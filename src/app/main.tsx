@@ -1,11 +1,13 @@
 import { createRoot } from 'react-dom/client';
-import { getHostBridge } from '../bridge/bridge';
+import { getHostBridge, installSubstitutes } from '../bridge/bridge';
 import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
+import { platformNetFetch } from '../platform/net/net-fetch';
+import { webSaveFile } from '../platform/save-file';
 import { startShareIntake } from '../platform/share-intake';
 import { keepContactList } from '../session/stored-contacts';
 import { App } from './App';
@@ -21,6 +23,10 @@ keepContactList();
 // that logs comes after the logger's session line.
 const host = getHostBridge();
 host?.onAppFlush?.(writeBeforeQuit);
+installSubstitutes({
+  netFetch: platformNetFetch,
+  ...(detectPlatform() === 'web' && { saveFile: webSaveFile }),
+});
 
 document.documentElement.dataset.appVersion = buildVersion();
 applyShellDataset();

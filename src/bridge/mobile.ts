@@ -8,6 +8,8 @@ export interface MobileRuntime {
     minimizeApp(): Promise<void>;
   };
   Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' }): Promise<void> };
+  /** Asks servers without the limits of a page. */
+  Http?: { get(options: NativeRequest): Promise<NativeResponse> };
   /** What other apps hand over. */
   Share?: {
     addListener(
@@ -17,6 +19,21 @@ export interface MobileRuntime {
     /** The share that started the app. */
     takePending(): Promise<ReceivedShare | null | undefined>;
   };
+}
+
+export interface NativeRequest {
+  url: string;
+  connectTimeout: number;
+  readTimeout: number;
+  responseType: 'arraybuffer' | 'text' | 'json';
+  disableRedirects: boolean;
+}
+
+export interface NativeResponse {
+  status?: number;
+  headers?: Record<string, string | string[]>;
+  /** For "arraybuffer" base64 text, or a record that has it as `data`. */
+  data?: unknown;
 }
 
 export interface ReceivedShare {

@@ -1,23 +1,43 @@
+import { FetchFileError, type FetchFileOptions } from './fetched-file';
+
+/** What a page can hold in one piece. */
+const MOST_BYTES = 2 ** 31 - 1;
 const FIRST_CAPACITY = 1 << 20;
 
 /**
- * Joins pieces into one buffer, without holding them beside it. `expected` is what the sender has
- * promised, which may be wrong.
+ * Joins pieces into one buffer without holding them beside it, or hands them on. `total` is what
+ * the sender has promised, which may be wrong.
  */
-export function createByteCollector(expected: number | undefined) {
-  let bytes = new Uint8Array(expected || FIRST_CAPACITY);
-  let length = 0;
+export async function collectBytes(
+  pieces: AsyncIterable<Uint8Array<ArrayBuffer>> | Iterable<Uint8Array<ArrayBuffer>>,
+  total: number | undefined,
+  { maxBytes = MOST_BYTES, onProgress, onPiece }: FetchFileOptions = {},
+): Promise<ArrayBuffer> {
+  const tooLarge = () => new FetchFileError('too-large', 'response too large');
+  if (total && total > maxBytes) throw tooLarge();
+  const collector = onPiece ? null : createCollector(total);
+  let received = 0;
+  for await (const piece of pieces) {
+    received += piece.length;
+    if (received > maxBytes) throw tooLarge();
+    collector?.add(piece, received);
+    await onPiece?.(piece);
+    onProgress?.(received, total);
+  }
+  return collector?.finish(received) ?? new ArrayBuffer();
+}
+
+function createCollector(total: number | undefined) {
+  let bytes = new Uint8Array(total || FIRST_CAPACITY);
   return {
-    add(piece: Uint8Array): number {
-      const needed = length + piece.length;
-      if (needed > bytes.length) {
-        bytes = new Uint8Array(bytes.buffer.transfer(Math.max(needed, bytes.length * 2)));
+    add(piece: Uint8Array, newLength: number): void {
+      if (newLength > bytes.length) {
+        const capacity = Math.max(newLength, bytes.length * 2);
+        bytes = new Uint8Array(bytes.buffer.transfer(capacity));
       }
-      bytes.set(piece, length);
-      length = needed;
-      return length;
+      bytes.set(piece, newLength - piece.length);
     },
-    finish: (): ArrayBuffer =>
+    finish: (length: number): ArrayBuffer =>
       length === bytes.length ? bytes.buffer : bytes.buffer.transfer(length),
   };
 }

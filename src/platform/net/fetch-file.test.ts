@@ -1,4 +1,5 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { installSubstitutes } from '../../bridge/bridge';
 import { startFileServer, type TestFileServer } from '../testing/servers';
 import { FetchFileError, fetchFile, fetchFileDirectly } from './fetch-file';
 
@@ -69,4 +70,59 @@ it('ends when it is no longer wanted', async () => {
   const onProgress = () => controller.abort(new Error('left'));
   const fetched = fetchFile(`${url}/film`, { signal: controller.signal, onProgress });
   await expect(fetched).rejects.toThrow('left');
+});
+
+/** A host with one film in two pieces. What it is asked for stands in `asked`. */
+function setHost() {
+  const asked: string[] = [];
+  const pieces = [new Uint8Array(600_000).fill(1), new Uint8Array(300_000).fill(2)];
+  const host = {
+    platform: 'win32',
+    async fileFetchOpen(url: string) {
+      asked.push(`open ${new URL(url).pathname}`);
+      if (url.endsWith('/moved')) return { ok: false, problem: 'refused', error: 'no' };
+      return { ok: true, id: 7, status: 200, contentType: 'video/mp4', size: 900_000 };
+    },
+    async fileFetchRead(id: number) {
+      asked.push(`read ${id}`);
+      const bytes = pieces.shift();
+      // What has no end yet is waited for.
+      return bytes ? { ok: true, bytes, isLast: pieces.length === 0 } : new Promise(() => {});
+    },
+    fileFetchClose: (id: number) => asked.push(`close ${id}`),
+  };
+  Object.assign(globalThis, { ruredazidar: host });
+  installSubstitutes({});
+  onTestFinished(() => {
+    Object.assign(globalThis, { ruredazidar: undefined });
+    installSubstitutes({});
+  });
+  return asked;
+}
+
+it('takes a file from the host piece by piece', async () => {
+  const asked = setHost();
+  const { bytes, ...head } = await fetchFile('https://example.org/film');
+  expect(head).toEqual({ status: 200, contentType: 'video/mp4', via: 'bridge' });
+  const received = new Uint8Array(bytes);
+  expect([received.length, received[599_999], received[600_000]]).toEqual([900_000, 1, 2]);
+  expect(asked).toEqual(['open /film', 'read 7', 'read 7', 'close 7']);
+});
+
+it('lets the host go whenever it stops', async () => {
+  const asked = setHost();
+  const moved = fetchFile('https://example.org/moved');
+  await expect(moved).rejects.toMatchObject({ problem: 'refused' });
+  const large = fetchFile('https://example.org/film', { maxBytes: 899_999 });
+  await expect(large).rejects.toMatchObject({ problem: 'too-large' });
+  expect(asked).toEqual(['open /moved', 'open /film', 'close 7']);
+
+  const unreadable = new Error('the key doesn’t fit');
+  const onPiece = () => Promise.reject(unreadable);
+  await expect(fetchFile('https://example.org/film', { onPiece })).rejects.toBe(unreadable);
+  const leaving = new AbortController();
+  const left = fetchFile('https://example.org/film', { signal: leaving.signal });
+  leaving.abort(new Error('left'));
+  await expect(left).rejects.toThrow('left');
+  await expect.poll(() => asked.at(-1)).toBe('close 7');
 });

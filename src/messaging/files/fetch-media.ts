@@ -3,13 +3,12 @@ import { isNativeAndroid } from '../../bridge/mobile';
 import { currentAccount } from '../../chats/account';
 import { jidDomain } from '../../common/jid';
 import { appLog } from '../../platform/log';
+import { fetchFile, fetchFileDirectly } from '../../platform/net/fetch-file';
 import {
   type FetchedFile,
   FetchFileError,
   type FetchFileOptions,
-  fetchFile,
-  fetchFileDirectly,
-} from '../../platform/net/fetch-file';
+} from '../../platform/net/fetched-file';
 import type { StepKind } from '../../platform/process-journal';
 import { MAX_STORED_BYTES } from './file-size';
 import { type MediaFetchDetail, MediaFetchError } from './media-errors';

@@ -1,5 +1,5 @@
 import { Failure } from '../../platform/failure';
-import type { FetchFileError } from '../../platform/net/fetch-file';
+import type { FetchFileError } from '../../platform/net/fetched-file';
 
 const MOST_RETRIES = 6;
 const FIRST_DELAY_MS = 1000;

@@ -1,7 +1,8 @@
 import { afterEach, expect, it, onTestFinished } from 'vitest';
 import { installSubstitutes } from '../../bridge/bridge';
 import { startFileServer, type TestFileServer } from '../testing/servers';
-import { FetchFileError, fetchFile, fetchFileDirectly } from './fetch-file';
+import { fetchFile, fetchFileDirectly } from './fetch-file';
+import { FetchFileError } from './fetched-file';
 
 let server: TestFileServer | null = null;
 

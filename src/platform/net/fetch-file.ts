@@ -7,8 +7,6 @@ import { fetchThroughHost } from './host-fetch';
 import { nativeFetchFile } from './native-fetch';
 import { withPageRequest } from './page-request';
 
-export { FetchFileError };
-
 /**
  * Fetches a file of any size from a public address. Fails with a `FetchFileError`, or with the
  * signal's reason.

@@ -8,7 +8,7 @@ export interface Account {
   /** Work that goes on without a connection asks it after every wait. */
   isCurrent(): boolean;
   /** What this device keeps for the account under `key`; see `accountRecord`. */
-  record<T>(key: string, parse: (stored: unknown) => T): AccountRecord<T>;
+  record<T>(key: string, parse: (stored: unknown) => T, room?: BareJid): AccountRecord<T>;
 }
 
 type Start = ((account: Account) => void) | ((account: Account) => () => void);
@@ -52,7 +52,7 @@ function createAccount(jid: BareJid): Account {
   const account: Account = {
     jid,
     isCurrent: () => account === current,
-    record: (key, parse) => accountRecord(jid, key, parse),
+    record: (key, parse, room) => accountRecord(jid, key, parse, room),
   };
   return account;
 }

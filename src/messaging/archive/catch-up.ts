@@ -85,7 +85,7 @@ interface CatchUp {
 export async function catchUpArchive(): Promise<void> {
   const me = bareJid(useSession.getState().jid ?? '');
   const start = readMamSyncPoint(me);
-  noteFirstLook(me, !start.lastId && !start.lastTs);
+  noteFirstLook(!start.lastId && !start.lastTs);
   const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });

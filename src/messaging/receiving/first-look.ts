@@ -1,17 +1,19 @@
+import { perAccount } from '../../chats/account';
 import { serverNow } from '../../chats/server-clock';
-import { storedText } from '../../platform/stored-text';
 
-/** Notes, once, since when this device takes part in an account: nothing older was sealed for it. */
-export function noteFirstLook(account: string, isFirst: boolean): void {
-  if (storedText.read(storageKey(account))) return;
+/** Since when this device takes part in the account: nothing older was sealed for it. */
+const firstLook = perAccount(({ record }) => record('orvanta.firstLook.v1:', readTime));
+
+/** Notes the day, once. */
+export function noteFirstLook(isFirst: boolean): void {
   // Of a device that has been here for long nobody knows the day.
-  storedText.write(storageKey(account), String(isFirst ? serverNow() : 0));
+  if (firstLook().read() === null) firstLook().write(isFirst ? serverNow() : 0);
 }
 
-export function isOlderThanDevice(account: string, ts: number): boolean {
-  return ts < Number(storedText.read(storageKey(account)));
+export function isOlderThanDevice(ts: number): boolean {
+  return ts < (firstLook().read() ?? 0);
 }
 
-function storageKey(account: string): string {
-  return `orvanta.firstLook.v1:${account}`;
+function readTime(stored: unknown): number | null {
+  return typeof stored === 'number' ? stored : null;
 }

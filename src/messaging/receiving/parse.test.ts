@@ -232,8 +232,8 @@ it('passes over what a room said while the user was no member', async () => {
 });
 
 it('promises nothing for what is older than this device', async () => {
-  noteFirstLook(ME, true);
-  noteFirstLook(ME, false);
+  noteFirstLook(true);
+  noteFirstLook(false);
   opensTo(null, { getDecryptLock: () => 'not_sealed' });
   const lockAt = async (archiveTs: number, forceMine = false) =>
     (await parse(stanza(ENCRYPTED), { archiveTs, forceMine }))?.msg.lock;

@@ -117,14 +117,14 @@ function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage
 }
 
 function lockOf(
-  { stanza, me, from, isGroup }: IncomingStanza,
+  { stanza, from, isGroup }: IncomingStanza,
   { archiveTs }: UnopenedOptions,
 ): MessageLock | undefined {
   if (neighbours.encryption.getDeviceId() === null) return 'no_keys';
   const lock = neighbours.encryption.getDecryptLock(stanza);
   if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
   const line = earlierLine(from);
-  const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(me, archiveTs);
+  const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(archiveTs);
   return isOlder || (isGroup && isFirstVisit(from)) ? 'earlier' : lock;
 }
 

@@ -8,7 +8,7 @@ import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
-import { takeDeletedOffline } from './deleted-offline';
+import { deletedOffline } from './deleted-offline';
 import { type JoinOptions, joinMuc } from './join';
 import { takeMissed } from './missed';
 import { isMucSendReady, noteEntering, noteOutside, useRoomStandings } from './standing';
@@ -21,7 +21,7 @@ const RETRY_MS = 30_000;
 /** Online step: the account enters the rooms that it has noted, the open one first. */
 export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void> {
   const { client, guard } = session;
-  const deleted = takeDeletedOffline();
+  const deleted = deletedOffline().take();
   for (const room of deleted) void removeBookmark(room);
   const { rooms: all, isComplete } = await readBookmarks(client);
   if (!guard.current()) return;

@@ -6,7 +6,7 @@ import { sessionGuard } from '../../session/guard';
 import { setLocalJid, setXmpp } from '../../session/runtime';
 import { loadBookmarksAndJoin } from './autojoin';
 import { addBookmarkIfMissing, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
-import { takeDeletedOffline } from './deleted-offline';
+import { deletedOffline } from './deleted-offline';
 import { absenceFrom } from './standing';
 
 const ROOM = 'dacha@groups.household.test';
@@ -74,8 +74,8 @@ it('writes nothing over bookmarks that it could not read', async () => {
   expect(server.writes).toBe(0);
   setXmpp(null);
   await removeBookmark(ROOM);
-  expect(takeDeletedOffline()).toEqual([ROOM]);
-  expect(takeDeletedOffline()).toEqual([]);
+  expect(deletedOffline().take()).toEqual([ROOM]);
+  expect(deletedOffline().take()).toEqual([]);
 });
 
 it('asks again for the rooms that the server could not name, and takes none for left', async () => {

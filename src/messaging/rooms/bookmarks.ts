@@ -6,7 +6,7 @@ import type { XmppClient } from '../../session/client';
 import { getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { nickFromJid } from './address';
-import { noteDeletedOffline } from './deleted-offline';
+import { deletedOffline } from './deleted-offline';
 
 /** A room that the account has noted, for all its devices. */
 export interface RoomBookmark {
@@ -31,11 +31,12 @@ export function addBookmarkIfMissing(room: string, name: string, autojoin: boole
 }
 
 export function removeBookmark(room: string): Promise<void> {
+  const { note } = deletedOffline();
   return changes.run('bookmarks', async () => {
     const client = getXmpp();
     const jid = bareJid(room);
     if (!client) {
-      noteDeletedOffline(jid);
+      note(jid);
       return;
     }
     try {
@@ -44,7 +45,7 @@ export function removeBookmark(room: string): Promise<void> {
       if (others.length < entries.length) await writeStorage(client, others);
     } catch (error) {
       appLog.warn('xmpp', 'bookmark remove failed', { room: jid, error });
-      if (!isFinal(error)) noteDeletedOffline(jid);
+      if (!isFinal(error)) note(jid);
     }
     const retract = xml(
       'retract',

@@ -1,28 +1,21 @@
-import { useSession } from '../../chats/store';
+import { perAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
-import { readStoredJson, storedText } from '../../platform/stored-text';
 
-/** Keeps in mind that a room was deleted while its bookmark was out of reach. */
-export function noteDeletedOffline(room: string): void {
-  const key = storageKey();
-  if (key) storedText.write(key, JSON.stringify([...new Set([...read(key), bareJid(room)])]));
-}
+/** The rooms that the account has deleted while their bookmarks were out of reach. */
+export const deletedOffline = perAccount(({ record }) => {
+  const stored = record('orvanta.rooms.deletedOffline.v1:', readRooms);
+  return {
+    note: (room: string) => stored.write([...new Set([...stored.read(), bareJid(room)])]),
 
-/** The rooms whose bookmarks still have to go. Whoever takes them sees to it. */
-export function takeDeletedOffline(): string[] {
-  const key = storageKey();
-  if (!key) return [];
-  const rooms = read(key);
-  if (rooms.length > 0) storedText.write(key, null);
-  return rooms;
-}
+    /** The bookmarks that still have to go. Whoever takes them sees to it. */
+    take(): readonly string[] {
+      const rooms = stored.read();
+      if (rooms.length > 0) stored.write(null);
+      return rooms;
+    },
+  };
+});
 
-function read(key: string): string[] {
-  const stored = readStoredJson(storedText, key);
+function readRooms(stored: unknown): readonly string[] {
   return Array.isArray(stored) ? stored.filter((room) => typeof room === 'string') : [];
-}
-
-function storageKey(): string | null {
-  const { jid } = useSession.getState();
-  return jid && `orvanta.rooms.deletedOffline.v1:${bareJid(jid)}`;
 }

@@ -1,3 +1,4 @@
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
@@ -5,32 +6,24 @@ import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid, jidDomain } from '../../common/jid';
+import { type BareJid, bareJid, jidDomain } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { storedText } from '../../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
-import { getLocalJid, getXmpp, requireXmpp } from '../../session/runtime';
+import { getXmpp, requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { mucServiceHost } from './address';
 import { noteInvited } from './awaited';
 import { addBookmarkIfMissing } from './bookmarks';
 import { mucRoomExists, readRoomName } from './configuration';
 import { joinMuc } from './join';
-import {
-  dropInvitations,
-  type Invitation,
-  keepInvitation,
-  keptInvitations,
-} from './kept-invitations';
+import { type Invitation, keptInvitations } from './kept-invitations';
 import { absenceFrom, isOnlyForNow, useRoomStandings, whenRoomsAreKnown } from './standing';
 
 const DIRECT_INVITATION_NS = 'jabber:x:conference';
-/** The server's time is known about so well. */
-const CLOCK_DIFFERENCE_MS = 30_000;
 
 /** In which connection an invitation was followed last, by room. */
 const tries = new Map<string, SessionGuard>();
@@ -43,7 +36,7 @@ const tries = new Map<string, SessionGuard>();
 export async function inviteToRoom(room: string, person: string): Promise<void> {
   const jid = bareJid(room);
   const invitee = bareJid(person);
-  const account = bareJid(getLocalJid() ?? '');
+  const { jid: account } = currentAccount();
   const approved = readRoomRecipients(account, jid);
   // Before the room tells everybody, or the user would be asked about the person they invite.
   saveRoomRecipients(account, jid, [...approved, account, invitee]);
@@ -62,7 +55,7 @@ export async function inviteToRoom(room: string, person: string): Promise<void> 
 
 /** Takes a person out of a room; whatever is written later isn't for them. */
 export async function removeFromRoom(room: string, person: string): Promise<void> {
-  const account = bareJid(getLocalJid() ?? '');
+  const { jid: account } = currentAccount();
   await setMembership(bareJid(room), bareJid(person), 'none');
   const others = readRoomRecipients(account, room).filter((jid) => jid !== bareJid(person));
   saveRoomRecipients(account, room, others);
@@ -102,21 +95,21 @@ function readInvitation(stanza: XmlElement): Omit<Invitation, 'at'> | null {
 }
 
 function noteInvitation({ room, from }: Omit<Invitation, 'at'>, sentAt?: number): void {
-  const account = ownAccount();
-  const isPossible = jidDomain(room) === mucServiceHost() && !isCabinJid(room) && from !== account;
-  if (!isPossible || !isNew(account, room, sentAt)) {
+  const invitations = keptInvitations();
+  const isPossible =
+    jidDomain(room) === mucServiceHost() && !isCabinJid(room) && from !== currentAccount().jid;
+  if (!isPossible || !invitations.isNew(room, sentAt)) {
     appLog.info('room', 'invitation ignored', { room, from, isPossible });
     return;
   }
-  keepInvitation(account, { room, from, at: sentAt ?? serverNow() });
+  invitations.keep({ room, from, at: sentAt ?? serverNow() });
   tries.delete(room);
   followKept();
 }
 
 /** Follows the invitations of contacts. Strangers can't put anybody into a room. */
 function followKept(): void {
-  const account = ownAccount();
-  const kept = keptInvitations(account);
+  const kept = keptInvitations().all();
   if (kept.length === 0 || !useRoomStandings.getState().isComplete) return;
   const friends = useSession.getState().contacts.filter(isFriend);
   for (const { room, from } of kept) {
@@ -130,17 +123,18 @@ function followKept(): void {
   }
 }
 
-async function follow(room: string, host: Contact, guard: SessionGuard): Promise<void> {
-  const account = ownAccount();
+async function follow(room: BareJid, host: Contact, guard: SessionGuard): Promise<void> {
+  const { jid: account } = currentAccount();
+  const invitations = keptInvitations();
   const exists = await mucRoomExists(room);
   if (!guard.current()) return;
   // A new device finds old invitations in the archive, and has the room from the bookmarks. Nor may
   // they bring back a room that has vanished since.
   if (exists === false || !absenceFrom(room)) {
-    dropInvitations(account, room);
+    invitations.drop(room);
     return;
   }
-  noteAccepted(account, room);
+  invitations.noteAccepted(room);
   saveRoomRecipients(account, room, [
     ...readRoomRecipients(account, room),
     account,
@@ -150,7 +144,7 @@ async function follow(room: string, host: Contact, guard: SessionGuard): Promise
   if (!(await joinMuc(room))) {
     // The user has left since, or was removed.
     const absence = absenceFrom(room);
-    if (absence && !isOnlyForNow(absence)) dropInvitations(account, room);
+    if (absence && !isOnlyForNow(absence)) invitations.drop(room);
     if (!isListed) useSession.getState().removeChatLocal(room);
     return;
   }
@@ -161,7 +155,7 @@ async function follow(room: string, host: Contact, guard: SessionGuard): Promise
   if (name !== undefined) await addBookmarkIfMissing(room, name, true);
   // Without the bookmark the next connection would leave the account outside.
   if (!guard.current()) return;
-  dropInvitations(account, room);
+  invitations.drop(room);
   if (name === undefined) return;
   const hostName = useChatPrefs.getState().displayName(host, jid);
   showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);
@@ -170,24 +164,6 @@ async function follow(room: string, host: Contact, guard: SessionGuard): Promise
 /** Either the user or the other person has said yes to the other. */
 function isFriend({ subscription = 'none' }: Contact): boolean {
   return subscription !== 'none';
-}
-
-/** The archive repeats invitations, also to rooms that the user has left since. */
-function isNew(account: string, room: string, sentAt: number | undefined): boolean {
-  const accepted = Number(storedText.read(acceptedKey(account, room))) || 0;
-  return sentAt === undefined || sentAt > accepted + CLOCK_DIFFERENCE_MS;
-}
-
-function noteAccepted(account: string, room: string): void {
-  storedText.write(acceptedKey(account, room), String(serverNow()));
-}
-
-function ownAccount(): string {
-  return bareJid(useSession.getState().jid ?? '');
-}
-
-function acceptedKey(account: string, room: string): string {
-  return `orvanta.room.invite:${account}:${room}`;
 }
 
 async function setMembership(

@@ -1,62 +1,71 @@
+import { perAccount } from '../../chats/account';
 import { serverNow } from '../../chats/server-clock';
+import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
-import { readStoredJson, storedText } from '../../platform/stored-text';
 
+/** The server's time is known about so well. */
+const CLOCK_DIFFERENCE_MS = 30_000;
 const GOOD_FOR_MS = 30 * 24 * 3_600_000;
 /** Anybody may invite, so neither one person nor all together can fill the storage. */
 const KEPT_MAX = 50;
 const KEPT_OF_ONE_MAX = 8;
 
 export interface Invitation {
-  room: string;
-  /** Who invites, as a bare JID. */
-  from: string;
+  room: BareJid;
+  /** Who invites. */
+  from: BareJid;
   /** When, by the server's clock. */
   at: number;
 }
 
 /** The invitations that haven't led into their rooms yet, also those of earlier runs. */
-export function keptInvitations(account: string): Invitation[] {
-  const stored = readStoredJson(storedText, storageKey(account));
-  return Array.isArray(stored) ? stored.filter(isInvitation).filter(isGood) : [];
-}
+export const keptInvitations = perAccount(({ record }) => {
+  const stored = record('orvanta.room.invitations.v1:', readInvitations);
+  const accepted = (room: BareJid) => record('orvanta.room.invite:', readTime, room);
+  const all = () => stored.read().filter(isGood);
+  const store = (kept: readonly Invitation[]) => stored.write(kept.length > 0 ? kept : null);
 
-export function keepInvitation(account: string, invitation: Invitation): void {
-  if (!isGood(invitation)) return;
-  const { room, from } = invitation;
-  const others = keptInvitations(account).filter(
-    (kept) => kept.room !== room || kept.from !== from,
-  );
-  const ofOthers = others.filter((kept) => kept.from !== from);
-  const ofThisOne = others.filter((kept) => kept.from === from).slice(1 - KEPT_OF_ONE_MAX);
-  store(account, [...ofOthers, ...ofThisOne, invitation].slice(-KEPT_MAX));
-}
+  return {
+    all,
 
-/** The account is in the room now, or will never be let in. */
-export function dropInvitations(account: string, room: string): void {
-  const kept = keptInvitations(account);
-  const others = kept.filter((invitation) => invitation.room !== room);
-  if (others.length < kept.length) store(account, others);
-}
+    keep(invitation: Invitation): void {
+      if (!isGood(invitation)) return;
+      const { room, from } = invitation;
+      const others = all().filter((kept) => kept.room !== room || kept.from !== from);
+      const ofOthers = others.filter((kept) => kept.from !== from);
+      const ofThisOne = others.filter((kept) => kept.from === from).slice(1 - KEPT_OF_ONE_MAX);
+      store([...ofOthers, ...ofThisOne, invitation].slice(-KEPT_MAX));
+    },
 
-function store(account: string, invitations: readonly Invitation[]): void {
-  const text = invitations.length > 0 ? JSON.stringify(invitations) : null;
-  storedText.write(storageKey(account), text);
-}
+    /** The archive repeats invitations, also to rooms that the user has left since. */
+    isNew(room: BareJid, sentAt: number | undefined): boolean {
+      return sentAt === undefined || sentAt > accepted(room).read() + CLOCK_DIFFERENCE_MS;
+    },
+
+    noteAccepted: (room: BareJid) => accepted(room).write(serverNow()),
+
+    /** The account is in the room now, or will never be let in. */
+    drop(room: BareJid): void {
+      const kept = all();
+      const others = kept.filter((invitation) => invitation.room !== room);
+      if (others.length < kept.length) store(others);
+    },
+  };
+});
 
 function isGood({ at }: Invitation): boolean {
   return serverNow() - at < GOOD_FOR_MS;
 }
 
-function isInvitation(value: unknown): value is Invitation {
-  return (
-    isRecord(value) &&
-    typeof value.room === 'string' &&
-    typeof value.from === 'string' &&
-    typeof value.at === 'number'
-  );
+function readInvitations(stored: unknown): readonly Invitation[] {
+  if (!Array.isArray(stored)) return [];
+  return stored.filter(isRecord).flatMap(({ room, from, at }) => {
+    const isComplete =
+      typeof room === 'string' && typeof from === 'string' && typeof at === 'number';
+    return isComplete ? { room: bareJid(room), from: bareJid(from), at } : [];
+  });
 }
 
-function storageKey(account: string): string {
-  return `orvanta.room.invitations.v1:${account}`;
+function readTime(stored: unknown): number {
+  return typeof stored === 'number' ? stored : 0;
 }

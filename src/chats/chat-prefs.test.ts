@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { createChatPrefs, useChatPrefs } from './chat-prefs';
 import type { Contact } from './types';
@@ -39,7 +40,7 @@ it('sorts the own chat first, then pins, then the newest', () => {
 
 it('names a chat by what people know about it', () => {
   const mucMembers = [ME, PEER, 'c@x', 'd@x'].map(
-    (jid) => ({ jid, affiliation: 'member' }) as const,
+    (jid) => ({ jid: bareJid(jid), affiliation: 'member' }) as const,
   );
   const room: Contact = { jid: ROOM, name: 'room-7x', kind: 'group', mucMembers };
   expect(prefs().displayName(room, ME)).toBe('boris, c и ещё 1');

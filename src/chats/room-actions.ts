@@ -1,4 +1,4 @@
-import { bareJid, jidLocal, jidResource } from '../common/jid';
+import { type BareJid, bareJid, jidLocal, jidResource } from '../common/jid';
 import { ownValue, withoutKey } from '../common/record';
 import { compareNames, cutText } from '../common/text';
 import { appLog } from '../platform/log';
@@ -27,9 +27,9 @@ export interface RoomActions {
   /** Forgets who is present and who is in the call. */
   resetMucLive(room: string): void;
   /** Everybody who may read the room besides the own account, present or not. */
-  getMucMemberBareJids(room: string): string[];
+  getMucMemberBareJids(room: string): BareJid[];
   /** Who stands behind a nick, where the room tells it. */
-  resolveMucOccupantJid(room: string, nick: string): string | null;
+  resolveMucOccupantJid(room: string, nick: string): BareJid | null;
   /** The name that the room has in all clients; a subject names only rooms without one. */
   setRoomName(room: string, name: string): void;
   setRoomSubject(room: string, subject: string): void;
@@ -108,14 +108,10 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
 
     getMucMemberBareJids(room) {
-      const contact = findContact(get().contacts, room);
-      const jids = new Set<string>([
-        ...Object.values(contact?.mucOccupantJids ?? {}).map(bareJid),
-        ...(contact?.mucMembers ?? []).map((member) => bareJid(member.jid)),
-      ]);
-      jids.delete('');
-      jids.delete(bareJid(get().jid ?? ''));
-      return [...jids];
+      const { mucOccupantJids = {}, mucMembers = [] } = findContact(get().contacts, room) ?? {};
+      const people = [...Object.values(mucOccupantJids), ...mucMembers.map(({ jid }) => jid)];
+      const own = bareJid(get().jid ?? '');
+      return [...new Set(people.map(bareJid))].filter((jid) => jid !== '' && jid !== own);
     },
 
     resolveMucOccupantJid(room, nick) {

@@ -1,3 +1,5 @@
+import type { BareJid } from '../common/jid';
+
 /** State of the connection to the XMPP server, as the screens show it. */
 export type ConnState = 'idle' | 'connecting' | 'online' | 'error' | 'offline' | 'reconnecting';
 
@@ -13,8 +15,7 @@ export type MucAffiliation = 'owner' | 'admin' | 'member';
 
 /** One entry of a room's affiliation list: who belongs to the room, present or not. */
 export interface MucMember {
-  /** Lower-case bare JID. */
-  jid: string;
+  jid: BareJid;
   nick?: string;
   affiliation: MucAffiliation;
 }

@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import type { SessionGuard } from '../session/guard';
 import type { DeviceTrust } from './trust';
@@ -30,7 +31,7 @@ export interface OperationGuard {
 /** One account while it is logged in; everything that encryption keeps ends with it. */
 export interface Login {
   /** The own bare JID. */
-  readonly account: string;
+  readonly account: BareJid;
   /** This device; null until its keys are loaded. */
   deviceId: number | null;
   isOver: boolean;
@@ -40,7 +41,7 @@ export interface Login {
 }
 
 export function createLogin(
-  account: string,
+  account: BareJid,
   { getXmpp, sessionGuard }: Pick<Surroundings, 'getXmpp' | 'sessionGuard'>,
 ): Login {
   return {

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { parseXml, type XmlElement, xml } from '../chats/stanza';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
+import { bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
@@ -20,7 +21,7 @@ import { installHostStore, removeHostStore } from './testing/host-store';
 import { createWorkerClient } from './worker-client';
 
 const TEXT = 'Ужин в семь';
-const ROOM = 'family@groups.household.test';
+const ROOM = bareJid('family@groups.household.test');
 const GHOST = 4242;
 
 const devices: TestDevice[] = [];
@@ -108,7 +109,7 @@ it('opens a message only as it was sealed, and only with the keys its sender has
 });
 
 it('opens a message as often as it comes, but no old one that is passed off as new', async () => {
-  let papa = '';
+  let papa = bareJid('');
   const { phone, desk } = await startCouple(() => ({ resolveMucOccupantJid: () => papa }));
   const mama = phone.account.jid;
   papa = desk.account.jid;

@@ -2,7 +2,7 @@ import { findContact } from '../chats/contact-list';
 import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { MessageLock } from '../chats/types';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
@@ -159,10 +159,10 @@ export function createOmemoManager(surroundings: Surroundings) {
           throw new EncryptRefusal('not_ready', 'keys_not_ready');
         }
         const jid = bareJid(peer);
-        const readers = new Set<string>(members ? members.map(bareJid) : [jid]);
-        readers.delete('');
-        readers.delete(current.login.account);
-        const addressee = { jid, isGroup: members !== undefined, people: [...readers] };
+        const { account } = current.login;
+        const readers = [...new Set(members ? members.map(bareJid) : [jid])];
+        const people = readers.filter((reader) => reader !== '' && reader !== account);
+        const addressee = { jid, isGroup: members !== undefined, people };
         return await current.encryptFor(addressee, plaintext, messageId);
       } catch (error) {
         current?.startUp.noteUnreadable(error);
@@ -218,7 +218,7 @@ export const omemoManager = createOmemoManager({
 type OmemoAccount = ReturnType<typeof createAccount>;
 
 /** The parts of one login. They know each other, and everything they keep ends with it. */
-function createAccount(account: string, surroundings: Surroundings) {
+function createAccount(account: BareJid, surroundings: Surroundings) {
   const login = createLogin(account, surroundings);
   const pins = createPeerPins(login, surroundings);
   const lists = createDeviceLists(login, surroundings, pins);

@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import type { FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { DeviceLists } from './device-lists';
@@ -8,11 +9,11 @@ import type { Sessions } from './sessions';
 
 /** Whom a message is for. */
 export interface Addressee {
-  /** The peer's or the room's bare JID. */
-  jid: string;
+  /** The peer's or the room's. */
+  jid: BareJid;
   isGroup: boolean;
   /** The people besides the own account who have to be able to read it. */
-  people: readonly string[];
+  people: readonly BareJid[];
 }
 
 export interface Device {

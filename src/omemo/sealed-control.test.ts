@@ -13,8 +13,8 @@ import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/enc
 const MAMA = 'mama@household.test/desk';
 const PAPA = 'papa@household.test/phone';
 const OLYA = 'olya@household.test/tablet';
-const ROOM = 'family@groups.household.test';
-const OTHER_ROOM = 'office@groups.household.test';
+const ROOM = bareJid('family@groups.household.test');
+const OTHER_ROOM = bareJid('office@groups.household.test');
 const CABIN_MOD_NS = 'urn:orvanta:cabin-mod:0';
 const SIX_MINUTES_MS = 6 * 60_000;
 
@@ -158,14 +158,14 @@ it('opens once what another device has really encrypted', async () => {
 });
 
 it('keeps the people who may read a room in one form, and notices the others', () => {
-  saveRoomRecipients('Mama@household.test', ROOM, [PAPA, 'Olya@household.test', PAPA]);
-  const stored = ['olya@household.test', 'papa@household.test'];
-  expect(readRoomRecipients('mama@household.test', ROOM)).toEqual(stored);
-  const members = [...stored, 'Stranger@x.test/a', 'mama@household.test'];
-  expect(unapprovedRoomMembers(MAMA, ROOM, members)).toEqual(['stranger@x.test']);
-  const tooMany = Array.from({ length: 257 }, (_, index) => `user${index}@household.test`);
-  expect(() => saveRoomRecipients('mama@household.test', ROOM, tooMany)).toThrow();
-  expect(readRoomRecipients('mama@household.test', ROOM)).toEqual(stored);
+  const [mama, papa, olya] = [bareJid(MAMA), bareJid(PAPA), bareJid(OLYA)];
+  const stranger = bareJid('stranger@x.test');
+  saveRoomRecipients(mama, ROOM, [papa, olya, papa]);
+  expect(readRoomRecipients(mama, ROOM)).toEqual([olya, papa]);
+  expect(unapprovedRoomMembers(mama, ROOM, [olya, papa, stranger, mama])).toEqual([stranger]);
+  const tooMany = Array.from({ length: 257 }, (_, index) => bareJid(`user${index}@household.test`));
+  expect(() => saveRoomRecipients(mama, ROOM, tooMany)).toThrow();
+  expect(readRoomRecipients(mama, ROOM)).toEqual([olya, papa]);
 });
 
 /** One page plays all parts: this is the account that is logged in from now on. */

@@ -5,7 +5,7 @@ import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
-import { bareJid, jidResource } from '../common/jid';
+import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
 import { Failure } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
@@ -239,12 +239,12 @@ function isAddressedTo({ recipient, from, type, room }: ControlContext, to: unkn
 }
 
 /** The person behind an address; in a room only somebody whom the user lets read it. */
-export function resolveControlSender(jid: string): string | null {
+export function resolveControlSender(jid: string): BareJid | null {
   const room = findRoom(jid);
   if (!room) return bareJid(jid);
   const person = useSession.getState().resolveMucOccupantJid(room.jid, jidResource(jid));
   const account = bareJid(getLocalJid() ?? '');
-  return person && isApprovedRoomRecipient(account, room.jid, person) ? bareJid(person) : null;
+  return person && isApprovedRoomRecipient(account, bareJid(room.jid), person) ? person : null;
 }
 
 function knownMembers(room: Contact): string[] {

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { NS, parseXml, xml } from '../chats/stanza';
+import { bareJid } from '../common/jid';
 import { createXmppClient, StanzaTooLong, type XmppClient } from './client';
 import {
   householdAccounts,
@@ -65,7 +66,9 @@ it('tells a refused login from a server that is not there', async () => {
 
 it('logs in with letters of any alphabet, also over an open line', async () => {
   const server = await startServer();
-  const account = { user: 'бабушка', password: 'пирог с вишней €', domain: server.domain, jid: '' };
+  const { domain } = server;
+  const jid = bareJid(`бабушка@${domain}`);
+  const account = { user: 'бабушка', password: 'пирог с вишней €', domain, jid };
   await server.addAccount(account.user, account.password);
   for (const wsUrl of [server.wsUrl, server.plainWsUrl]) {
     const client = makeClient({ ...account, wsUrl });

@@ -1,5 +1,6 @@
 // For tests only: accounts and servers of the real kind.
 import { xml } from '../chats/stanza';
+import { type BareJid, bareJid } from '../common/jid';
 import { callHousehold } from '../platform/testing/servers';
 import { createXmppClient, type XmppClient } from './client';
 import { ROSTER_NS } from './roster';
@@ -8,7 +9,7 @@ export interface TestAccount {
   user: string;
   password: string;
   domain: string;
-  jid: string;
+  jid: BareJid;
   /** Goes into the setting of the server's address. */
   wsUrl: string;
 }
@@ -103,5 +104,5 @@ async function addAccount(server: TestServer, name: string): Promise<TestAccount
   const password = crypto.randomUUID();
   await server.addAccount(user, password);
   const { domain, wsUrl } = server;
-  return { user, password, domain, jid: `${user}@${domain}`, wsUrl };
+  return { user, password, domain, jid: bareJid(`${user}@${domain}`), wsUrl };
 }

@@ -1,5 +1,6 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
+import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
@@ -76,8 +77,8 @@ export function deleteChat(jid: string): void {
 
 /** The user has looked at the people of a room and knows them all. */
 export function approveMembers(room: string): void {
-  const { jid, getMucMemberBareJids } = useSession.getState();
-  saveRoomRecipients(bareJid(jid ?? ''), room, getMucMemberBareJids(room));
+  const members = useSession.getState().getMucMemberBareJids(room);
+  saveRoomRecipients(currentAccount().jid, bareJid(room), members);
 }
 
 /** Who asks to become a contact. */

@@ -1,4 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
+import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -20,15 +21,14 @@ export function RoomRecipientsReview({ room }: { room: string }) {
   if (!isNeeded) return null;
 
   function approve() {
-    const { jid, getMucMemberBareJids } = useSession.getState();
-    const members = getMucMemberBareJids(room);
+    const members = useSession.getState().getMucMemberBareJids(room);
     if (!isSame(members, shown ?? [])) {
       setShown(null);
       showToast('Участники изменились. Проверьте список ещё раз.');
       return;
     }
     try {
-      saveRoomRecipients(bareJid(jid ?? ''), room, members);
+      saveRoomRecipients(currentAccount().jid, bareJid(room), members);
       setShown(null);
     } catch (error) {
       appLog.warn('omemo', 'room recipients not saved', error);

@@ -3,6 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { newStanzaId, randomBase36, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { getXmpp } from '../../session/runtime';
@@ -33,7 +34,7 @@ export function countMyCreatedRooms(contacts = useSession.getState().contacts) {
  * Makes a room, or enters the one that has this name already, and notes it for all devices. Gives
  * its JID.
  */
-export async function createMucRoom(name: string, kind: RoomKind = 'group'): Promise<string> {
+export async function createMucRoom(name: string, kind: RoomKind = 'group'): Promise<BareJid> {
   const title = name.trim();
   if (!title) throw new Failure('room_untitled');
   const { groups, channels } = countMyCreatedRooms();
@@ -61,7 +62,7 @@ export async function createMucRoom(name: string, kind: RoomKind = 'group'): Pro
 async function enterFirstFree(name: string, kind: RoomKind) {
   const host = mucServiceHost();
   const local = localPartOf(name);
-  const rooms = [`${local}@${host}`, `${local}-${randomBase36(6)}@${host}`];
+  const rooms = [local, `${local}-${randomBase36(6)}`].map((part) => bareJid(`${part}@${host}`));
   for (const room of rooms) {
     const isListed = findContact(useSession.getState().contacts, room) !== undefined;
     let isNew = false;

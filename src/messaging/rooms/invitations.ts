@@ -56,9 +56,11 @@ export async function inviteToRoom(room: string, person: string): Promise<void> 
 /** Takes a person out of a room; whatever is written later isn't for them. */
 export async function removeFromRoom(room: string, person: string): Promise<void> {
   const { jid: account } = currentAccount();
-  await setMembership(bareJid(room), bareJid(person), 'none');
-  const others = readRoomRecipients(account, room).filter((jid) => jid !== bareJid(person));
-  saveRoomRecipients(account, room, others);
+  const jid = bareJid(room);
+  const member = bareJid(person);
+  await setMembership(jid, member, 'none');
+  const others = readRoomRecipients(account, jid).filter((other) => other !== member);
+  saveRoomRecipients(account, jid, others);
 }
 
 /** Whether the stanza is an invitation to a room. One from a contact is followed without asking. */

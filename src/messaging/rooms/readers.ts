@@ -1,4 +1,6 @@
+import { currentAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
 import { unapprovedRoomMembers } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { fetchMucRoster } from './members';
@@ -23,7 +25,7 @@ export function checkPresence(room: string): void {
 }
 
 /** Everybody who has to be able to read what is written to the room now, present or not. */
-export async function getMucOmemoRecipients(room: string): Promise<string[]> {
+export async function getMucOmemoRecipients(room: string): Promise<BareJid[]> {
   checkPresence(room);
   if (membersAgeMs(room) > MEMBERS_KEPT_MS) await fetchMucRoster(room);
   return useSession.getState().getMucMemberBareJids(room);
@@ -36,7 +38,8 @@ export function checkRecipients(room: string, recipients: readonly string[]): vo
   throw new Failure('members_changed');
 }
 
-export function unapprovedIn(room: string): string[] {
-  const { jid, getMucMemberBareJids } = useSession.getState();
-  return jid ? unapprovedRoomMembers(jid, room, getMucMemberBareJids(room)) : [];
+export function unapprovedIn(room: string): BareJid[] {
+  const { jid: account } = currentAccount();
+  const members = useSession.getState().getMucMemberBareJids(room);
+  return account ? unapprovedRoomMembers(account, bareJid(room), members) : [];
 }

@@ -170,7 +170,7 @@ it('goes on behind a message that never opens', async () => {
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['1']), LIMIT);
   const archiveId = messagesWith(papa)[0]?.stanzaIds?.[0]?.id;
-  await vi.waitFor(() => expect(readMamSyncPoint(mama.jid).lastId).toBe(archiveId), LIMIT);
+  await vi.waitFor(() => expect(readMamSyncPoint().lastId).toBe(archiveId), LIMIT);
   await tablet.stop();
 });
 
@@ -252,10 +252,10 @@ it('finds what was missed when the archive has dropped the last known message', 
   const tablet = await connectPeer(mama, 'tablet');
   await logIn(mama);
   await say('1');
-  const isNoted = () => readMamSyncPoint(mama.jid).lastId !== undefined;
+  const isNoted = () => readMamSyncPoint().lastId !== undefined;
   await vi.waitFor(() => expect(isNoted()).toBe(true), LIMIT);
+  const point = { ...readMamSyncPoint(), lastId: 'dropped' };
   await leave();
-  const point = { ...readMamSyncPoint(mama.jid), lastId: 'dropped' };
   localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
   await say('2');
   await logIn(mama);

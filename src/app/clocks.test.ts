@@ -6,7 +6,6 @@ import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { withoutFutureTimes } from '../messaging/archive/future-times';
 import { flushLocalHistoryNow } from '../messaging/archive/history';
-import { readMamSyncPoint } from '../messaging/archive/sync-point';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { toggleReaction } from '../messaging/sending/reactions';
 import { startDevice } from '../omemo/testing/devices';
@@ -132,8 +131,9 @@ it('recovers from dates that are still to come', async () => {
     .map((message, at) => ({ ...message, ts: at === 1 ? future : message.ts + DAY_MS }));
   host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
   useChatPrefs.getState().patch(papa.jid, { readUpToTs: future, lastTs: future });
-  const point = { ...readMamSyncPoint(mama.jid), lastTs: future };
-  localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
+  const pointKey = `ruredazidar-mam-sync:${mama.jid}`;
+  const point = JSON.parse(localStorage.getItem(pointKey) ?? '{}');
+  localStorage.setItem(pointKey, JSON.stringify({ ...point, lastTs: future }));
 
   // The archive knows whole seconds only.
   await new Promise((resolve) => setTimeout(resolve, 1000));

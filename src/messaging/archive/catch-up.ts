@@ -1,13 +1,13 @@
 import { isUnreadFor, isViewed } from '../../alerts/incoming-message';
 import { getBridge } from '../../bridge/bridge';
-import { perAccount } from '../../chats/account';
+import { currentAccount, perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, StanzaIdRef } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { encryptedElement } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
@@ -54,7 +54,7 @@ const memory = perAccount(() => ({ isComplete: false }));
 
 /** How far one connection has come with what was missed before it. */
 interface CatchUp {
-  me: string;
+  me: BareJid;
   guard: SessionGuard;
   /** Whatever was there by then has been fetched when the catch-up ends. */
   beganAt: number;
@@ -83,8 +83,8 @@ interface CatchUp {
  * left after that follows by itself.
  */
 export async function catchUpArchive(): Promise<void> {
-  const me = bareJid(useSession.getState().jid ?? '');
-  const start = readMamSyncPoint(me);
+  const { jid: me } = currentAccount();
+  const start = readMamSyncPoint();
   noteFirstLook(!start.lastId && !start.lastTs);
   const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
@@ -109,17 +109,17 @@ export async function catchUpArchive(): Promise<void> {
 }
 
 async function goOn(catchUp: CatchUp): Promise<void> {
-  const { me, guard } = catchUp;
+  const { guard } = catchUp;
   const pauseMs = await takePages(catchUp);
   applyPendingDisplayedSync();
   const { isFrozen, pages, added, unread } = catchUp;
   appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
-  void noteCatchUpEnd(me, pauseMs === null && !isFrozen);
+  void noteCatchUpEnd(pauseMs === null && !isFrozen);
   if (pauseMs === null) {
     memory().isComplete = true;
     // Also when there was nothing: what comes next is the first that this device misses.
     advance(catchUp, '', catchUp.beganAt);
-    void advanceMamSyncPoint(me, catchUp.point);
+    void advanceMamSyncPoint(catchUp.point);
     return;
   }
   setTimeout(() => {
@@ -186,7 +186,7 @@ async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise
   }
   for (const apply of later) apply();
   if (last) advance(catchUp, last, undefined);
-  void advanceMamSyncPoint(me, catchUp.point);
+  void advanceMamSyncPoint(catchUp.point);
 }
 
 /** Takes in one message. What changes others comes `later`, when all of the page are stored. */

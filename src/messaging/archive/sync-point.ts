@@ -1,8 +1,7 @@
+import { currentAccount, perAccount } from '../../chats/account';
 import { isFuture } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
-import { bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
-import { readStoredJson, storedText } from '../../platform/stored-text';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { stanzaIdsOf } from '../receiving/stanza-readers';
 import { isHistoryStored } from './history';
@@ -30,35 +29,32 @@ interface Connection {
   end(): void;
 }
 
+const storedPoint = perAccount(({ record }) => record('ruredazidar-mam-sync:', readPoint));
 let connection: Connection | null = null;
 
-export function readMamSyncPoint(account: string): MamSyncPoint {
-  const stored = readStoredJson(storedText, storageKey(account));
-  if (!isRecord(stored)) return {};
-  const { lastId, lastTs } = stored;
-  return {
-    ...(typeof lastId === 'string' && lastId && { lastId }),
-    // With a time that is still to come, nothing would be new any more.
-    ...(typeof lastTs === 'number' && !isFuture(lastTs) && { lastTs }),
-  };
+export function readMamSyncPoint(stored = storedPoint()): MamSyncPoint {
+  const { lastTs, ...point } = stored.read();
+  // With a time that is still to come, nothing would be new any more.
+  return lastTs === undefined || isFuture(lastTs) ? point : { ...point, lastTs };
 }
 
 /**
  * Moves the point forward once everything that has been taken in until now is on the disk. What a
  * crash takes along is then fetched again.
  */
-export async function advanceMamSyncPoint(account: string, update: MamSyncPoint): Promise<void> {
+export async function advanceMamSyncPoint(update: MamSyncPoint): Promise<void> {
+  const stored = storedPoint();
   if (!(await isHistoryStored())) return;
-  const point = mergeMamSyncPoint(readMamSyncPoint(account), update);
-  if (point.lastId || point.lastTs) storedText.write(storageKey(account), JSON.stringify(point));
+  const point = mergeMamSyncPoint(readMamSyncPoint(stored), update);
+  if (point.lastId || point.lastTs) stored.write(point);
 }
 
 /** A live message. Behind it there may be older ones that this connection has yet to fetch. */
-export function noteLiveMessage(account: string, message: XmlElement, lastTs: number): void {
-  const point: MamSyncPoint = { lastId: archiveStanzaId(message, account), lastTs };
+export function noteLiveMessage(message: XmlElement, lastTs: number): void {
+  const point: MamSyncPoint = { lastId: archiveStanzaId(message), lastTs };
   const current = currentConnection();
   if (current.isFrozen) return;
-  if (current.isComplete) void advanceMamSyncPoint(account, point);
+  if (current.isComplete) void advanceMamSyncPoint(point);
   else current.held = mergeMamSyncPoint(current.held, point);
 }
 
@@ -68,12 +64,12 @@ export function freezeSyncPoint(): void {
 }
 
 /** The catch-up of this connection has ended; `isComplete` when nothing is missing any more. */
-export async function noteCatchUpEnd(account: string, isComplete: boolean): Promise<void> {
+export async function noteCatchUpEnd(isComplete: boolean): Promise<void> {
   const current = currentConnection();
   current.end();
-  if (!isComplete || !(await isHistoryStored())) return;
+  if (!isComplete || !(await isHistoryStored()) || !current.guard.current()) return;
   current.isComplete = true;
-  await advanceMamSyncPoint(account, current.held);
+  await advanceMamSyncPoint(current.held);
 }
 
 /** Resolves when the first round of this connection's catch-up is over, whatever its outcome. */
@@ -102,10 +98,14 @@ function mergeMamSyncPoint(stored: MamSyncPoint, update: MamSyncPoint): MamSyncP
 }
 
 /** The id under which the account's own archive keeps a message; others' ids mean nothing there. */
-function archiveStanzaId(message: XmlElement, account: string): string | undefined {
-  return stanzaIdsOf(message)?.find(({ by }) => by === bareJid(account))?.id;
+function archiveStanzaId(message: XmlElement): string | undefined {
+  return stanzaIdsOf(message)?.find(({ by }) => by === currentAccount().jid)?.id;
 }
 
-function storageKey(account: string): string {
-  return `ruredazidar-mam-sync:${bareJid(account)}`;
+function readPoint(stored: unknown): MamSyncPoint {
+  const { lastId, lastTs } = isRecord(stored) ? stored : {};
+  return {
+    ...(typeof lastId === 'string' && lastId && { lastId }),
+    ...(typeof lastTs === 'number' && { lastTs }),
+  };
 }

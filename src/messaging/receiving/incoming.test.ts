@@ -76,7 +76,7 @@ it('changes a message that is still being fetched when its edit and reaction com
   arrive(`type="chat" from="${PEER}/phone" id="r1"`, reaction);
   await messagesTakenIn();
   session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'первый', ts: 1, mine: false });
-  await noteCatchUpEnd(ME, true);
+  await noteCatchUpEnd(true);
   const changed = { body: 'исправлен', reactions: { '🔥': [PEER] } };
   await vi.waitFor(() => expect(messages()).toMatchObject([changed]));
 });
@@ -133,8 +133,8 @@ it('believes a date only from who has kept the message', async () => {
   setXmpp({ iqCaller: { request } } as unknown as XmppClient);
   await compareClocks();
   setXmpp(null);
-  await advanceMamSyncPoint(ME, { lastTs: Date.parse('2025-01-01') });
-  await noteCatchUpEnd(ME, false);
+  await advanceMamSyncPoint({ lastTs: Date.parse('2025-01-01') });
+  await noteCatchUpEnd(false);
   const cases: [string, string, string?][] = [
     [`type="chat" from="${PEER}/phone"`, delay(PEER, april)],
     [`type="chat" from="${PEER}/phone"`, delay('household.test', april)],

@@ -134,7 +134,7 @@ function readKeptSince(message: XmlElement, me: string): number | undefined {
   if (stamp === undefined || message.attrs.type === 'groupchat') return stamp;
   // Servers let senders write such stamps in their name. But what a server has kept came after the
   // last message that this device got.
-  const { lastTs = 0 } = readMamSyncPoint(me);
+  const { lastTs = 0 } = readMamSyncPoint();
   return stamp + STAMP_PRECISION_MS > lastTs ? stamp : undefined;
 }
 
@@ -194,7 +194,7 @@ function applyReactions({ message, isGroup, peer }: Arrival): void {
 }
 
 async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {
-  const { message, me, isGroup, peer, keptSince, guard } = arrival;
+  const { message, isGroup, peer, keptSince, guard } = arrival;
   // Others on that line may have got lost, and the room's archive has them all.
   if (isGroup && !guard.current()) return;
   const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
@@ -207,7 +207,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();
-    else if (guard.current()) noteLiveMessage(me, message, msg.ts);
+    else if (guard.current()) noteLiveMessage(message, msg.ts);
   }
   // A newcomer too many must not hear that it has arrived.
   if (!findContact(useSession.getState().contacts, peer)) return;

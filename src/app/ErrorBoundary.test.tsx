@@ -7,22 +7,19 @@ function Broken({ error }: { error: Error }): never {
   throw error;
 }
 
-it.each([
-  ['Планета упала', 'Планета упала'],
-  ['', 'Неизвестная ошибка'],
-])('shows a crash screen for the error "%s" and remembers it', async (message, shown) => {
+it('shows a crash screen in plain words, and remembers what was wrong', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const container = document.createElement('div');
   document.body.append(container);
   const root = createRoot(container);
-  const error = new Error(message);
+  const error = new TypeError('x is not a function');
   root.render(
     <ErrorBoundary>
       <Broken error={error} />
     </ErrorBoundary>,
   );
-  await vi.waitFor(() => expect(container.textContent).toContain(shown));
-  expect(container.textContent).toContain('Перезапустить');
+  await vi.waitFor(() => expect(container.textContent).toContain('Перезапустить'));
+  expect(container.textContent).not.toMatch(/[a-z]/i);
   expect(readLastCrashText()).toContain(error.stack ?? '');
   root.unmount();
 });

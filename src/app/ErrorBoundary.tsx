@@ -35,7 +35,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
           <Icon name="satellite" size={36} />
         </span>
         <h1>Что-то пошло не так</h1>
-        <p>{failure.message || 'Неизвестная ошибка'}</p>
+        <p>Переписка на месте. Перезапустите приложение.</p>
         <Button kind="primary" onClick={() => location.reload()}>
           Перезапустить
         </Button>

@@ -70,17 +70,16 @@ describe('sendProblemReport', () => {
   });
 
   it.each([
-    [429, 'любой ответ', 'Отчётов пришло слишком много, попробуйте позже'],
-    [500, 'x'.repeat(300), `сервер ответил 500: ${'x'.repeat(120)}`],
-    [500, '', 'сервер ответил 500'],
-  ])('explains a refusal with status %i', async (status, answer, error) => {
-    makeEndpoint(status, answer);
+    [429, 'Отчётов пришло слишком много, попробуйте позже'],
+    [502, 'сервер ответил 502'],
+  ])('explains a refusal with status %i', async (status, error) => {
+    makeEndpoint(status, '<h1>Bad Gateway</h1>');
     expect(await sendProblemReport(request)).toEqual({ ok: false, error });
   });
 
   it('answers also when the network is gone', async () => {
     vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
-    const error = 'нет связи с сервером (Failed to fetch)';
+    const error = 'нет связи с сервером';
     expect(await sendProblemReport(request)).toEqual({ ok: false, error });
   });
 });

@@ -8,6 +8,7 @@ const REPORT_LOG_LINES = 1500;
 const REPORT_MAX_BYTES = 400_000;
 const CUT_RESERVE_BYTES = 200;
 const ANSWER_LENGTH = 120;
+const TOO_OFTEN = 'Отчётов пришло слишком много, попробуйте позже';
 
 const REPORT_KINDS = {
   call: 'Звонок',
@@ -47,12 +48,14 @@ export async function sendProblemReport(
       appLog.info('net', 'отчёт отправлен', { kind: request.kind });
       return { ok: true };
     }
-    appLog.warn('net', 'отчёт не отправлен', { status: response.status });
-    return { ok: false, error: await describeRefusal(response) };
+    const { status } = response;
+    const answer = await response.text().catch(() => '');
+    appLog.warn('net', 'отчёт не отправлен', { status, answer: answer.slice(0, ANSWER_LENGTH) });
+    const isTooOften = status === 429;
+    return { ok: false, error: isTooOften ? TOO_OFTEN : `сервер ответил ${status}` };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    appLog.warn('net', 'отчёт не ушёл', message);
-    return { ok: false, error: `нет связи с сервером (${message})` };
+    appLog.warn('net', 'отчёт не ушёл', error);
+    return { ok: false, error: 'нет связи с сервером' };
   }
 }
 
@@ -104,11 +107,4 @@ function cutToBytes(text: string, maxBytes: number): string {
   if (encoder.encode(text).length <= maxBytes) return text;
   const { read } = encoder.encodeInto(text, new Uint8Array(maxBytes - CUT_RESERVE_BYTES));
   return `${text.slice(0, read)}\n…дальше обрезано, отчёт был слишком длинным`;
-}
-
-async function describeRefusal(response: Response): Promise<string> {
-  if (response.status === 429) return 'Отчётов пришло слишком много, попробуйте позже';
-  const answer = await response.text().catch(() => '');
-  const refusal = `сервер ответил ${response.status}`;
-  return answer ? `${refusal}: ${answer.slice(0, ANSWER_LENGTH)}` : refusal;
 }

@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/IconButton';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { detectPlatform } from '../../platform/detect';
+import { errorText } from '../../platform/failure';
 import { kickReconnect } from '../../session/connection';
 import { formatStatusTime, type StatusJournal } from '../../session/status/journal';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
@@ -172,7 +173,7 @@ function useConnectionCheck() {
       const isFine = bad + warn === 0;
       note('check', `Проверка: ${isFine ? 'всё в порядке' : `плохо ${bad}, внимание ${warn}`}`);
     } catch (error) {
-      note('check', `Проверка не прошла: ${error instanceof Error ? error.message : error}`);
+      note('check', `Проверка не прошла: ${errorText(error)}`);
     } finally {
       setChecking(false);
     }

@@ -1,5 +1,6 @@
 import { showToast } from '../../kit/toast';
 import { omemoManager } from '../../omemo/manager';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 
@@ -16,7 +17,7 @@ export async function toggleHeaderLock(): Promise<void> {
     patch({ omemoEnabled: wasOn });
   } catch (error) {
     appLog.warn('omemo', 'toggle failed', error);
-    showToast(`OMEMO: ${error instanceof Error ? error.message : error}`);
+    showToast(`OMEMO: ${errorText(error)}`);
     patch({ omemoEnabled: false });
   }
 }

@@ -16,13 +16,12 @@ const LAST_LINES = 800;
 const LAST_MESSAGES = 120;
 const TIME_LENGTH = '2024-05-15T12-00-00'.length;
 
-type ExportResult =
-  { ok: true; via: 'saveFile' | 'clipboard' } | { ok: false; via: 'none'; error: string };
+type ExportResult = { ok: true; via: 'saveFile' | 'clipboard' } | { ok: false; via: 'none' };
 
 /** Hands the user a file for whoever helps with this chat: what happened, never what was said. */
 export async function exportChatLog(peer: string): Promise<void> {
   const result = await saveChatLogDump(buildChatLogDump(peer), peer, 'CHAT_LOG_EXPORT');
-  if (!result.ok) showToast(result.error || 'Не удалось выгрузить лог');
+  if (!result.ok) showToast('Не удалось выгрузить лог');
   else if (result.via === 'saveFile') showToast('Лог сохранён. Пришлите этот файл.');
   else showToast('Лог скопирован. Вставьте его в чат со мной.');
 }
@@ -72,9 +71,9 @@ async function saveChatLogDump(text: string, peer: string, marker: string): Prom
     appLog.warn('ui', 'chat log not saved as a file', error);
   }
   const copied = await createPlatform().clipboard.writeText(text);
-  return copied.ok
-    ? { ok: true, via: 'clipboard' }
-    : { ok: false, via: 'none', error: copied.message ?? '' };
+  if (copied.ok) return { ok: true, via: 'clipboard' };
+  appLog.warn('ui', 'chat log not copied', { reason: copied.message });
+  return { ok: false, via: 'none' };
 }
 
 export function chatLogFileName(peer: string, time: Date): string {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { neighbours, provideMessagingNeighbours } from '../messaging/neighbours';
+import { omemoManager } from '../omemo/manager';
 import { connectPeer, householdAccounts } from '../session/testing';
 import {
   addContact,
@@ -57,18 +57,13 @@ it('sends nothing that somebody could not read who has joined in the meantime', 
   await inviteToRoom(room, papa.jid);
   await vi.waitFor(() => expect(contactOf(room)?.mucOccupants).toHaveLength(2), LIMIT);
 
-  const { encryption } = neighbours;
-  provideMessagingNeighbours({
-    encryption: {
-      ...encryption,
-      async encryptMessage(...message) {
-        const sealed = await encryption.encryptMessage(...message);
-        await inviteToRoom(room, baba.jid);
-        await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(3), LIMIT);
-        return sealed;
-      },
-    },
-  });
+  const { encryptMessage } = omemoManager;
+  omemoManager.encryptMessage = async (...message) => {
+    const sealed = await encryptMessage(...message);
+    await inviteToRoom(room, baba.jid);
+    await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(3), LIMIT);
+    return sealed;
+  };
   const sending = sendChatMessage(room, 'Всем привет', { queue: false });
   await expect(sending).rejects.toThrow('Список участников изменился');
   frame.remove();

@@ -13,7 +13,7 @@ import {
   type TestAccount,
   type TestLink,
 } from '../session/testing';
-import { joinFeatures } from './wiring';
+import { fillPlan } from './plan';
 
 const CONTACTS = 200;
 const LATENCY_MS = 100;
@@ -29,7 +29,7 @@ beforeAll(async () => {
   }));
   await server.addContacts(mama.user, people);
   link = await server.openLink({ latencyMs: LATENCY_MS });
-  joinFeatures();
+  fillPlan();
 });
 
 figure('login', {

@@ -13,9 +13,9 @@ import { keepContactList } from '../session/stored-contacts';
 import { App } from './App';
 import { writeBeforeQuit } from './before-quit';
 import { ErrorBoundary } from './ErrorBoundary';
-import { joinFeatures } from './wiring';
+import { fillPlan } from './plan';
 
-joinFeatures();
+fillPlan();
 initLocalHistory();
 keepContactList();
 

@@ -1,9 +1,9 @@
 import { bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
 import { conversationKey, messagesIn } from './conversation';
-import { sessionHooks } from './hooks';
 import type { MessageIndex } from './message-index';
 import { placeOf } from './message-order';
 import { mirrorToPrefs, storedReadState } from './mirror';
@@ -15,6 +15,7 @@ import {
   noReturnEntry,
   removeNoReturn,
 } from './no-return';
+import { chatsPlan } from './plan';
 import type { RemovedContacts } from './removed-contacts';
 import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
@@ -248,10 +249,7 @@ export function contactActions(
       const { jid: account, contacts, messages, activeJid } = get();
       const contact = findContact(contacts, jid);
       const room = bareJid(jid);
-      if (isRoom(contact)) {
-        const { leaveMuc, removeBookmark } = sessionHooks;
-        void Promise.allSettled([leaveMuc, removeBookmark].map(async (ask) => ask(room)));
-      }
+      if (isRoom(contact)) void runSteps(chatsPlan.roomLeft, room);
       const others = contacts.filter((other) => other !== contact);
       if (!account) {
         if (contact) change({ contacts: others });
@@ -261,11 +259,10 @@ export function contactActions(
         removed.remember(contact);
         addNoReturn(account, jid, noReturnBoundary(messagesIn(get(), jid), contact.lastTs));
         // The chat itself may come back, with a new message or a click, but not what was said in it.
-        sessionHooks.forgetChat(room);
+        void runSteps(chatsPlan.pastForgotten, room);
         mirrorToPrefs((prefs) => prefs.setReadState(room, { unread: 0 }));
       }
-      sessionHooks.dropQueuedChat(room);
-      sessionHooks.deleteChatHistory(room);
+      void runSteps(chatsPlan.chatEmptied, room);
       change({
         contacts: contact ? others : contacts,
         messages: withoutKey(messages, conversationKey(account, jid)),

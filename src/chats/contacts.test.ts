@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useChatPrefs } from './chat-prefs';
-import { provideSessionHooks } from './hooks';
 import { noReturnAt } from './no-return';
+import { chatsPlan } from './plan';
 import { useSession } from './store';
 import type { ChatMessage, Contact } from './types';
 
@@ -144,7 +144,7 @@ it('removes people who left the roster, and nobody else', () => {
 
 it('forgets who is in a room when the line is gone', async () => {
   let retries = 0;
-  provideSessionHooks({ retryPendingMucDecrypt: async () => ++retries });
+  chatsPlan.occupantsNamed = [() => ++retries];
   session().setMucOccupant(ROOM, 'Боря', true, `${PEER}/phone`);
   session().setMucOccupant(ROOM, 'constructor', true);
   session().setMucJoined(ROOM, true);

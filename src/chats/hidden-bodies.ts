@@ -1,9 +1,8 @@
-import { sessionHooks } from './hooks';
 import { messageIds } from './message-ids';
+import { MESSAGE_RECOVERY_PREFIX, readRecoveryContent } from './recovery-content';
 import { isSealedControlJson } from './sealed-control-json';
 import type { ChatMessage, StanzaIdRef } from './types';
 
-export const MESSAGE_RECOVERY_PREFIX = 'urn:orvanta:message-recovery:1\n';
 export const MESSAGE_ACTION_PREFIX = 'urn:orvanta:message-action:1\n';
 export const ROOM_INVITE_PREFIX = 'urn:orvanta:room-invite:1\n';
 
@@ -42,7 +41,7 @@ export function isHiddenServiceBody(body: unknown, origin: BodyOrigin = {}): boo
   return (
     recoveryKind !== null &&
     origin.encrypted === true &&
-    sessionHooks.readRecoveryContent(MESSAGE_RECOVERY_PREFIX + body)?.type === recoveryKind
+    readRecoveryContent(MESSAGE_RECOVERY_PREFIX + body)?.type === recoveryKind
   );
 }
 

@@ -1,9 +1,9 @@
 import { bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
+import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
 import { conversationKey, messageKey, messagesIn } from './conversation';
 import { isHiddenMessage, withoutHiddenMessages } from './hidden-bodies';
-import { sessionHooks } from './hooks';
 import { mediaOfText } from './media-kind';
 import { mergeDuplicateMessage } from './merge-message';
 import { messageIds } from './message-ids';
@@ -12,6 +12,7 @@ import { insertInOrder, replaceInOrder } from './message-order';
 import { mirrorToPrefs } from './mirror';
 import { withNewestMessage } from './newest-message';
 import { noReturnEntry, noReturnVerdict, removeNoReturn } from './no-return';
+import { chatsPlan } from './plan';
 import { previewOf } from './preview';
 import { reactionsOf, withReactions } from './reaction-sets';
 import type { ReaderCache } from './readers';
@@ -19,6 +20,7 @@ import type { RemovedContacts } from './removed-contacts';
 import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
 import type { ChatMessage, MessageMap, ReceiptState } from './types';
+import { isUnconfirmed } from './unconfirmed';
 
 const RECEIPT_RANK: Record<ReceiptState, number> = {
   failed: 0,
@@ -209,7 +211,7 @@ export function messageActions(
       const named = index.find(messages, chat, id).filter((message) => message.mine);
       const [anchor] = named;
       if (!anchor) return;
-      for (const message of named) sessionHooks.noteTextArrived(message.id);
+      for (const message of named) void runSteps(chatsPlan.ownMessageNamed, message.id);
       const seen =
         state === 'displayed'
           ? index
@@ -275,7 +277,7 @@ export function messageActions(
     },
 
     deleteMessageLocal(peer, messageId, { isForgotten } = { isForgotten: true }) {
-      sessionHooks.dropQueuedText(messageId);
+      void runSteps(chatsPlan.messageDeleted, messageId);
       const { messages } = get();
       const chat = chatOf(peer);
       if (!chat || !messageId) return;
@@ -283,7 +285,7 @@ export function messageActions(
         .find(messages, chat, messageId)
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
-      if (isForgotten) sessionHooks.forgetMessages(gone);
+      if (isForgotten) void runSteps(chatsPlan.messagesForgotten, gone);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? serverNow();
@@ -299,9 +301,8 @@ export function messageActions(
       const chat = chatOf(peer);
       if (!chat) return;
       const { contacts, messages } = get();
-      sessionHooks.dropQueuedChat(bareJid(peer));
-      sessionHooks.deleteChatHistory(peer);
-      sessionHooks.forgetChat(peer);
+      void runSteps(chatsPlan.chatEmptied, bareJid(peer));
+      void runSteps(chatsPlan.pastForgotten, bareJid(peer));
       readers.forgetRoom(peer);
       change({
         messages: withoutKey(messages, chat),
@@ -333,5 +334,5 @@ export function messageActions(
 
 /** A message that is still on its way, or was lost there, can't have been seen. */
 function hasArrived({ id, receipt }: ChatMessage): boolean {
-  return receipt !== 'sending' && receipt !== 'failed' && !sessionHooks.isPendingText(id);
+  return receipt !== 'sending' && receipt !== 'failed' && !isUnconfirmed(id);
 }

@@ -1,9 +1,9 @@
 import { type BareJid, bareJid, jidLocal, jidResource } from '../common/jid';
 import { ownValue, withoutKey } from '../common/record';
 import { compareNames, cutText } from '../common/text';
-import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
-import { sessionHooks } from './hooks';
+import { chatsPlan } from './plan';
 import type { SessionAccess } from './session-state';
 import type { Contact, MucAffiliation, MucMember } from './types';
 
@@ -45,13 +45,9 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
   /** Messages of a sender whose address was unknown may open now. One try serves a whole room. */
   function retryHeldMessages(): void {
     if (retry) return;
-    retry = setTimeout(async () => {
+    retry = setTimeout(() => {
       retry = undefined;
-      try {
-        await sessionHooks.retryPendingMucDecrypt();
-      } catch (error) {
-        appLog.warn('omemo', 'held room messages not retried', error);
-      }
+      void runSteps(chatsPlan.occupantsNamed);
     });
   }
 

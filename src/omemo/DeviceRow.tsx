@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/Button';
 import { errorText } from '../platform/failure';
+import { runSteps } from '../platform/steps';
 import { Icon } from '../visuals/icons';
 import type { DeviceEntry } from './device-listing';
 import { useDeviceTrust } from './devices-to-check';
-import { omemoNeighbours } from './neighbours';
+import { omemoPlan } from './plan';
 import { cycleTrustLevel, setDeviceTrust, TRUST_UI } from './trust';
 import './DeviceRow.css';
 
@@ -31,8 +32,7 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
     try {
       setDeviceTrust(owner, deviceId, next);
       setError('');
-      omemoNeighbours.sendWaiting();
-      omemoNeighbours.openApproved();
+      void runSteps(omemoPlan.trustChanged);
     } catch (failure) {
       setError(errorText(failure));
     }

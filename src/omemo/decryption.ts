@@ -7,6 +7,7 @@ import { bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
 import { beginProcess, finishProcess, noteProcessStep } from '../platform/process-journal';
+import { runSteps } from '../platform/steps';
 import {
   DecryptFailure,
   explainFailure,
@@ -18,9 +19,9 @@ import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
 import { createLastingTask } from './lasting-task';
 import { deviceKey, type Login, type Surroundings } from './login';
-import { omemoNeighbours } from './neighbours';
 import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
+import { omemoPlan } from './plan';
 import type { Publication } from './publication';
 import { encryptedElement, omemoTraceId } from './recognise';
 import type { Sessions } from './sessions';
@@ -74,7 +75,7 @@ export function createDecryption(
     isOnline: () => !login.isOver && login.captureOperation().client !== null,
     async run() {
       await keys.workerLoadAccount(login.account);
-      omemoNeighbours.openKeyless();
+      void runSteps(omemoPlan.keysReady);
       return true;
     },
   });

@@ -1,9 +1,10 @@
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import type { XmppClient } from '../session/client';
 import type { Login, Surroundings } from './login';
-import { omemoNeighbours } from './neighbours';
 import type { PeerPins } from './peer-pins';
+import { omemoPlan } from './plan';
 import { deviceListQuery, readDeviceList } from './published-keys';
 
 const KEPT_MS = 5 * 60_000;
@@ -57,7 +58,7 @@ export function createDeviceLists(
     lists.set(jid, list);
     trust.recordRosterBaseline(jid, ids);
     showDevices(jid, jid === login.account ? ids.filter(isOther) : ids);
-    if (hadNone && ids.length > 0) omemoNeighbours.sendWaiting();
+    if (hadNone && ids.length > 0) void runSteps(omemoPlan.readerAppeared);
     return list;
   }
 

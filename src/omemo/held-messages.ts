@@ -1,9 +1,10 @@
 import type { XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import { senderInRoom } from '../session/room-sender';
 import type { Login, Surroundings } from './login';
-import { omemoNeighbours } from './neighbours';
+import { omemoPlan } from './plan';
 
 const MAX_HELD = 40;
 
@@ -43,11 +44,7 @@ export function createHeldMessages(
         if (login.isOver) return;
         if (!realSenderJid(stanza)) continue;
         held.delete(id);
-        try {
-          await omemoNeighbours.receiveHeldMessage(stanza);
-        } catch (error) {
-          appLog.warn('omemo', 'pending muc decrypt failed', error);
-        }
+        await runSteps(omemoPlan.senderNamed, stanza);
       }
     },
   };

@@ -5,7 +5,7 @@ import { bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
-import { provideOmemoNeighbours } from './neighbours';
+import { omemoPlan } from './plan';
 import {
   bundlePublication,
   bundleQuery,
@@ -296,7 +296,7 @@ it('names the disk when it has no room for the keys, with a session or without',
 
   // Nor is anybody asked to send again what only waits for the disk.
   const openKeyless = vi.fn();
-  provideOmemoNeighbours({ openKeyless });
+  omemoPlan.keysReady = [openKeyless];
   await desk.write(phone.account.jid, TEXT);
   const message = await phone.receive();
   host.failures = Number.POSITIVE_INFINITY;
@@ -312,7 +312,7 @@ it.each([
   ['only a room', false],
 ])('sends what waits as soon as %s tells of the reader’s first device', async (_, isFollowed) => {
   const sendWaiting = vi.fn();
-  provideOmemoNeighbours({ sendWaiting });
+  omemoPlan.readerAppeared = [sendWaiting];
   const { mama, papa } = await householdAccounts();
   const phone = await start(mama, 'phone', () => ({ follows: () => isFollowed }));
   await expect(phone.write(papa.jid, TEXT)).rejects.toThrow('нет устройств');
@@ -367,9 +367,9 @@ it('holds a room message until somebody tells who stands behind the nick', async
   const sealed = await phone.manager.encryptMessage(ROOM, TEXT, { members: [papa.jid] });
   const message = xml('message', { type: 'groupchat', from: `${ROOM}/Мама`, id: 'm1' }, sealed);
   const texts: unknown[] = [];
-  provideOmemoNeighbours({
-    receiveHeldMessage: async (held) => void texts.push(await desk.manager.decryptMessage(held)),
-  });
+  omemoPlan.senderNamed = [
+    async (held) => void texts.push(await desk.manager.decryptMessage(held)),
+  ];
   expect(await desk.manager.decryptMessage(message)).toBeNull();
   await desk.manager.retryPendingMucDecrypt();
   nicks.set('Мама', mama.jid);

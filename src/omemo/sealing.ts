@@ -4,7 +4,7 @@ import { jidDomain } from '../common/jid';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
-import type { MessageEncryption } from './message-encryption';
+import { omemoManager } from './manager';
 import {
   createSealedControls,
   findRoom,
@@ -13,21 +13,7 @@ import {
 } from './sealed-control';
 import { CallSignalSecurityError } from './signal-tree';
 
-// Without encryption nothing is sealed, and so nothing leaves.
-let encryption: MessageEncryption = {
-  encryptMessage: async () => null,
-  decryptMessage: async () => null,
-};
-
-/** The OMEMO manager, which stands on the modules beside this one. */
-export function provideMessageEncryption(manager: MessageEncryption): void {
-  encryption = manager;
-}
-
-export const { sealControl, openControl, isAuthenticatedControl } = createSealedControls({
-  encryptMessage: (...message) => encryption.encryptMessage(...message),
-  decryptMessage: (message) => encryption.decryptMessage(message),
-});
+export const sealedControls = createSealedControls(omemoManager);
 
 const callSignalSecurity = new CallSignalSecurity({
   localJid: getLocalJid,
@@ -39,8 +25,8 @@ const callSignalSecurity = new CallSignalSecurity({
   now: serverNow,
   nonce: () => crypto.randomUUID(),
   supports: supportsSealedCalls,
-  encrypt: (peer, text) => encryption.encryptMessage(peer, text),
-  decrypt: (message) => encryption.decryptMessage(message),
+  encrypt: (peer, text) => omemoManager.encryptMessage(peer, text),
+  decrypt: (message) => omemoManager.decryptMessage(message),
 });
 
 /** @public Calls seal their signals with it. */

@@ -1,6 +1,7 @@
 import { showToast } from '../kit/toast';
 import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import {
   askToReplaceKeys,
   type BackupChoice,
@@ -11,7 +12,7 @@ import {
 } from './backup-gate';
 import { KeysLocked, KeysUnreadable, KeyTrouble } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
-import { omemoNeighbours } from './neighbours';
+import { omemoPlan } from './plan';
 import type { Publication } from './publication';
 import type { Sessions } from './sessions';
 
@@ -69,7 +70,7 @@ export function createStartUp(
     await sessions.ensureSession(account, deviceId);
     guard.check();
     endWait();
-    omemoNeighbours.openKeyless();
+    void runSteps(omemoPlan.keysReady);
     await publication.publishBundleAndDevices();
     isReady = true;
     retryMs = FIRST_RETRY_MS;

@@ -26,17 +26,9 @@ export interface LogEntry {
   data?: unknown;
 }
 
-type CopyText = (text: string, toast: string) => Promise<boolean>;
-
 let ring: LogEntry[] = [];
 let sequence = 0;
 let minLevel: LogLevel = 'trace';
-let copyText: CopyText = async () => false;
-
-/** The clipboard road of the interface, which stands above this module. */
-export function provideLogCopy(copy: CopyText): void {
-  copyText = copy;
-}
 
 /**
  * The client's one logger. Each entry is redacted before anything else sees it, kept in a ring of
@@ -78,7 +70,6 @@ export const appLog = {
     sequence = 0;
     record('info', 'app', 'log buffer cleared', []);
   },
-  copyToClipboard: (): Promise<boolean> => copyText(appLog.getText(), 'Логи скопированы'),
 
   async openLogFolder(): Promise<void> {
     try {

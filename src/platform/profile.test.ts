@@ -5,13 +5,13 @@ import { applyInstallerPrefs } from './installer-prefs';
 import {
   clearSkipAutoLogin,
   loadProfile,
-  provideRadarAccount,
   saveAccount,
   setSkipAutoLogin,
   shouldAutoLogin,
   shouldSkipAutoLogin,
   tryConsumeAutoLogin,
 } from './profile';
+import { radar } from './radar';
 import { useSettings } from './settings';
 
 const mama = {
@@ -55,8 +55,7 @@ describe('the remembered account', () => {
   });
 
   it('has no password where nothing can keep one, and names the radar’s device', async () => {
-    const nameAccount = vi.fn();
-    provideRadarAccount(nameAccount);
+    const nameAccount = vi.spyOn(radar, 'syncRadarAccount');
     await saveAccount(mama);
     const { password, ...rest } = mama;
     expect((await loadProfile()).account).toEqual(rest);

@@ -3,6 +3,7 @@ import type { SavedAccount, SettingsRecord } from '../common/bridge';
 import { isRecord } from '../common/record';
 import { DEFAULT_CHAT_DOMAIN } from './build';
 import { appLog } from './log';
+import { radar } from './radar';
 import { readStoredSettings } from './settings-storage';
 import { readStoredJson, storedText, type TextStorage } from './stored-text';
 
@@ -35,13 +36,6 @@ const accountText: TextStorage = {
   },
 };
 
-let nameRadarAccount: (jid: string) => void = () => undefined;
-
-/** The radar's reports say whose device this is; on the desktop the host knows it itself. */
-export function provideRadarAccount(syncRadarAccount: (jid: string) => void): void {
-  nameRadarAccount = syncRadarAccount;
-}
-
 /** The stored settings and the remembered account, from the host's file or from client storage. */
 export async function loadProfile(): Promise<LoadedProfile> {
   const { profileLoad } = getBridge();
@@ -62,7 +56,7 @@ export async function loadProfile(): Promise<LoadedProfile> {
   const settings = readStoredSettings();
   const account = readStoredAccount();
   if (!settings || account === undefined) return { settings: {}, account: null };
-  if (account) nameRadarAccount(jidOf(account));
+  if (account) radar.syncRadarAccount(jidOf(account));
   return { path: CLIENT_STORAGE_LABEL, settings, account };
 }
 
@@ -115,7 +109,7 @@ export async function openProfileFolder(): Promise<void> {
 /** Without a host there is no secure place for a password, so only the names are remembered. */
 function storeAccount(account: SavedAccount | null): void {
   if (account && !account.user) return;
-  if (account) nameRadarAccount(jidOf(account));
+  if (account) radar.syncRadarAccount(jidOf(account));
   const { user, domain, rememberPassword, autoLogin } = account ?? {};
   const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
   if (!accountText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');

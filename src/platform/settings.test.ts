@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
+import { radar } from './radar';
 import { recordsCopied } from './record-copies';
 import { restoreRecords } from './restore-records';
-import { createSettingsStore, provideRadarSwitch } from './settings';
+import { createSettingsStore } from './settings';
 import { SETTINGS } from './settings-table';
 
 /** A desktop host whose profile lives on while pages come and go. */
@@ -116,8 +117,7 @@ describe('the settings', () => {
 
   it('pass on what the host and the radar must know at once', async () => {
     const host = makeHost();
-    const switchRadar = vi.fn();
-    provideRadarSwitch(switchRadar);
+    const switchRadar = vi.spyOn(radar, 'setRadarEnabled');
     const { patch } = await start();
     patch({ radarEnabled: true, openAtLogin: false });
     patch({ motion: 'off' });

@@ -3,6 +3,7 @@ import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
 import { createDelayedWrite } from './delayed-write';
 import { readProfileSettings, saveSettingsToDisk } from './profile';
+import { radar } from './radar';
 import { recordsCopied } from './record-copies';
 import { usableBotToken } from './setting-values';
 import {
@@ -43,13 +44,6 @@ export interface SettingsStore extends Settings {
   applyFromDisk(stored: SettingsRecord): void;
 }
 
-let switchRadar: (on: boolean) => void = () => undefined;
-
-/** The radar follows `radarEnabled`, but stands above the settings. */
-export function provideRadarSwitch(setRadarEnabled: (on: boolean) => void): void {
-  switchRadar = setRadarEnabled;
-}
-
 export function createSettingsStore() {
   /** Changes that the profile may not have yet: there the client's value is the right one. */
   const unmirrored = new Set(readUnmirrored().filter((key) => key in SETTINGS && !isSecret(key)));
@@ -77,7 +71,7 @@ export function createSettingsStore() {
       if (keys.some(isSecret)) mirror.now();
       else mirror.afterLast();
       if (typeof changes.openAtLogin === 'boolean') registerOpenAtLogin(changes.openAtLogin);
-      if (typeof changes.radarEnabled === 'boolean') switchRadar(changes.radarEnabled);
+      if (typeof changes.radarEnabled === 'boolean') radar.setRadarEnabled(changes.radarEnabled);
     },
 
     setOpen: (open) => set({ open }),

@@ -1,8 +1,9 @@
 import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import { closeCurrentClient } from './current-client';
 import { nextConnection } from './guard';
-import { runSteps, sessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { setLocalJid } from './runtime';
 
 /** Saying goodbye in calls may take a moment; a server that is gone must not hold up the next login. */

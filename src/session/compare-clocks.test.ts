@@ -3,7 +3,7 @@ import { serverNow } from '../chats/server-clock';
 import { useSettings } from '../platform/settings';
 import { compareClocks, compareClocksAfterSleep } from './compare-clocks';
 import { connectXmpp, disconnectXmpp } from './connection';
-import { provideSessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { householdAccounts } from './testing';
 
 const HOUR_MS = 60 * 60_000;
@@ -21,7 +21,7 @@ it('knows the server’s time whatever this device’s clock says, now and in th
   vi.spyOn(Date, 'now').mockImplementation(() => realNow() + aheadMs);
   const { mama } = await householdAccounts();
   useSettings.setState({ xmppWsUrl: mama.wsUrl });
-  provideSessionPlan({ online: [compareClocks] });
+  Object.assign(sessionPlan, { online: [compareClocks] });
   await connectXmpp(mama);
   await vi.waitFor(() => expect(offMs()).toBeLessThan(5_000));
 

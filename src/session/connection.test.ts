@@ -12,7 +12,7 @@ import {
   wakeFromPush,
 } from './connection';
 import { logoutXmpp } from './logout';
-import { provideSessionPlan, type SessionPlan } from './plan';
+import { type SessionPlan, sessionPlan } from './plan';
 import { announcePresence, enableCarbons } from './presence';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from './roster';
 import { getLocalJid, getXmpp } from './runtime';
@@ -35,7 +35,7 @@ const PLAN: Partial<SessionPlan> = {
 beforeEach(() => {
   // The shortest wait before a reconnect.
   vi.spyOn(Math, 'random').mockReturnValue(0.01);
-  provideSessionPlan(PLAN);
+  Object.assign(sessionPlan, PLAN);
 });
 
 afterEach(async () => {
@@ -133,7 +133,7 @@ it('remembers the account at logout, but does not log in by itself', async () =>
   const { mama } = await householdAccounts();
   const host = rememberOnHost(mama);
   const leave = vi.fn();
-  provideSessionPlan({ logout: [() => leave(state().jid)] });
+  Object.assign(sessionPlan, { logout: [() => leave(state().jid)] });
   await logIn(mama);
   await logoutXmpp();
   expect(host.account).toMatchObject({ password: mama.password, autoLogin: false });
@@ -151,7 +151,7 @@ it('lets a login win that comes while a logout is still being written down', asy
   const writing = new Promise<void>((resolve) => {
     release = resolve;
   });
-  provideSessionPlan({ logout: [() => writing] });
+  Object.assign(sessionPlan, { logout: [() => writing] });
   const leaving = logoutXmpp();
   await logIn(mama);
   release();
@@ -185,7 +185,7 @@ it('shows a second account nothing of the first', async () => {
     );
     await server.addContacts(mama.user, [{ jid: stranger.jid, name: 'Late' }]);
   });
-  provideSessionPlan({ message: [late], accountReset: [goodbye] });
+  Object.assign(sessionPlan, { message: [late], accountReset: [goodbye] });
   await logIn(stranger);
   await becomes('online');
   expect(goodbye).toHaveBeenCalledOnce();
@@ -208,7 +208,7 @@ const WAITS: Record<string, (accounts: Accounts) => Promise<Held>> = {
     const goodbye = new Promise<void>((resolve) => {
       release = resolve;
     });
-    provideSessionPlan({ accountReset: [() => goodbye] });
+    Object.assign(sessionPlan, { accountReset: [() => goodbye] });
     return { connecting: logIn(mama), release };
   },
   async 'the end of the line before'({ mama }) {

@@ -5,6 +5,7 @@ import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount } from '../platform/profile';
 import { useSettings } from '../platform/settings';
+import { runSteps } from '../platform/steps';
 import { leaveAccount, makeRoomFor } from './account';
 import { accountJid, storedServerAddress } from './address';
 import { conditionOf, connectionFailure, isAuthFailure } from './auth-failure';
@@ -13,7 +14,7 @@ import { closeCurrentClient } from './current-client';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
 import { pingNow } from './keep-alive';
 import { answerRequests, goOnline } from './online';
-import { runSteps, sessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import {
   clearReconnectTimer,
   getLastLogin,
@@ -115,7 +116,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   await vacated;
   if (!guard.current()) return;
 
-  void runSteps(sessionPlan.connecting.map((tell) => () => tell(jid)));
+  void runSteps(sessionPlan.connecting, jid);
   const username = jidLocal(jid);
   const service = storedServerAddress(domain, useSettings.getState());
   const passwordLength = password.length;

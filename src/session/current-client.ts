@@ -1,5 +1,6 @@
+import { runSteps } from '../platform/steps';
 import { stopXmppPing } from './keep-alive';
-import { runSteps, sessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { getXmpp, setXmpp } from './runtime';
 
 let closing = Promise.resolve();

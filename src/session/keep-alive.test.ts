@@ -3,7 +3,7 @@ import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { pingNow } from './keep-alive';
-import { provideSessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { getXmpp, setXmpp, type XmppClient } from './runtime';
 import { householdAccounts, sharedServer } from './testing';
 
@@ -13,7 +13,7 @@ const TIMEOUT_MS = 15_000;
 afterEach(async () => {
   vi.useRealTimers();
   await disconnectXmpp();
-  provideSessionPlan({ noteAlive: () => {} });
+  Object.assign(sessionPlan, { noteAlive: [] });
 });
 
 /** The faked time goes on while this waits. */
@@ -25,7 +25,7 @@ it('notices a pulled cable, and leaves a line alone that answers', async () => {
   const link = await (await sharedServer()).openLink({ record: true });
   useSettings.setState({ xmppWsUrl: link.wsUrl });
   const noteAlive = vi.fn();
-  provideSessionPlan({ noteAlive });
+  Object.assign(sessionPlan, { noteAlive: [noteAlive] });
   const said = async () => JSON.stringify(await link.heard());
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });

@@ -1,4 +1,5 @@
 import { NS, xml } from '../chats/stanza';
+import { runSteps } from '../platform/steps';
 import type { XmppClient } from './client';
 import { sessionPlan } from './plan';
 import { getXmpp } from './runtime';
@@ -13,16 +14,19 @@ let timers: ReturnType<typeof setInterval>[] = [];
 /** A line can die without a word, so the server is asked again and again. */
 export function startXmppPing(): void {
   clearTimers();
-  sessionPlan.noteAlive(true);
+  void runSteps(sessionPlan.noteAlive, true);
   timers = [
-    setInterval(() => sessionPlan.noteAlive(getXmpp() !== null), ALIVE_NOTE_INTERVAL_MS),
+    setInterval(
+      () => void runSteps(sessionPlan.noteAlive, getXmpp() !== null),
+      ALIVE_NOTE_INTERVAL_MS,
+    ),
     setInterval(pingNow, PING_INTERVAL_MS),
   ];
 }
 
 export function stopXmppPing(): void {
   clearTimers();
-  sessionPlan.noteAlive(false);
+  void runSteps(sessionPlan.noteAlive, false);
 }
 
 /** After a sleep the line may be dead, and the next regular ping is a long time away. */
@@ -40,7 +44,7 @@ async function ping(client: XmppClient): Promise<void> {
   } catch (error) {
     // On a slow line much may stand before the question, and the server takes one after the other.
     if (error instanceof StanzaRefusal || client.lastTakenAt() > askedAt) return;
-    if (client === getXmpp()) sessionPlan.noteAlive(false);
+    if (client === getXmpp()) void runSteps(sessionPlan.noteAlive, false);
     // Only the client that was asked; its end leads to a reconnect when it is still in use.
     await client.stop();
   }

@@ -1,8 +1,9 @@
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount, setSkipAutoLogin } from '../platform/profile';
+import { runSteps } from '../platform/steps';
 import { disconnectXmpp } from './connection';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
-import { runSteps, sessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { setIntentionalStop, setLastLogin } from './reconnect';
 
 /** Leaves the account: this device stays logged out until the user logs in again. */

@@ -3,7 +3,7 @@ import { firstChildElement, parseXml, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
-import { provideSessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { loadRoster } from './roster';
 import { getLocalJid } from './runtime';
 import { householdAccounts, sharedServer, type TestLink, type TestServer } from './testing';
@@ -17,7 +17,7 @@ beforeAll(async () => {
   server = await sharedServer();
   link = await server.openLink({ record: true });
   useSettings.setState({ xmppWsUrl: link.wsUrl });
-  provideSessionPlan({
+  Object.assign(sessionPlan, {
     online: [loadRoster],
     requests: [
       {

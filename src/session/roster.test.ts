@@ -3,7 +3,7 @@ import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
-import { provideSessionPlan } from './plan';
+import { sessionPlan } from './plan';
 import { announcePresence } from './presence';
 import {
   acceptSubRequest,
@@ -25,7 +25,7 @@ let stranger: TestAccount;
 
 beforeEach(async () => {
   ({ mama, papa, stranger } = await householdAccounts());
-  provideSessionPlan({
+  Object.assign(sessionPlan, {
     online: [loadRoster, announcePresence],
     presence: [takeSubscriptionPresence, takeAvailability],
   });

@@ -22,7 +22,7 @@ import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { acceptSubRequest, addContact } from '../../session/roster';
 import { keepContactList } from '../../session/stored-contacts';
 import type { TestAccount } from '../../session/testing';
-import { joinFeatures } from '../wiring';
+import { fillPlan } from '../plan';
 
 const START_LIMIT_MS = 40_000;
 
@@ -43,7 +43,7 @@ export {
 
 /** Begins as the application does. */
 export function startClient(): void {
-  joinFeatures();
+  fillPlan();
   initLocalHistory();
   keepContactList();
 }

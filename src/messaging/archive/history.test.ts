@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
-import { provideSessionHooks } from '../../chats/hooks';
+import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import {
@@ -46,7 +46,7 @@ beforeEach(async () => {
   await flushLocalHistoryNow();
   useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   host = installHistoryHost();
-  provideSessionHooks({ deleteChatHistory });
+  chatsPlan.chatEmptied = [deleteChatHistory];
   initLocalHistory();
 });
 

@@ -1,14 +1,19 @@
 import {
   isHiddenServiceBody,
   MESSAGE_ACTION_PREFIX,
-  MESSAGE_RECOVERY_PREFIX,
   ROOM_INVITE_PREFIX,
 } from '../../chats/hidden-bodies';
 import { originIdOf } from '../../chats/message-ids';
+import {
+  MESSAGE_RECOVERY_PREFIX,
+  type RecoveryReplacement,
+  readRecoveryContent,
+} from '../../chats/recovery-content';
 import { useSession } from '../../chats/store';
+import { messageRecovery } from '../../omemo/recovery';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
-import { neighbours, type RecoveryReplacement } from '../neighbours';
+import { messagingPlan } from '../plan';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from '../sending/payloads';
 import type { IncomingStanza } from './incoming-stanza';
 
@@ -65,7 +70,8 @@ async function openInvite(
 ): Promise<null> {
   if (!isGroup && !isMine) {
     try {
-      await neighbours.handleEncryptedRoomInvite(text, from, me, historyReplay);
+      const { sealedInvitation } = messagingPlan;
+      await Promise.all(sealedInvitation.map((take) => take(text, from, me, historyReplay)));
     } catch (error) {
       appLog.warn('room', 'encrypted invitation could not be saved', error);
       return null;
@@ -80,8 +86,7 @@ async function openRecovery(
   { isGroup, isMine, from, me }: IncomingStanza,
   { historyReplay, onControlConsumed, deferReplacement }: OpenOptions,
 ): Promise<OpenedText | null> {
-  const { recovery } = neighbours;
-  const content = recovery.readRecoveryContent(text);
+  const content = readRecoveryContent(text);
   if (!content) return null;
   if (isGroup || isMine) {
     onControlConsumed();
@@ -89,20 +94,25 @@ async function openRecovery(
   }
   if (content.type === 'request') {
     onControlConsumed();
-    if (!historyReplay) void recovery.handleRecoveryRequest(from, content);
+    if (!historyReplay) void messageRecovery.handleRecoveryRequest(from, content);
     return null;
   }
   if (deferReplacement) {
     const guard = sessionGuard();
-    const isHistoryLoaded = await recovery.waitForMessageRecoveryHistory();
+    const isHistoryLoaded = await messageRecovery.waitForMessageRecoveryHistory();
     if (!isHistoryLoaded || !guard.current()) return null;
     const messages = useSession.getState().messagesWith(from);
     const { messageId } = content;
-    const isExpected = recovery.hasMessageRecoveryAuthorization(me, from, messageId, messages);
+    const isExpected = messageRecovery.hasMessageRecoveryAuthorization(
+      me,
+      from,
+      messageId,
+      messages,
+    );
     if (!isExpected || deferReplacement()) onControlConsumed();
     return null;
   }
   onControlConsumed();
-  const isAccepted = await recovery.acceptRecoveryReplacement(from, content);
+  const isAccepted = await messageRecovery.acceptRecoveryReplacement(from, content);
   return isAccepted ? { body: content.body, media: content.media, replacement: content } : null;
 }

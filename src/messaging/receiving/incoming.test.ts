@@ -4,11 +4,12 @@ import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { parseXml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { omemoManager } from '../../omemo/manager';
+import { sealedControls } from '../../omemo/sealing';
 import { compareClocks } from '../../session/compare-clocks';
 import { nextConnection } from '../../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../../session/runtime';
 import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
-import { neighbours, provideMessagingNeighbours } from '../neighbours';
 import { noteEntering } from '../rooms/standing';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 
@@ -42,13 +43,8 @@ beforeEach(() => {
   setLocalJid(`${ME}/desk`);
   session().setOnline(`${ME}/desk`);
   opening.clear();
-  provideMessagingNeighbours({
-    encryption: {
-      ...neighbours.encryption,
-      decryptMessage: (stanza) =>
-        new Promise((resolve) => opening.set(stanza.attrs.id ?? '', resolve)),
-    },
-  });
+  omemoManager.decryptMessage = (stanza) =>
+    new Promise((resolve) => opening.set(stanza.attrs.id ?? '', resolve));
 });
 
 it('takes messages in as they came, however long each needs to open', async () => {
@@ -65,10 +61,7 @@ it('takes messages in as they came, however long each needs to open', async () =
 });
 
 it('changes a message that is still being fetched when its edit and reaction come', async () => {
-  const isAuthenticatedControl = () => true;
-  provideMessagingNeighbours({
-    encryption: { ...neighbours.encryption, isAuthenticatedControl },
-  });
+  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
   arrive(`type="chat" from="${PEER}/phone" id="e1"`, SEALED);
   opening.get('e1')?.(action('m1', 'исправлен'));
   const reaction =
@@ -164,10 +157,8 @@ it('leaves to the archive what a room has said on a line that is given up', asyn
 });
 
 it('lets one line stand for what a room said before the user was in it', async () => {
-  const getDecryptLock = () => 'not_sealed' as const;
-  provideMessagingNeighbours({
-    encryption: { ...neighbours.encryption, getDecryptLock, getDeviceId: () => 1 },
-  });
+  omemoManager.getDecryptLock = () => 'not_sealed';
+  omemoManager.getDeviceId = () => 1;
   const say = async (id: string, agoMs?: number) => {
     const stamp = agoMs && new Date(Date.now() - agoMs).toISOString();
     const delay = stamp ? `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="${stamp}"/>` : '';

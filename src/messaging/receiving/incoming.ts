@@ -9,6 +9,9 @@ import type { ChatMessage } from '../../chats/types';
 import { bareJid, jidLocal, jidResource } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
+import { messageRecovery } from '../../omemo/recovery';
+import { sealedControls } from '../../omemo/sealing';
+import { lockScreen } from '../../platform/lock-screen';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getLocalJid } from '../../session/runtime';
@@ -21,7 +24,6 @@ import {
   readMamSyncPoint,
   whenCaughtUp,
 } from '../archive/sync-point';
-import { neighbours } from '../neighbours';
 import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
 import { noteChatState } from '../sending/chat-states';
@@ -183,9 +185,7 @@ function applyAction(peer: string, { msg, correction, retraction }: ParsedMessag
 }
 
 function applyReactions({ message, isGroup, peer }: Arrival): void {
-  const reactions = neighbours.encryption.isAuthenticatedControl(message)
-    ? parseReactions(message)
-    : null;
+  const reactions = sealedControls.isAuthenticatedControl(message) ? parseReactions(message) : null;
   if (!reactions) return;
   const { resolveMucOccupantJid, setMessageReactions } = useSession.getState();
   const nick = jidResource(message.attrs.from ?? '');
@@ -220,14 +220,14 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
 
   // What is locked for a reason stays so, however often it is sent.
   if (omemoError && !lock && !isGroup) {
-    void neighbours.recovery.requestMessageRecovery(peer, id);
+    void messageRecovery.requestMessageRecovery(peer, id);
   }
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }
   // What was missed comes before the account is back in the room, which then repeats the newest.
   const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
-  if (parsed.stanzaId && isHeard && isViewed(peer) && !(await neighbours.appCovered())) {
+  if (parsed.stanzaId && isHeard && isViewed(peer) && !(await lockScreen.isOver())) {
     tellRead(peer);
   }
 }

@@ -1,8 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { MESSAGE_RECOVERY_PREFIX } from '../../chats/recovery-content';
 import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { omemoManager } from '../../omemo/manager';
+import { messageRecovery } from '../../omemo/recovery';
 import { sniffImageKind } from '../files/sniff-image';
-import { type Encryption, neighbours, provideMessagingNeighbours } from '../neighbours';
 import {
   encodeMediaDescriptor,
   encodeMessageAction,
@@ -19,22 +21,16 @@ const ROOM = 'family@groups.household.test';
 const ENCRYPTED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload/></encrypted>';
 const FALLBACK = '<body>I sent you an OMEMO encrypted message but your client…</body>';
 
-const repairs = vi.fn(async () => {});
+const repairs = vi.fn(() => true);
 
 /** Encryption that opens every message to the same text, or fails on it. */
-function opensTo(text: string | null | Error, parts: Partial<Encryption> = {}): void {
+function opensTo(text: string | null | Error, parts: Partial<typeof omemoManager> = {}): void {
   const decryptMessage = async () => {
     if (text instanceof Error) throw text;
     return text;
   };
-  const encryption = {
-    ...neighbours.encryption,
-    decryptMessage,
-    getDeviceId: () => 1,
-    maybeAutoRepair: repairs,
-    ...parts,
-  };
-  provideMessagingNeighbours({ encryption });
+  Object.assign(omemoManager, { decryptMessage, getDeviceId: () => 1 }, parts);
+  messageRecovery.maybeAutoRepair = repairs;
 }
 
 function stanza(content: string, attributes = `type="chat" from="${PEER}/phone"`): XmlElement {
@@ -190,7 +186,8 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
   expect(repairs).toHaveBeenCalledTimes(2);
-  opensTo(null, { maybeAutoRepair: undefined });
+  opensTo(null);
+  repairs.mockReturnValueOnce(false);
   expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('Попросите отправить его ещё раз');
   opensTo(null, { getDeviceId: () => null });
   expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('ждёт ключей');
@@ -316,16 +313,13 @@ it('puts a message that was sent again in the place of the lost one', async () =
     reply: { id: 'r', body: 'Где кот?', from: ME },
   } as const;
   const accept = vi.fn(async () => true);
-  provideMessagingNeighbours({
-    recovery: {
-      ...neighbours.recovery,
-      readRecoveryContent: () => content,
-      acceptRecoveryReplacement: accept,
-      waitForMessageRecoveryHistory: async () => true,
-      hasMessageRecoveryAuthorization: () => true,
-    },
+  Object.assign(messageRecovery, {
+    acceptRecoveryReplacement: accept,
+    waitForMessageRecoveryHistory: async () => true,
+    hasMessageRecoveryAuthorization: () => true,
   });
-  const decryptMessage = vi.fn(async () => 'urn:orvanta:message-recovery:1\n{}');
+  const text = MESSAGE_RECOVERY_PREFIX + JSON.stringify(content);
+  const decryptMessage = vi.fn(async () => text);
   opensTo(null, { decryptMessage });
   const expected = {
     msg: { id: 'lost', originId: 'lost', mediaKind: 'image', replyToBody: 'Где кот?' },

@@ -4,11 +4,11 @@ import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { omemoManager } from '../../omemo/manager';
 import { omemoFallbackBody } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { plainMedia, sealedMedia } from '../files/message-media';
-import { neighbours } from '../neighbours';
 import { takeInvitation } from '../rooms/invitations';
 import { hasReactions } from '../sending/reactions';
 import { parseRetract } from './authentic-actions';
@@ -82,7 +82,7 @@ export async function parseChatMessageEl(
 async function decrypt(incoming: IncomingStanza, options: ParseOptions): Promise<string | null> {
   const { historyReplay = false, archiveTs } = options;
   try {
-    const text = await neighbours.encryption.decryptMessage(incoming.stanza, {
+    const text = await omemoManager.decryptMessage(incoming.stanza, {
       historyReplay,
       stamp: archiveTs,
     });

@@ -3,11 +3,12 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
+import { omemoManager } from '../../omemo/manager';
+import { sealedControls } from '../../omemo/sealing';
 import { nextConnection } from '../../session/guard';
 import { getXmpp, setXmpp, type XmppClient } from '../../session/runtime';
 import { connectPeer, householdAccounts } from '../../session/testing';
 import { readForgotten } from '../archive/forgotten';
-import { type Encryption, neighbours, provideMessagingNeighbours } from '../neighbours';
 import { markMucSendReady, noteEntering } from '../rooms/standing';
 import { createTypingController, sendChatState } from '../sending/chat-states';
 import { correctMessage, moderateMessage, retractMessage } from '../sending/message-actions';
@@ -57,8 +58,8 @@ function connect(answer: (iq: XmlElement) => XmlElement | Error = () => xml('iq'
   return sent;
 }
 
-function encryptWith(parts: Partial<Encryption>): void {
-  provideMessagingNeighbours({ encryption: { ...neighbours.encryption, ...parts } });
+function encryptWith(parts: Partial<typeof omemoManager>): void {
+  Object.assign(omemoManager, parts);
 }
 
 function stanza(attributes: string, content: string): XmlElement {
@@ -379,13 +380,11 @@ it('sends the whole reaction set sealed, and takes back only what failed', async
   session().addMessage(message('1'));
   const payloads: XmlElement[] = [];
   const seals: ((error?: Error) => void)[] = [];
-  encryptWith({
-    sealControl(_kind, _to, _type, child) {
-      payloads.push(child);
-      return new Promise((resolve, reject) => {
-        seals.push((error) => (error ? reject(error) : resolve([sealed])));
-      });
-    },
+  vi.spyOn(sealedControls, 'sealControl').mockImplementation((_kind, _to, _type, child) => {
+    payloads.push(child);
+    return new Promise((resolve, reject) => {
+      seals.push((error) => (error ? reject(error) : resolve([sealed])));
+    });
   });
   const first = toggleReaction(PEER, '1', '👍');
   const second = toggleReaction(PEER, '1', '🔥');

@@ -3,9 +3,10 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
+import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
+import { messageRecovery } from '../../omemo/recovery';
 import { appLog } from '../../platform/log';
-import { neighbours } from '../neighbours';
 import { isOlderThanDevice } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
@@ -45,9 +46,8 @@ export function readUnopened(
   incoming: IncomingStanza,
   options: UnopenedOptions,
 ): Pick<ChatMessage, 'body' | 'lock'> | null {
-  const { encryption } = neighbours;
   const { stanza, from, author, isMine, isSilent } = incoming;
-  const wasSpent = encryption.consumeDecryptWasSpent(stanza);
+  const wasSpent = omemoManager.consumeDecryptWasSpent(stanza);
   if (isSilent) return null;
   const lock = lockOf(incoming, options);
   if (lock === 'not_sealed' && isForOthers(incoming)) {
@@ -68,7 +68,7 @@ export function readUnopened(
     return null;
   }
 
-  const hint = encryption.getDecryptFailHint(author ?? from);
+  const hint = omemoManager.getDecryptFailHint(author ?? from);
   if (hint) appLog.warn('omemo', 'не открылось сообщение', { from, hint });
   if (lock) return { lock, body: LOCK_TEXTS[lock] };
   return { body: mayStillOpen(incoming, stored, wasSpent) ? OMEMO_UI_HINT : LOST_TEXT };
@@ -113,15 +113,15 @@ function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage
         mine: false,
         omemoError: true,
       };
-  return neighbours.recovery.getMessageRecoveryState(message) === 'waiting';
+  return messageRecovery.getMessageRecoveryState(message) === 'waiting';
 }
 
 function lockOf(
   { stanza, from, isGroup }: IncomingStanza,
   { archiveTs }: UnopenedOptions,
 ): MessageLock | undefined {
-  if (neighbours.encryption.getDeviceId() === null) return 'no_keys';
-  const lock = neighbours.encryption.getDecryptLock(stanza);
+  if (omemoManager.getDeviceId() === null) return 'no_keys';
+  const lock = omemoManager.getDecryptLock(stanza);
   if (lock !== 'not_sealed' || archiveTs === undefined) return lock;
   const line = earlierLine(from);
   const isOlder = (line && archiveTs <= line.ts) || isOlderThanDevice(archiveTs);
@@ -162,11 +162,7 @@ function mayStillOpen(incoming: IncomingStanza, stored?: ChatMessage, wasSpent =
   const { author, isGroup } = incoming;
   // The room has yet to tell who wrote it.
   if (isGroup) return author === null;
-  return !wasSpent && (isWaitingFor(incoming, stored) || startRepair(incoming.from));
-}
-
-function startRepair(peer: string): boolean {
-  const repair = neighbours.encryption.maybeAutoRepair?.(peer);
-  repair?.catch((error) => appLog.warn('omemo', 'session not repaired', error));
-  return repair !== undefined;
+  return (
+    !wasSpent && (isWaitingFor(incoming, stored) || messageRecovery.maybeAutoRepair(incoming.from))
+  );
 }

@@ -10,7 +10,7 @@ import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, requireXmpp } from '../../session/runtime';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../archive/history';
-import { neighbours } from '../neighbours';
+import { messagingPlan } from '../plan';
 import { flushActiveTextOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
@@ -151,7 +151,7 @@ function ensureContact(
 function presenceChildren(room: string): XmlElement[] {
   const value = ownColor();
   const color = value ? [xml('color', { xmlns: NICK_COLOR_NS, value })] : [];
-  return [...color, ...neighbours.callPresenceChildren(room)];
+  return [...color, ...messagingPlan.ownPresence.flatMap((add) => add(room))];
 }
 
 function ownColor(): string | null {

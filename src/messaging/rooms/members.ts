@@ -3,12 +3,12 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { MucAffiliation } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
 import { getLocalJid, getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
-import { neighbours } from '../neighbours';
 import { repeatMarker } from '../receiving/receipts';
 import { markMucSendReady } from './standing';
 
@@ -50,7 +50,7 @@ export async function fetchMucRoster(room: string): Promise<void> {
   markMucSendReady(jid);
   repeatMarker(jid);
   const members = useSession.getState().getMucMemberBareJids(jid);
-  neighbours.encryption.noteRoomMembers(jid, members).catch((error) => {
+  omemoManager.noteRoomMembers(jid, members).catch((error) => {
     appLog.warn('xmpp', 'devices of members not read', { room: jid, error });
   });
   appLog.info('xmpp', 'muc roster', { room: jid, members: read.length, refused });

@@ -6,10 +6,12 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
+import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { sessionGuard } from '../../session/guard';
 import { normalizeNickColor } from '../../visuals/nick-colors';
-import { neighbours } from '../neighbours';
+import { messagingPlan } from '../plan';
 import { isLikelyMucJid } from './address';
 import { noteSeen } from './awaited';
 import { removeBookmark } from './bookmarks';
@@ -43,7 +45,7 @@ export function handleMucPresence(presence: XmlElement): boolean {
   const details = presence.getChild('x', NS.MUC_USER);
   const isFromRoom = isLikelyMucJid(room) || (isRoom(contact) && details !== undefined);
   if (!from.includes('/') || !isFromRoom) return false;
-  neighbours.noteCallPresence(presence);
+  void runSteps(messagingPlan.occupantPresence, presence);
   // Others only pretend to be rooms, and the last presences of one that the user has just deleted
   // must not bring it back.
   if (!contact || !isEntered(room)) return true;
@@ -96,7 +98,7 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
       tellMucCreated(room);
     }
   }
-  if (!isSelf && contact?.mucJoined) neighbours.encryption.noteRoomArrival(room, person);
+  if (!isSelf && contact?.mucJoined) omemoManager.noteRoomArrival(room, person);
   const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
   if (color) setMucOccupantColor(room, nick, color);
 }

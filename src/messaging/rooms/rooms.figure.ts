@@ -6,7 +6,7 @@ import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp } from '../../session/connection';
 import { sessionGuard } from '../../session/guard';
-import { provideSessionPlan } from '../../session/plan';
+import { sessionPlan } from '../../session/plan';
 import { getXmpp } from '../../session/runtime';
 import { connectPeer, householdAccounts, startServer } from '../../session/testing';
 import { takeArchiveResult } from '../archive/archive-query';
@@ -47,7 +47,7 @@ beforeAll(async () => {
     const body = xml('body', null, 'Привет');
     await owner.send(xml('message', { type: 'groupchat', to: room, id: room }, body));
   }
-  provideSessionPlan({
+  Object.assign(sessionPlan, {
     presence: [handleMucPresence],
     message: [takeArchiveResult, takeChatMessage],
   });

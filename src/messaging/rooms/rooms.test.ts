@@ -5,7 +5,7 @@ import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { provideSessionPlan } from '../../session/plan';
+import { sessionPlan } from '../../session/plan';
 import { getXmpp } from '../../session/runtime';
 import { connectPeer, householdAccounts, type TestAccount } from '../../session/testing';
 import { takeArchiveResult } from '../archive/archive-query';
@@ -30,7 +30,7 @@ let owner: XmppClient;
 let room: string;
 
 beforeEach(async () => {
-  provideSessionPlan({
+  Object.assign(sessionPlan, {
     presence: [handleMucPresence],
     message: [takeArchiveResult, takeRoomNews, takeChatMessage],
     online: [loadBookmarksAndJoin],

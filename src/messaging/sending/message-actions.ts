@@ -3,11 +3,11 @@ import { idInArchive } from '../../chats/message-ids';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { omemoManager } from '../../omemo/manager';
 import { isTooLongToSend } from '../../omemo/message-encryption';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
-import { neighbours } from '../neighbours';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
 import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
@@ -141,15 +141,14 @@ async function sendAction(
 ): Promise<void> {
   const client = requireXmpp();
   const guard = sessionGuard();
-  const { encryption } = neighbours;
   const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
-  if (!encryption.canEncrypt()) throw new Error(texts.unavailable);
+  if (!omemoManager.canEncrypt()) throw new Error(texts.unavailable);
   const members = isGroup ? await getMucOmemoRecipients(peer) : undefined;
   if (members?.length === 0) throw new Error(NO_RECIPIENTS);
 
   const payload = encodeMessageAction(action);
   const options = { members, messageId: id };
-  const sealed = await encryption.encryptMessage(bareJid(peer), payload, options);
+  const sealed = await omemoManager.encryptMessage(bareJid(peer), payload, options);
   if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
   if (members) checkRecipients(peer, members);
   // Nobody could tell later that the others still have the old text.

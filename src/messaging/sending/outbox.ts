@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { nameUnconfirmed } from '../../chats/unconfirmed';
 import { bareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
 import { storedText, type TextStorage } from '../../platform/stored-text';
@@ -144,6 +145,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   }
 
   function publish(): void {
+    nameUnconfirmed(items.map(({ id }) => id));
     const isOnline = options.online();
     const phaseOf = ({ phase, attempts }: OutboxItem): OutboxPhase => {
       if (phase === 'sending' || phase === 'uploading') return 'inflight';

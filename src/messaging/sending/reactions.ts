@@ -2,10 +2,10 @@ import { findContact, isRoom } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { sealedControls } from '../../omemo/sealing';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
-import { neighbours } from '../neighbours';
 import { childPreferring, elText } from '../receiving/stanza-readers';
 import { checkPresence } from '../rooms/readers';
 import { LINE_LOST, sendAndConfirm } from './transmit';
@@ -56,7 +56,7 @@ export async function toggleReaction(
   const type = isGroup ? 'groupchat' : 'chat';
   const to = bareJid(peer);
   try {
-    const sealed = await neighbours.encryption.sealControl('reactions', to, type, payload);
+    const sealed = await sealedControls.sealControl('reactions', to, type, payload);
     if (!guard.current()) throw new Error('Сеанс сменился');
     const hint = xml('no-store', { xmlns: NS.HINTS });
     const stanza = xml('message', { type, to, id: newStanzaId('rx') }, sealed, hint);

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { EncryptFailReason } from '../../omemo/encrypt-refusal';
+import { omemoManager } from '../../omemo/manager';
 import { setXmpp, type XmppClient } from '../../session/runtime';
-import { type Encryption, neighbours, provideMessagingNeighbours } from '../neighbours';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
 
 const ME = 'anna@household.test';
@@ -16,8 +16,8 @@ const sent: XmlElement[] = [];
 let isTaken: Promise<boolean>;
 const sealed = xml('encrypted', { xmlns: 'eu.siacs.conversations.axolotl' });
 
-function encryptWith(parts: Partial<Encryption>): void {
-  provideMessagingNeighbours({ encryption: { ...neighbours.encryption, ...parts } });
+function encryptWith(parts: Partial<typeof omemoManager>): void {
+  Object.assign(omemoManager, parts);
 }
 
 beforeEach(() => {

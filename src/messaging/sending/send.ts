@@ -2,9 +2,9 @@ import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
+import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
-import { neighbours } from '../neighbours';
 import { mustWaitForRoom } from '../rooms/readers';
 import { absenceFrom } from '../rooms/standing';
 import { giveUpQueued } from './outbox';
@@ -30,8 +30,7 @@ const outbox = createSessionOutbox({
   transmit: transmitText,
   upload: uploadQueued,
   // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
-  defer: ({ to }) =>
-    !neighbours.encryption.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
+  defer: ({ to }) => !omemoManager.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
   // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
   // A file waits for as long as the server doesn't refuse it for good.
   canWait(item, error) {

@@ -3,11 +3,11 @@ import { useSession } from '../../chats/store';
 import type { ReceiptState } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
+import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp, type XmppClient } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
-import { neighbours } from '../neighbours';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
 import { checkLink, type OutgoingMessage } from './outbox-items';
@@ -78,22 +78,21 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
 }
 
 async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElement[]> {
-  const { encryption } = neighbours;
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
   const { id, to, body, file } = message;
   checkCharacters(body);
   const text = file ? encodeMediaDescriptor({ body, ...file }) : body;
-  if (!encryption.canEncrypt()) throw new Error(NOT_READY);
+  if (!omemoManager.canEncrypt()) throw new Error(NOT_READY);
   updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
   const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
   if (members?.length === 0) throw new Error(NO_MEMBERS);
-  const sealed = await encryption.encryptMessage(to, text, { members, messageId: id });
+  const sealed = await omemoManager.encryptMessage(to, text, { members, messageId: id });
   if (!guard.current()) throw new Error(LINE_LOST);
   if (!sealed?.length) {
-    const reason = encryption.getLastEncryptReason() ?? 'error';
-    const words = encryption.getLastEncryptError();
+    const reason = omemoManager.getLastEncryptReason() ?? 'error';
+    const words = omemoManager.getLastEncryptError();
     throw new EncryptRefusal(reason, words ? 'explained' : 'not_sealed', words ?? '');
   }
   checkLink(message);

@@ -5,12 +5,7 @@ import { installSubstitutes } from '../../bridge/bridge';
 import type { UpdateState } from '../../common/bridge';
 import type { TextStorage } from '../../platform/stored-text';
 import { createAppStatus, useAppStatus } from './store';
-import {
-  provideCallCheck,
-  startUpdateDownload,
-  useUpdateCountdownHost,
-  watchHostUpdates,
-} from './updates';
+import { startUpdateDownload, useUpdateCountdownHost, watchHostUpdates } from './updates';
 import { deriveStatus, statusExplanation, statusReportText, updateFailureText } from './view';
 
 const REFUSED = 'Неверный логин или пароль';
@@ -172,12 +167,10 @@ function makeUpdater() {
 }
 
 const READY: UpdateState = { status: 'ready', version: '0.7.0' };
-let callGoesOn = false;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  callGoesOn = false;
-  provideCallCheck(() => callGoesOn);
+  useAppStatus.setState({ isCalling: false });
 });
 
 afterEach(() => {
@@ -208,7 +201,7 @@ it('never installs during a call', async () => {
   await startUpdateDownload();
   tell(READY);
   vi.advanceTimersByTime(2000);
-  callGoesOn = true;
+  useAppStatus.setState({ isCalling: true });
   vi.advanceTimersByTime(1000);
   expect(countdown()).toBeNull();
   await startUpdateDownload();

@@ -22,6 +22,8 @@ interface AppStatus extends StatusFields {
   journal: StatusJournal;
 
   setNet(conn: ConnState, down: boolean, error: string | null): void;
+  /** A call goes on, which no restart may end. */
+  isCalling: boolean;
   setKeysProblem(text: string | null): void;
   setUpdate(update: UpdateState): void;
   setWebUpdate(waits: boolean): void;
@@ -60,6 +62,7 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
       conn: 'idle',
       sessionError: null,
       keysProblem: null,
+      isCalling: false,
       update: { status: 'idle' },
       readyVer: null,
       webUpdate: false,

@@ -7,16 +7,10 @@ import { applyWebUpdate } from './web-updates';
 
 const COUNTDOWN_S = 5;
 
-let isCallBusy = () => false;
 let isDownloadRequested = false;
 let isDownloading = false;
 let countdownViews = 0;
 let countdownTimer: ReturnType<typeof setInterval> | undefined;
-
-/** Calls stand above this module, so they tell whether one is going on. */
-export function provideCallCheck(check: () => boolean): void {
-  isCallBusy = check;
-}
 
 /** The "Обновить" button. What it downloads installs itself after a countdown. */
 export async function startUpdateDownload(): Promise<void> {
@@ -99,7 +93,7 @@ function applyUpdateState(update: UpdateState): void {
 }
 
 function mayCountDown(): boolean {
-  return countdownViews > 0 && !isCallBusy();
+  return countdownViews > 0 && !useAppStatus.getState().isCalling;
 }
 
 function startCountdown(): void {

@@ -12,7 +12,6 @@ import { ChatAvatar } from '../list/ChatAvatar';
 import { chatMenuItems } from '../list/chat-menu';
 import { connectionHint } from '../shell/connection-hint';
 import { isListAway, useNavigation } from '../shell/navigation';
-import { shellSlots } from '../shell/slots';
 import { useChatView } from './chat-view';
 import { toggleHeaderLock } from './header-lock';
 import { refreshMembers } from './RoomMembersPanel';
@@ -39,13 +38,11 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
     x: Math.max(8, right - MENU_WIDTH),
     y: bottom + 4,
   }));
-  const { geoButton: GeoButton, callButtons: CallButtons } = shellSlots;
 
   return (
     <header className="chat-header">
       <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
       <div className="chat-header-actions">
-        {!isSaved && GeoButton && <GeoButton peer={jid} />}
         {!isPhone && !isSaved && (
           <IconButton
             icon={isLocked ? 'lock' : 'unlock'}
@@ -58,7 +55,6 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
             onClick={() => void toggleHeaderLock()}
           />
         )}
-        {!isSaved && !isRoom(contact) && CallButtons && <CallButtons peerJid={jid} />}
         {!isPhone && isRoom(contact) && (
           <IconButton
             icon="members"

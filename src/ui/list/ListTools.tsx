@@ -2,7 +2,6 @@ import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { Icon } from '../../visuals/icons';
-import { shellSlots } from '../shell/slots';
 import type { OpenForm } from './ChatList';
 import './ListTools.css';
 
@@ -45,9 +44,11 @@ export function ListTools({ query, onQuery, onArchive, onForm }: ListToolsProps)
   );
 }
 
-function menuItems({ onArchive, onForm }: Pick<ListToolsProps, 'onArchive' | 'onForm'>) {
-  const { openPeopleMap } = shellSlots;
-  const items: MenuItem[] = [
+function menuItems({
+  onArchive,
+  onForm,
+}: Pick<ListToolsProps, 'onArchive' | 'onForm'>): MenuItem[] {
+  return [
     { id: 'archive', label: 'Архив', onClick: onArchive },
     { id: 'add-contact', label: 'Поиск контактов', onClick: () => onForm({ name: 'addContact' }) },
     {
@@ -56,6 +57,4 @@ function menuItems({ onArchive, onForm }: Pick<ListToolsProps, 'onArchive' | 'on
       onClick: () => onForm({ name: 'createRoom' }),
     },
   ];
-  if (openPeopleMap) items.push({ id: 'map', label: 'Карта', onClick: openPeopleMap });
-  return items;
 }

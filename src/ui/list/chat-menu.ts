@@ -7,7 +7,6 @@ import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { openOverlay } from '../shell/overlays';
-import { shellSlots } from '../shell/slots';
 import { exportChatLog } from './chat-log';
 import { chatName } from './chat-name';
 import { pickWallpaper } from './wallpaper-choice';
@@ -29,7 +28,6 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
-  const { contactDevices, openGeo } = shellSlots;
 
   const items: (MenuItem | false | undefined)[] = [
     {
@@ -38,13 +36,12 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
       label: prefs.isPinned(jid, contact?.kind) ? 'Открепить' : 'Закрепить вверху',
       onClick: () => prefs.togglePin(jid, contact?.kind),
     },
-    isPerson &&
-      contactDevices && {
-        id: 'omemo-devices',
-        icon: 'lock',
-        label: 'Устройства OMEMO…',
-        onClick: () => openOverlay('contactDevices', { jid }),
-      },
+    isPerson && {
+      id: 'omemo-devices',
+      icon: 'lock',
+      label: 'Устройства OMEMO…',
+      onClick: () => openOverlay('contactDevices', { jid }),
+    },
     isPerson && {
       id: 'share-contact',
       icon: 'contact',
@@ -102,12 +99,6 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
       label: 'Убрать фон',
       disabled: !prefs.get(jid).wallpaper,
       onClick: () => void prefs.setWallpaper(jid, null),
-    },
-    openGeo && {
-      id: 'geo',
-      icon: 'globe',
-      label: 'Связь GPS',
-      onClick: () => openGeo(jid),
     },
     {
       id: 'chat-log',

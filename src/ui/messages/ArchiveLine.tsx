@@ -1,6 +1,6 @@
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { shellSlots } from '../shell/slots';
+import { loadOlderMam } from '../../messaging/archive/chat-pages';
 
 interface ArchiveLineProps {
   jid: string;
@@ -11,18 +11,11 @@ interface ArchiveLineProps {
 /** Stands where the loaded history begins. */
 export function ArchiveLine({ jid, isComplete }: ArchiveLineProps) {
   const isLoading = useSession((session) => session.mamLoading[bareJid(jid)]);
-  const { loadOlderHistory } = shellSlots;
   if (isLoading) return <p className="message-list-archive">Загрузка истории…</p>;
   if (isComplete) return <p className="message-list-archive">Начало переписки</p>;
   return (
-    loadOlderHistory && (
-      <button
-        type="button"
-        className="message-list-archive"
-        onClick={() => void loadOlderHistory(jid)}
-      >
-        ↑ Загрузить раньше
-      </button>
-    )
+    <button type="button" className="message-list-archive" onClick={() => void loadOlderMam(jid)}>
+      ↑ Загрузить раньше
+    </button>
   );
 }

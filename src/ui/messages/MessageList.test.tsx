@@ -1,8 +1,8 @@
-import { afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
+import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { openChat, useChatView } from '../chat/chat-view';
-import { provideShellSlots } from '../shell/slots';
 import {
   drawAgain,
   drawChat,
@@ -13,6 +13,8 @@ import {
   PEER,
   preparePage,
 } from './household.fixture';
+
+vi.mock('../../messaging/archive/chat-pages', { spy: true });
 
 let stop = () => {};
 
@@ -27,7 +29,7 @@ const distanceToEnd = () => box().scrollHeight - box().clientHeight - box().scro
 beforeAll(preparePage);
 afterEach(() => {
   stop();
-  provideShellSlots({ loadOlderHistory: undefined });
+  vi.mocked(loadOlderMam).mockReset();
 });
 
 function middleOf(element: HTMLElement | null): number {
@@ -82,17 +84,15 @@ it('loads an older page without moving what is being read', async () => {
   fillChat(makeMessages(300, 300));
   let deliver = () => {};
   let pages = 0;
-  provideShellSlots({
-    async loadOlderHistory(jid) {
-      pages++;
-      session().setMamLoading(jid, true);
-      await new Promise<void>((resolve) => {
-        deliver = resolve;
-      });
-      session().prependMessages(jid, makeMessages(250, 50));
-      session().setMamLoading(jid, false);
-      return true;
-    },
+  vi.mocked(loadOlderMam).mockImplementation(async (jid) => {
+    pages++;
+    session().setMamLoading(jid, true);
+    await new Promise<void>((resolve) => {
+      deliver = resolve;
+    });
+    session().prependMessages(jid, makeMessages(250, 50));
+    session().setMamLoading(jid, false);
+    return true;
   });
   stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);
@@ -231,12 +231,10 @@ it('leads from an answer to the message that it answers, however far that is', a
 it('stays at the hit of a search while older messages with hits of their own come', async () => {
   fillChat(makeMessages(300, 100));
   let oldest = 300;
-  provideShellSlots({
-    async loadOlderHistory(jid) {
-      oldest -= 50;
-      session().prependMessages(jid, makeMessages(oldest, 50));
-      return oldest > 0;
-    },
+  vi.mocked(loadOlderMam).mockImplementation(async (jid) => {
+    oldest -= 50;
+    session().prependMessages(jid, makeMessages(oldest, 50));
+    return oldest > 0;
   });
   stop = drawChat();
   await expect.poll(distanceToEnd).toBeLessThan(1);

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { provideSessionHooks } from '../../chats/hooks';
+import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import { dropQueuedText } from '../../messaging/sending/outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
@@ -35,7 +35,7 @@ const menuLabels = () =>
 beforeAll(async () => {
   await preparePage();
   // Else a text that was taken back stays queued, and shows up in the tests after it.
-  provideSessionHooks({ dropQueuedText });
+  chatsPlan.messageDeleted = [dropQueuedText];
 });
 afterEach(() => {
   stop();

@@ -3,9 +3,9 @@ import { compareMessages, messageDomId } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { appLog } from '../../platform/log';
 import { useChatView } from '../chat/chat-view';
-import { shellSlots } from '../shell/slots';
 import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';
 import { createListView, type ListView, type RowPlace, type ViewPlace } from './list-view';
 import { findMessage, firstUnread } from './row-facts';
@@ -66,9 +66,9 @@ export function useMessageView(options: MessageViewOptions) {
 
   async function loadOlder(): Promise<void> {
     const isLoading = useSession.getState().mamLoading[bareJid(jid)];
-    if (!shellSlots.loadOlderHistory || isComplete || isLoading) return;
+    if (isComplete || isLoading) return;
     hasAskedForOlder.current = true;
-    const more = await shellSlots.loadOlderHistory(jid);
+    const more = await loadOlderMam(jid);
     appLog.debug('mam', 'scroll load older', { peerJid: jid, more });
     if (more) hasAskedForOlder.current = false;
   }

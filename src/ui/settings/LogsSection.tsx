@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
+import { copyText } from '../../kit/clipboard';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { SettingsRow } from '../../kit/SettingsRow';
 import { appLog } from '../../platform/log';
@@ -47,7 +48,9 @@ export function LogsSection() {
         </SettingsRow>
       )}
       <SettingsRow title="Копировать логи" description="В буфер обмена (весь буфер)">
-        <Button onClick={appLog.copyToClipboard}>Копировать</Button>
+        <Button onClick={() => void copyText(appLog.getText(), 'Логи скопированы')}>
+          Копировать
+        </Button>
       </SettingsRow>
       <SettingsRow title="Очистить буфер" description="Файл на диске не удаляется">
         <Button kind="danger" onClick={clear}>

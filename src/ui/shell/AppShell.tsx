@@ -1,15 +1,17 @@
 import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
+import { currentCall } from '../../calls/current-call';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { registerBackHandler } from '../../kit/back-stack';
-import { setGuestMode, useGuestMode } from '../../services/guest-mode';
+import { BackupGateDialog } from '../../omemo/BackupGateDialog';
 import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
 import { useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { ChatList } from '../list/ChatList';
+import { SettingsDialog } from '../settings/SettingsDialog';
 import { followAccount } from './account-life';
 import { BootCover } from './BootCover';
 import { leaveView } from './back';
@@ -27,7 +29,6 @@ import { kickOnReturn } from './return-kick';
 import { keepRootMarks } from './root-marks';
 import { ShellOverlays } from './ShellOverlays';
 import { keepSavedNotes } from './saved-notes';
-import { shellSlots } from './slots';
 import { useEdgeSwipe } from './useEdgeSwipe';
 import { followWindowEvents, goTo, goToChats } from './window-events';
 import './AppShell.css';
@@ -53,7 +54,6 @@ export function AppShell() {
   const account = useSession((session) => session.jid && bareJid(session.jid));
   const conn = useSession((session) => session.conn);
   const error = useSession((session) => session.error);
-  const isGuest = useGuestMode();
   const isLocked = useLockScreen((lockScreen) => lockScreen.isLocked);
   useStatusFeeds(conn, useIsOffline(), error);
   useEffect(() => {
@@ -64,10 +64,7 @@ export function AppShell() {
   }, []);
 
   if (account && isLocked) return <LockScreenShell />;
-  if (account) return <SignedInShell key={account} />;
-  const { guest: GuestShell } = shellSlots;
-  if (!GuestShell) return <LoginScreen />;
-  return isGuest ? <GuestShell /> : <LoginScreen onGuest={() => setGuestMode(true)} />;
+  return account ? <SignedInShell key={account} /> : <LoginScreen />;
 }
 
 function SignedInShell() {
@@ -78,7 +75,6 @@ function SignedInShell() {
   const { state } = useStatusView();
   const isOffline = useIsOffline();
   const swipe = useEdgeSwipe();
-  const { companions = [], settingsDialog: SettingsDialog, call } = shellSlots;
 
   const isHome = screen === 'passport' || screen === 'services' || isServiceScreen(screen);
   const marks = {
@@ -94,10 +90,6 @@ function SignedInShell() {
     onChats: goToChats,
     onPassport: () => goTo('passport'),
     onRooms: () => goTo('rooms'),
-    onOpenCabin() {
-      goTo('rooms');
-      shellSlots.openCabinView?.();
-    },
   };
   return (
     <>
@@ -121,12 +113,9 @@ function SignedInShell() {
       </div>
       <BootCover />
       <ShellOverlays />
-      {call && <call.Window />}
-      {SettingsDialog && <SettingsDialog />}
-      {companions.map((Companion, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the list is fixed at start
-        <Companion key={index} />
-      ))}
+      <currentCall.Window />
+      <SettingsDialog />
+      <BackupGateDialog />
     </>
   );
 }

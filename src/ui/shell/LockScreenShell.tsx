@@ -1,13 +1,12 @@
+import { currentCall } from '../../calls/current-call';
 import { LoginMatter } from '../../visuals/particles/LoginMatter';
 import { DotTitle } from '../../visuals/title/DotTitle';
 import { useLockScreen } from './lock-screen';
-import { shellSlots } from './slots';
 import './LockScreenShell.css';
 
 /** The whole application as a stranger may see it who picks up the locked phone. */
 export function LockScreenShell() {
   const hasCall = useLockScreen((lockScreen) => lockScreen.hasCall);
-  const CallWindow = shellSlots.call?.Window;
   return (
     <div className="lock-screen-shell">
       <LoginMatter centered />
@@ -17,7 +16,7 @@ export function LockScreenShell() {
           <p role="status">Входящий звонок…</p>
         </div>
       )}
-      {CallWindow && <CallWindow />}
+      <currentCall.Window />
     </div>
   );
 }

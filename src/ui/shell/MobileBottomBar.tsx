@@ -5,7 +5,7 @@ import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { STATUS_LABELS, type StatusState } from '../../session/status/view';
 import { Emblem } from '../../visuals/icons';
 import { StatusAnnouncement } from './NavRail';
-import { hasScreen, shellSlots } from './slots';
+import { hasScreen } from './screens';
 import { badgeText, chatsLabel } from './unread-badge';
 import './MobileBottomBar.css';
 
@@ -23,7 +23,6 @@ interface MobileBottomBarProps {
   onServices: () => void;
   onChats: () => void;
   onRooms: () => void;
-  onOpenCabin: () => void;
 }
 
 /** The tab that a screen belongs to: the pages of the services are part of the services. */
@@ -33,8 +32,7 @@ export function mobileTabFor(screen: ScreenId): MobileTab {
 
 /** The navigation at the lower edge of a phone. */
 export function MobileBottomBar(props: MobileBottomBarProps) {
-  const { on, offline, planet = offline ? 'offline' : 'ok', unread, onOpenCabin } = props;
-  const { cabinWidget: CabinWidget } = shellSlots;
+  const { on, offline, planet = offline ? 'offline' : 'ok', unread } = props;
   const status = STATUS_LABELS[planet];
   const tabs: Record<MobileTab, [label: string, icon: ReactNode, onClick: () => void]> = {
     passport: [
@@ -49,7 +47,6 @@ export function MobileBottomBar(props: MobileBottomBarProps) {
   const shown = MOBILE_TABS.filter(hasScreen);
   return (
     <nav className="bottom-bar" aria-label="Разделы">
-      {CabinWidget && <CabinWidget onOpenCabin={onOpenCabin} />}
       {/* A single tab would lead nowhere but here. */}
       {shown.length > 1 && (
         <div className="bottom-bar-tabs">

@@ -5,7 +5,7 @@ import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
 import { Emblem, Icon } from '../../visuals/icons';
-import { hasScreen, shellSlots } from './slots';
+import { hasScreen } from './screens';
 import { badgeText, chatsLabel } from './unread-badge';
 import './NavRail.css';
 
@@ -25,14 +25,12 @@ interface NavRailProps {
   onService: (id: ServiceId) => void;
   onPassport: () => void;
   onRooms: () => void;
-  onOpenCabin: () => void;
 }
 
 /** The navigation at the left edge of a desktop window. */
-export function NavRail({ screen, unread, onOpenCabin, ...actions }: NavRailProps) {
+export function NavRail({ screen, unread, ...actions }: NavRailProps) {
   const { state } = useStatusView();
   const status = STATUS_LABELS[state];
-  const { cabinWidget: CabinWidget } = shellSlots;
   const services = servicesFor('desktop');
   const rail = DESKTOP_RAIL_SERVICES.flatMap(
     (id) => services.find((service) => service.id === id && hasScreen(id)) ?? [],
@@ -64,7 +62,6 @@ export function NavRail({ screen, unread, onOpenCabin, ...actions }: NavRailProp
         </RailButton>
       ))}
       <div className="nav-rail-gap" />
-      {CabinWidget && <CabinWidget onOpenCabin={onOpenCabin} />}
       {hasScreen('passport') ? (
         <RailButton
           title={`${status}. Паспорт`}

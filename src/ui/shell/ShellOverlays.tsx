@@ -1,19 +1,18 @@
 import { ContextMenu } from '../../kit/ContextMenu';
 import { PromptHost } from '../../kit/PromptDialog';
 import { QuestionHost } from '../../kit/QuestionDialog';
+import { ContactDevicesDialog } from '../../omemo/ContactDevicesDialog';
 import { chatMenuItems, muteMenuItems } from '../list/chat-menu';
 import { chatName } from '../list/chat-name';
 import { DeleteChatDialog } from '../list/DeleteChatDialog';
 import { folderMenuItems } from '../list/folder-menus';
 import { ShareContactDialog } from '../list/ShareContactDialog';
 import { closeOverlay, useOverlays } from './overlays';
-import { shellSlots } from './slots';
 
 /** The menus and dialogs about a chat, and what the page asks the user. */
 export function ShellOverlays() {
   const { chatMenu, muteMenu, folderMenu, ...dialogs } = useOverlays();
   const { shareContact, contactDevices, deleteChat } = dialogs;
-  const { contactDevices: ContactDevices } = shellSlots;
   return (
     <>
       {chatMenu && (
@@ -40,8 +39,8 @@ export function ShellOverlays() {
       {shareContact && (
         <ShareContactDialog {...shareContact} onClose={() => closeOverlay('shareContact')} />
       )}
-      {contactDevices && ContactDevices && (
-        <ContactDevices
+      {contactDevices && (
+        <ContactDevicesDialog
           {...contactDevices}
           name={chatName(contactDevices.jid)}
           onClose={() => closeOverlay('contactDevices')}

@@ -5,7 +5,7 @@ import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
 import { isListAway, useNavigation } from './navigation';
-import { hasScreen, shellSlots } from './slots';
+import { hasScreen } from './screens';
 import './WindowChrome.css';
 
 const LETTER_DELAY_MS = 70;
@@ -32,12 +32,10 @@ function TitleBar() {
   const isSignedIn = useSession((session) => Boolean(session.jid));
   const isMaximized = useMaximized();
   const { windowMinimize, windowToggleMaximize, windowClose } = getBridge();
-  const { assistantLauncher: AssistantLauncher } = shellSlots;
   return (
     <div className="window-chrome" role="toolbar" aria-label="Окно">
       <WindowTitle />
       <div className="window-chrome-drag" />
-      {AssistantLauncher && <AssistantLauncher />}
       {isSignedIn && <PaneToggles />}
       <ChromeButton title="В трей" glyph="M1 6H11" onClick={() => void windowMinimize?.()} />
       <ChromeButton

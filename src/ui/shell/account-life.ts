@@ -3,7 +3,6 @@ import { useSession } from '../../chats/store';
 import { closePrompt } from '../../kit/prompt';
 import { dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
-import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
 import { useNavigation } from './navigation';
 import { closeAllOverlays } from './overlays';
@@ -12,10 +11,7 @@ import { closeAllOverlays } from './overlays';
 export function followAccount(): () => void {
   function greet(isSignedIn: boolean): void {
     void getBridge().windowTitleBar?.(isSignedIn ? 'space' : 'login');
-    if (isSignedIn) {
-      setGuestMode(false);
-      return;
-    }
+    if (isSignedIn) return;
     useSession.getState().setActive(null);
     useNavigation.getState().show(HOME_SCREEN);
     closeAllOverlays();

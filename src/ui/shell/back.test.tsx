@@ -7,7 +7,7 @@ import { AppShell } from './AppShell';
 import { handleBackButton, wireBackButton } from './back';
 import { useNavigation } from './navigation';
 import { closeAllOverlays, openOverlay } from './overlays';
-import { provideShellSlots } from './slots';
+import { SCREENS } from './screens';
 
 const ROOM = 'family@groups.household.test';
 
@@ -68,7 +68,7 @@ it('closes exactly the top layer with each press', async () => {
 
 it('closes the settings before the screen under them changes', () => {
   installPhone();
-  provideShellSlots({ passport: () => null, service: () => null, servicePages: ['vpn'] });
+  SCREENS.vpn = () => null;
   useNavigation.getState().show('vpn');
   useSettings.getState().setOpen(true);
   const seen = Array.from({ length: 4 }, () => {

@@ -1,4 +1,5 @@
 import { getMobileRuntime } from '../../bridge/mobile';
+import { currentCall } from '../../calls/current-call';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
@@ -7,7 +8,6 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { useChatView } from '../chat/chat-view';
 import { backTarget, useNavigation } from './navigation';
-import { shellSlots } from './slots';
 
 let isWired = false;
 
@@ -40,7 +40,7 @@ export function handleBackButton(): void {
 /** The shell's own handler, asked after every menu and dialog. */
 export function leaveView(): boolean {
   // What lies over the shell goes first, and the chain knows how to close it.
-  if (useSettings.getState().open || shellSlots.call?.isInFront()) return false;
+  if (useSettings.getState().open || currentCall.isInFront()) return false;
   const { screen, screenBeforeRooms, show } = useNavigation.getState();
   if (screen === 'chats') return useChatView.getState().closeTopPart();
   // The rooms know their own way back.
@@ -57,8 +57,8 @@ function closeTopLayer(): 'layer' | 'chat' | null {
     settings.setOpen(false);
     return 'layer';
   }
-  if (shellSlots.call?.isInFront()) {
-    shellSlots.call.minimize();
+  if (currentCall.isInFront()) {
+    currentCall.minimize();
     return 'layer';
   }
   const { activeJid, setActive } = useSession.getState();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { currentCall } from '../../calls/current-call';
+import { lockScreen } from '../../platform/lock-screen';
 import { followLockScreen, useLockScreen } from './lock-screen';
-import { provideShellSlots } from './slots';
 
 const phone = { isLocked: true, hasCall: true, notify: () => {} };
 const exit = vi.fn(() => {
@@ -12,17 +13,12 @@ beforeEach(async () => {
   vi.useFakeTimers();
   Object.assign(phone, { isLocked: true, hasCall: true });
   exit.mockClear();
-  provideShellSlots({
-    lockScreen: { isOver: async () => phone.isLocked, exit },
-    call: {
-      Window: () => null,
-      isPresent: () => phone.hasCall,
-      isInFront: () => phone.hasCall,
-      minimize() {},
-      onChange(listener) {
-        phone.notify = listener;
-        return () => {};
-      },
+  Object.assign(lockScreen, { isOver: async () => phone.isLocked, exit });
+  Object.assign(currentCall, {
+    isPresent: () => phone.hasCall,
+    onChange(listener: () => void) {
+      phone.notify = listener;
+      return () => {};
     },
   });
   stop = followLockScreen();

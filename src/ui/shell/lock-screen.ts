@@ -1,5 +1,6 @@
 import { create } from 'zustand';
-import { shellSlots } from './slots';
+import { currentCall } from '../../calls/current-call';
+import { lockScreen } from '../../platform/lock-screen';
 
 const LOCKSCREEN_IDLE_EXIT_MS = 25_000;
 
@@ -8,32 +9,30 @@ export const useLockScreen = create(() => ({ isLocked: false, hasCall: false }))
 
 /** Shows the call alone while the phone is locked, and gives the lock screen back afterwards. */
 export function followLockScreen(): () => void {
-  const { call, lockScreen } = shellSlots;
-  if (!call || !lockScreen) return () => undefined;
   const { getState, setState } = useLockScreen;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function leave(): void {
-    lockScreen?.exit();
+    lockScreen.exit();
     setState({ isLocked: false });
   }
 
   async function check(): Promise<void> {
-    const isLocked = (await lockScreen?.isOver()) === true;
+    const isLocked = await lockScreen.isOver();
     setState({ isLocked });
     clearTimeout(timer);
     if (isLocked) timer = setTimeout(() => getState().hasCall || leave(), LOCKSCREEN_IDLE_EXIT_MS);
   }
 
   function noteCall(): void {
-    const hasCall = call?.isPresent() === true;
+    const hasCall = currentCall.isPresent();
     setState({ hasCall });
     if (!hasCall && getState().isLocked) leave();
   }
 
   const onIntent = () => void check();
   window.addEventListener('orvanta-call-intent', onIntent);
-  const stopCall = call.onChange(noteCall);
+  const stopCall = currentCall.onChange(noteCall);
   void check();
   return () => {
     clearTimeout(timer);

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
 import { shouldKickReconnect } from './return-kick';
-import { provideShellSlots } from './slots';
+import { SCREENS } from './screens';
 import { followWindowEvents, goToChats } from './window-events';
 
 const initial = useNavigation.getInitialState();
@@ -40,7 +40,7 @@ it('never lets a wide list push itself out of the window', () => {
 });
 
 it('opens only screens that exist', () => {
-  provideShellSlots({ cabins: () => null, services: () => null });
+  Object.assign(SCREENS, { rooms: () => null, services: () => null });
   const stop = followWindowEvents();
   const ask = (detail: unknown) => {
     window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail }));

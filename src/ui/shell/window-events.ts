@@ -2,7 +2,7 @@ import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { isScreenId, type ScreenId } from '../../services/registry';
 import { useNavigation } from './navigation';
-import { hasScreen } from './slots';
+import { hasScreen } from './screens';
 
 /** Follows what other features and the keyboard ask of the navigation. */
 export function followWindowEvents(): () => void {

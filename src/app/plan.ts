@@ -1,0 +1,176 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { chatsPlan } from '../chats/plan';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
+import { removeToasts } from '../kit/toast';
+import { takeArchiveResult } from '../messaging/archive/archive-query';
+import { catchUpArchive } from '../messaging/archive/catch-up';
+import { forgetChat, forgetMessages } from '../messaging/archive/forgotten';
+import { settleFutureTimes } from '../messaging/archive/future-times';
+import {
+  deleteChatHistory,
+  flushLocalHistoryNow,
+  onLocalHistoryReady,
+} from '../messaging/archive/history';
+import { unwrapCarbon } from '../messaging/receiving/carbons';
+import {
+  applyPendingDisplayedSync,
+  fetchDisplayedSync,
+  handleDisplayedSyncEvent,
+} from '../messaging/receiving/displayed-sync';
+import { receiveHeldMessage } from '../messaging/receiving/held-message';
+import { takeChatMessage, takeReactions } from '../messaging/receiving/incoming';
+import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/open-locked';
+import { repeatReceipts } from '../messaging/receiving/receipts';
+import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
+import { removeBookmark } from '../messaging/rooms/bookmarks';
+import { followInvitations } from '../messaging/rooms/invitations';
+import { announceNickColor, quitRoom } from '../messaging/rooms/join';
+import { takeBeforeEntering, takeRepeatedChange } from '../messaging/rooms/missed';
+import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
+import { resetMucSendReady } from '../messaging/rooms/standing';
+import {
+  dropQueuedChat,
+  dropQueuedText,
+  hurryQueuedText,
+  noteTextArrived,
+} from '../messaging/sending/outbox';
+import { forgetLostFiles, revokeBlobUrls } from '../messaging/sending/own-files';
+import { failQueuedTexts } from '../messaging/sending/send';
+import { forgetSendProgress } from '../messaging/sending/send-progress';
+import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
+import { omemoManager } from '../omemo/manager';
+import { omemoPlan } from '../omemo/plan';
+import { CONTROL_NS } from '../omemo/sealed-control';
+import { callSignalReply, openCallSignal, sealedControls } from '../omemo/sealing';
+import { deviceTrust } from '../omemo/trust';
+import { cryptoWorker } from '../omemo/worker-client';
+import { flushDelayedWrites } from '../platform/delayed-write';
+import { askPersistentStorage } from '../platform/persistent-storage';
+import { useSettings } from '../platform/settings';
+import { compareClocks } from '../session/compare-clocks';
+import { closeBeforeQuit, installPushWake } from '../session/connection';
+import { type OnlineSession, type StanzaRoute, sessionPlan } from '../session/plan';
+import { announcePresence, enableCarbons } from '../session/presence';
+import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
+import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
+import { clearAllChatDrafts } from '../ui/composer/drafts';
+import { filesHandedOver } from '../ui/composer/send-composed';
+import { wireBackButton } from '../ui/shell/back';
+
+/** Who is offered what came sealed in a message, once it is open. */
+const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions];
+
+/** Who is offered a call signal, once it is open. */
+const CALL_SIGNALS: readonly StanzaRoute[] = [];
+
+/**
+ * Everything that has to happen in an order across features: for each event one list. A folder
+ * tells of its events and knows nobody who listens; whoever has a part in one stands here.
+ */
+export function fillPlan(): void {
+  Object.assign(sessionPlan, {
+    /**
+     * The list of people comes before the first presence, because the server answers that one with
+     * who is there, and nobody can be shown online who is not on the list yet.
+     */
+    online: [
+      // First, because the presence brings the messages that have waited. They wait for the keys,
+      // and nothing else does.
+      startEncryption,
+      wireBackButton,
+      installPushWake,
+      // Not awaited: some browsers ask the user first.
+      () => void askPersistentStorage(),
+      // The answer comes before the list of people does.
+      () => void compareClocks().then(settleFutureTimes),
+      loadRoster,
+      followInvitations,
+      forgetStrangers,
+      repeatReceipts,
+      announcePresence,
+      enableCarbons,
+      catchUpArchive,
+      () => void onLocalHistoryReady(applyPendingDisplayedSync),
+      fetchDisplayedSync,
+      loadBookmarksAndJoin,
+      goOnOpening,
+      forgetLostFiles,
+    ],
+    connectionEnd: [resetMucSendReady],
+    // The line is still there for goodbyes; the connection and the stores go last.
+    accountReset: [omemoManager.forgetLogin, forgetSendProgress, revokeBlobUrls, removeToasts],
+    logout: [failQueuedTexts, clearAllChatDrafts],
+
+    // Who is offered an incoming stanza; the first that takes it ends the matter.
+    presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],
+    message: [
+      takeArchiveResult,
+      omemoManager.handlePubsubEvent,
+      handleDisplayedSyncEvent,
+      createSealedControlRoute({
+        controlNs: CONTROL_NS,
+        unwrapCarbon,
+        openControl: sealedControls.openControl,
+        routes: SEALED_CONTROLS,
+      }),
+      takeRoomNews,
+      takeBeforeEntering,
+      takeRepeatedChange,
+      takeChatMessage,
+    ],
+    requests: [
+      createSealedCallRequest({
+        callNs: CALL_SIGNAL_NS,
+        openCallSignal,
+        routes: CALL_SIGNALS,
+        callSignalReply,
+      }),
+    ],
+  } satisfies Partial<typeof sessionPlan>);
+
+  Object.assign(chatsPlan, {
+    roomLeft: [quitRoom, removeBookmark],
+    chatEmptied: [dropQueuedChat, deleteChatHistory],
+    pastForgotten: [forgetChat],
+    messagesForgotten: [forgetMessages],
+    messageDeleted: [dropQueuedText],
+    ownMessageNamed: [noteTextArrived],
+    occupantsNamed: [omemoManager.retryPendingMucDecrypt],
+  } satisfies typeof chatsPlan);
+
+  Object.assign(omemoPlan, {
+    keysReady: [openKeyless],
+    readerAppeared: [hurryQueuedText],
+    trustChanged: [hurryQueuedText, openApproved],
+    senderNamed: [receiveHeldMessage],
+  } satisfies typeof omemoPlan);
+}
+
+/**
+ * What is written before the host ends, side by side. The host waits 4 s at most, so each line must
+ * only finish what is pending.
+ */
+export const BEFORE_QUIT: readonly (() => unknown)[] = [
+  () => useSettings.flush(),
+  () => cryptoWorker.flushOmemoNow(),
+  flushLocalHistoryNow,
+  flushDelayedWrites,
+  filesHandedOver,
+  closeBeforeQuit,
+];
+
+function startEncryption({ jid }: OnlineSession): void {
+  // The manager logs a failure, tells the user and tries again. Rooms that were entered before there
+  // were keys hear of this device again: what the others have written may wait for its first ones.
+  omemoManager.init(jid).then(announceNickColor, () => {});
+}
+
+/** Others may have filled the settings with devices of people whom nobody here knows. */
+function forgetStrangers({ jid }: OnlineSession): void {
+  const { contacts } = useSession.getState();
+  deviceTrust.forgetStrangers((owner) => {
+    const contact = findContact(contacts, owner);
+    return owner === bareJid(jid) || (contact !== undefined && !isRoom(contact));
+  });
+}

@@ -1,0 +1,18 @@
+import type { XmlElement } from '../chats/stanza';
+import type { Steps } from '../platform/steps';
+
+/** What rooms tell of, and ask for. */
+export interface MessagingPlan {
+  /** Adds to the own presence in a room. */
+  ownPresence: readonly ((room: string) => XmlElement[])[];
+  /** An occupant has shown up, changed or left. */
+  occupantPresence: Steps<[presence: XmlElement]>;
+  /** A contact invites to a room of the household, in a sealed message. */
+  sealedInvitation: Steps<[text: string, from: string, to: string, historyReplay: boolean]>;
+}
+
+export const messagingPlan: MessagingPlan = {
+  ownPresence: [],
+  occupantPresence: [],
+  sealedInvitation: [],
+};

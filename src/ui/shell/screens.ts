@@ -1,0 +1,17 @@
+import type { ComponentType } from 'react';
+import type { ScreenId } from '../../services/registry';
+import { PassportPlace } from './PassportPlace';
+
+type OtherScreen = Exclude<ScreenId, 'chats'>;
+
+/**
+ * What the main area shows in place of the chats. A screen that isn't here can't be opened, and no
+ * button leads there.
+ */
+export const SCREENS: Partial<Record<OtherScreen, ComponentType>> = {
+  passport: PassportPlace,
+};
+
+export function hasScreen(screen: ScreenId): boolean {
+  return screen === 'chats' || SCREENS[screen] !== undefined;
+}

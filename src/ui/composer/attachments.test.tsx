@@ -8,6 +8,7 @@ import { householdAccounts, startServer } from '../../session/testing';
 import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, PEER } from '../messages/household.fixture';
 import { stageFiles } from './stage-files';
+import { addStaged } from './staged';
 
 const OTHER = 'vera@household.test';
 const PHOTO = new File(['photo'], 'Дача.png', { type: 'image/png' });
@@ -93,12 +94,12 @@ it('sends the files in their order, then the text, and gives back what can not b
   surface.getContext('2d');
   const noise = crypto.getRandomValues(new Uint8Array(60_000));
   const photo = new File([await surface.convertToBlob(), noise], 'Дача.png', { type: 'image/png' });
-  stageFiles(PEER, [photo, new File([], 'Пусто.txt'), LETTER]);
+  addStaged(PEER, [photo, new File([], 'Пусто.txt'), LETTER], 'auto');
   await userEvent.fill(field(), 'Это наша дача');
   await userEvent.keyboard('{Enter}');
   await userEvent.fill(field(), 'Приезжайте!');
   await userEvent.keyboard('{Enter}');
-  await expect.element(page.getByText('Не удалось отправить: Пустой файл')).toBeVisible();
+  await expect.element(page.getByText('Не удалось отправить: Пустой файл').first()).toBeVisible();
   await expect.poll(names).toEqual(['Пусто.txt']);
   const sent = () => useSession.getState().messages[conversationKey(ME, PEER)];
   await expect

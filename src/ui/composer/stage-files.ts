@@ -28,18 +28,24 @@ export function stageFiles(chat: string, files: readonly File[], mode: AttachMod
   });
 }
 
-/** Says which file is larger than what can be sent. */
+/** Says which of the files can't be sent. */
 function isRefused(files: readonly File[], limit: number): boolean {
+  const empty = files.find(({ size }) => size === 0);
   const tooLarge = files.find(({ size }) => size + TAG_BYTES > limit);
-  if (tooLarge) {
+  if (empty) showToast(`«${empty.name}» – пустой файл`);
+  else if (tooLarge) {
     const size = formatFileSize(limit);
     showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);
   }
-  return tooLarge !== undefined;
+  return Boolean(empty ?? tooLarge);
 }
 
-export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {
-  return files.length > 0 ? [...files] : [...items].flatMap((item) => item.getAsFile() ?? []);
+/** A folder comes as a file that nobody can read. */
+export function filesFromDataTransfer({ items }: DataTransfer): File[] {
+  const entries = [...items].filter(({ kind }) => kind === 'file');
+  const folder = entries.find((item) => item.webkitGetAsEntry()?.isDirectory)?.getAsFile();
+  if (folder) showToast(`«${folder.name}» – папка. Отправить можно только файлы.`);
+  return folder ? [] : entries.flatMap((item) => item.getAsFile() ?? []);
 }
 
 /** A screenshot has no name of its own. */

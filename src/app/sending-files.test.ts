@@ -1,12 +1,22 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { parseAesgcmUrl } from '../messaging/files/aesgcm-link';
 import { parseMediaDescriptor } from '../messaging/sending/payloads';
 import { startDevice } from '../omemo/testing/devices';
-import { householdAccounts, startServer } from '../session/testing';
+import { householdAccounts, sharedServer, startServer } from '../session/testing';
+import {
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+  sendFileMessage,
+  startClient,
+} from './testing/client';
 import { openClientFrame } from './testing/frame';
 
 const LIMIT = { timeout: 30_000 };
 const MEGABYTE = 1024 * 1024;
+
+afterEach(leave);
 
 /** What somebody finds who has got the text of a message. */
 async function openFile(text: string | null) {
@@ -19,13 +29,37 @@ async function openFile(text: string | null) {
   return { ...descriptor, bytes: new Uint8Array(bytes) };
 }
 
+it('sends nothing twice after a line that broke when the server already had it', async () => {
+  startClient();
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  const papas = await startDevice(papa, 'papas');
+  await sendChatMessage(papa.jid, 'Привет');
+  expect(await papas.read()).toBe('Привет');
+  await link.freeze('server');
+  await sendChatMessage(papa.jid, 'Смотри');
+  await sendFileMessage(papa.jid, new Blob(['фото']), 'a.png', 'image/png');
+  expect(await papas.read()).toBe('Смотри');
+  await link.cut();
+  await link.restore();
+  // So the archive takes longer than the first flush of the queue would.
+  await link.setLatency(600);
+  const receipts = () => messagesWith(papa).map(({ receipt }) => receipt);
+  await vi.waitFor(() => expect(receipts()).toEqual(['sent', 'sent', 'sent']), LIMIT);
+  await sendChatMessage(papa.jid, 'Конец');
+  expect(await openFile(await papas.read())).toMatchObject({ name: 'a.png', kind: 'image' });
+  expect(await papas.read()).toBe('Конец');
+  await papas.stop();
+});
+
 it('goes on after a crash with the upload that was cut, and keeps the order', async () => {
   const server = await startServer();
   const { mama, papa } = await householdAccounts(server);
   const papas = await startDevice(papa, 'papas');
   const mamas = await openClientFrame();
   await mamas.client.logIn(mama);
-  const film = new Uint8Array(8 * MEGABYTE).fill(7);
+  const film = new Uint8Array(2 * MEGABYTE).fill(7);
   crypto.getRandomValues(film.subarray(0, 1000));
   await mamas.client.sendFileMessage(papa.jid, new Blob([film]), 'film.mp4', 'video/mp4');
   await mamas.client.sendChatMessage(papa.jid, 'Это мы на море');

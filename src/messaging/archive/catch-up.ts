@@ -26,7 +26,7 @@ import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
 import { addWithinReason } from '../receiving/strangers';
 import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
 import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
-import { dropQueuedText } from '../sending/outbox';
+import { noteTextArrived } from '../sending/outbox';
 import { noteRefusal } from '../sending/refusals';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
 import { createArchiveReader, type ReadItem } from './archived-message';
@@ -252,9 +252,9 @@ function noteArchived(peer: string, message: ChatMessage, ref: StanzaIdRef): voi
   const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
   const { receipt } = message;
   const isSent = receipt === 'sending' || receipt === 'failed';
-  if (isSent) dropQueuedText(message.id);
+  if (isSent) noteTextArrived(message.id);
   const changed = isSent
-    ? { ...message, stanzaIds, receipt: 'sent' as const, sendError: undefined }
+    ? { ...message, stanzaIds, receipt: 'sent' as const, encrypted: true, sendError: undefined }
     : withFields(message, { stanzaIds });
   if (changed !== message) useSession.getState().replaceMessage(peer, message, changed);
 }

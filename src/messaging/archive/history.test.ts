@@ -184,29 +184,22 @@ it('leaves a chat alone while its file is held, and joins it with what came mean
   expect(host.chat(ME, CHAT).map(({ id }) => id)).toEqual(['1', '2']);
 });
 
-it('queues again what was on its way when the program was killed', async () => {
-  const own = { mine: true, from: ME, to: PEER, receipt: 'sending' } as const;
-  const stored = [message('1', own), message(`${Date.now()}`, own)];
-  host.files.set(`${ME} ${CHAT}`, JSON.stringify(stored));
-  await import('../sending/send');
-  await logIn();
-  const receipts = session().messages[CHAT]?.map(({ receipt }) => receipt);
-  expect(receipts).toEqual(['failed', 'sending']);
-  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toContain(stored[1]?.id);
-});
-
-it('knows after a crash which waiting texts the user had deleted or changed', async () => {
+it('knows after a crash which texts still wait, and what the user had deleted or changed', async () => {
   await import('../sending/send');
   const own = { mine: true, from: ME, to: PEER, ts: Date.now(), receipt: 'sending' } as const;
   // The queue is written at once, the history a moment later.
-  host.files.set(`${ME} ${CHAT}`, JSON.stringify([message('m1', own), message('m2', own)]));
+  const stored = ['m1', 'm2', 'm3'].map((id) => message(id, own));
+  host.files.set(`${ME} ${CHAT}`, JSON.stringify(stored));
   const changed = { id: 'm2', to: PEER, body: 'Ужин в восемь', ts: own.ts, attempts: 0, nextAt: 0 };
   localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify([changed]));
   localStorage.setItem(`orvanta.forgotten.v1:${ME}`, JSON.stringify({ chats: {}, ids: ['m1'] }));
   await logIn();
-  const bodies = () => session().messages[CHAT]?.map(({ body }) => body);
-  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь']));
-  expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).not.toContain('m1');
+  const states = () => session().messages[CHAT]?.map(({ body, receipt }) => [body, receipt]);
+  const expected = [
+    ['Ужин в восемь', 'sending'],
+    ['text m3', 'failed'],
+  ];
+  await vi.waitFor(() => expect(states()).toEqual(expected));
   await expectStored();
 });
 

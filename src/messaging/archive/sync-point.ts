@@ -26,6 +26,7 @@ interface Connection {
   /** The live messages that came before that. */
   held: MamSyncPoint;
   caughtUp: Promise<void>;
+  isCaughtUp: boolean;
   end(): void;
 }
 
@@ -77,16 +78,31 @@ export function whenCaughtUp(): Promise<void> {
   return currentConnection().caughtUp;
 }
 
+export function isCaughtUp(): boolean {
+  return currentConnection().isCaughtUp;
+}
+
 function currentConnection(): Connection {
   if (connection?.guard.current()) return connection;
-  let end = () => {};
-  const caughtUp = new Promise<void>((resolve) => {
-    end = resolve;
+  let resolve = () => {};
+  const caughtUp = new Promise<void>((end) => {
+    resolve = end;
   });
-  setTimeout(end, CATCH_UP_LIMIT_MS);
-  const guard = sessionGuard();
-  connection = { guard, isComplete: false, isFrozen: false, held: {}, caughtUp, end };
-  return connection;
+  const current: Connection = {
+    guard: sessionGuard(),
+    isComplete: false,
+    isFrozen: false,
+    held: {},
+    caughtUp,
+    isCaughtUp: false,
+    end() {
+      current.isCaughtUp = true;
+      resolve();
+    },
+  };
+  setTimeout(current.end, CATCH_UP_LIMIT_MS);
+  connection = current;
+  return current;
 }
 
 /** The point only moves forward in time. */

@@ -101,6 +101,21 @@ it('shows that a message was refused, and believes only the one who could', asyn
   ]);
 });
 
+it('knows from the room that an own message has arrived there after all', async () => {
+  noteEntering([ROOM]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  const own = { id: 'm1', from: ME, to: ROOM, body: 'Привет', ts: 1, mine: true, mucNick: 'Аня' };
+  session().addMessage({ ...own, receipt: 'failed', sendError: 'Не отправилось' });
+  arrive(`type="groupchat" from="${ROOM}/Аня" id="m1"`, SEALED);
+  await messagesTakenIn();
+  const [message] = messages(ROOM);
+  expect([message?.receipt, message?.sendError, message?.encrypted]).toEqual([
+    undefined,
+    undefined,
+    true,
+  ]);
+});
+
 it('counts what a room repeats only when it is new here', async () => {
   const say = (id: string, agoMs: number) => {
     const stamp = new Date(Date.now() - agoMs).toISOString();

@@ -27,6 +27,7 @@ import {
 import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
 import { noteChatState } from '../sending/chat-states';
+import { noteTextArrived } from '../sending/outbox';
 import { hasReactions, parseReactions } from '../sending/reactions';
 import { noteRefusal } from '../sending/refusals';
 import {
@@ -204,6 +205,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
   const inserted = !joinsEarlier(peer, msg) && addWithinReason(peer, msg);
+  if (isGroup && mine) noteRoomHas(id);
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();
@@ -230,6 +232,15 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (parsed.stanzaId && isHeard && isViewed(peer) && !(await lockScreen.isOver())) {
     tellRead(peer);
   }
+}
+
+/** An own message stands in the room, whatever became of the line on which it was sent. */
+function noteRoomHas(id: string): void {
+  const { findOwnMessage, patchOwnMessage } = useSession.getState();
+  const receipt = findOwnMessage(id)?.receipt;
+  noteTextArrived(id);
+  if (receipt !== 'sending' && receipt !== 'failed') return;
+  patchOwnMessage(id, { receipt: undefined, encrypted: true, sendError: undefined });
 }
 
 /** What a reply answers, for as long as this device knows it. */

@@ -5,6 +5,7 @@ import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
+import { isCaughtUp } from '../archive/sync-point';
 import { mustWaitForRoom } from '../rooms/readers';
 import { absenceFrom } from '../rooms/standing';
 import { giveUpQueued } from './outbox';
@@ -29,8 +30,11 @@ interface SendOptions {
 const outbox = createSessionOutbox({
   transmit: transmitText,
   upload: uploadQueued,
-  // Before there are keys, and in a room before its readers are settled, no attempt can succeed.
-  defer: ({ to }) => !omemoManager.canEncrypt() || (sendTarget(to).isGroup && mustWaitForRoom(to)),
+  // Before there are keys, and in a room before its readers are settled, no attempt can succeed. And
+  // what may have arrived is not sent again before the archive has told.
+  defer: ({ to, hasLeft }) =>
+    !omemoManager.canEncrypt() ||
+    (sendTarget(to).isGroup ? mustWaitForRoom(to) : hasLeft === true && !isCaughtUp()),
   // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
   // A file waits for as long as the server doesn't refuse it for good.
   canWait(item, error) {

@@ -27,7 +27,7 @@ export function putFile(
       if (lengthComputable && total > 0) onProgress?.(Math.round((loaded / total) * 100));
     };
     request.onload = () => end(failureOf(request.status, file.size));
-    request.onerror = () => end(new UploadError('Upload network error'));
+    request.onerror = () => end(new UploadError('Сеть оборвалась'));
 
     request.open('PUT', url);
     for (const [name, value] of headers) request.setRequestHeader(name, value);

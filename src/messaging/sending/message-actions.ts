@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { isTooLongToSend } from '../../omemo/message-encryption';
+import { Failure, type FailureCode } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
@@ -12,29 +13,19 @@ import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
 import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
-import { checkCharacters, LINE_LOST, sendAndConfirm } from './transmit';
+import { checkCharacters, sendAndConfirm } from './transmit';
 
-const NO_RECIPIENTS = '🔒 Не найдены устройства участников группы.';
-const ACCOUNT_CHANGED = 'Аккаунт сменился. Локальная история не изменена.';
-const EDIT_TOO_LONG =
-  'Текст слишком длинный для правки. Сократите его или отправьте новым сообщением.';
-const STILL_LEAVING = 'Сообщение ещё отправляется. Попробуйте немного позже.';
-const NO_ROOM_ID =
-  'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.';
-
-interface ActionTexts {
-  unavailable: string;
-  notSealed: string;
+/** What went wrong before anything was sent. */
+interface ActionFailures {
+  unavailable: FailureCode;
+  notSealed: FailureCode;
 }
 
-const EDIT_TEXTS: ActionTexts = {
-  unavailable: '🔒 Шифрование пока недоступно. Правка не отправлена.',
-  notSealed: '🔒 Не удалось зашифровать правку. Попробуйте ещё раз.',
-};
-const RETRACT_TEXTS: ActionTexts = {
-  unavailable: '🔒 Шифрование пока недоступно. Удаление не отправлено.',
-  notSealed: '🔒 Не удалось защитить удаление. Повторите после подключения.',
-};
+const EDIT_FAILURES = { unavailable: 'edit_not_sealed_yet', notSealed: 'edit_not_sealed' } as const;
+const DELETION_FAILURES = {
+  unavailable: 'deletion_not_sealed_yet',
+  notSealed: 'deletion_not_sealed',
+} as const;
 
 /**
  * Gives an own message another text, also with its readers when it may have reached any. Fails with
@@ -42,9 +33,9 @@ const RETRACT_TEXTS: ActionTexts = {
  */
 export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
   const body = text.trim();
-  if (!body) throw new Error('Пустой текст');
+  if (!body) throw new Failure('text_empty');
   checkCharacters(body);
-  if (isTooLongToSend(JSON.stringify(body))) throw new Error(EDIT_TOO_LONG);
+  if (isTooLongToSend(JSON.stringify(body))) throw new Failure('edit_too_long');
   await changeOwnText(messageId, async (hasLeft) => {
     if (hasLeft) await sendEdit(peer, messageId, body);
     rewordQueuedText(messageId, body);
@@ -55,7 +46,7 @@ export async function correctMessage(peer: string, messageId: string, text: stri
 async function sendEdit(peer: string, targetId: string, body: string): Promise<void> {
   const id = newStanzaId('ed');
   const action = { v: 1, kind: 'edit', targetId, body } as const;
-  await sendAction(peer, { id, action }, EDIT_TEXTS, (type, sealed) =>
+  await sendAction(peer, { id, action }, EDIT_FAILURES, (type, sealed) =>
     xml(
       'message',
       { type, to: bareJid(peer), id },
@@ -83,7 +74,7 @@ async function sendRetraction(peer: string, messageId: string): Promise<void> {
   const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
   const id = newStanzaId('rt');
   const action = { v: 1, kind: 'retract', targetId } as const;
-  await sendAction(peer, { id, action }, RETRACT_TEXTS, (type, sealed) =>
+  await sendAction(peer, { id, action }, DELETION_FAILURES, (type, sealed) =>
     xml('message', { type, to: bareJid(peer), id }, originIdChild(id), sealed, storeHint()),
   );
   appLog.info('msg', 'retract sent', { peer, messageId });
@@ -112,7 +103,11 @@ async function sendModeration(room: string, messageId: string, reason?: string):
   checkPresence(room);
   const message = useSession.getState().findMessage(room, messageId);
   const id = roomStanzaId(room, messageId) ?? (message?.fromArchive ? message.id : undefined);
-  if (!id) throw new Error(isPendingText(messageId) ? STILL_LEAVING : NO_ROOM_ID);
+  if (!id) {
+    throw new Failure(
+      isPendingText(messageId) ? 'message_still_leaving' : 'message_unknown_to_room',
+    );
+  }
   await client.iqCaller.request(
     xml(
       'iq',
@@ -136,25 +131,25 @@ export function deleteMessageForMe(peer: string, messageId: string): void {
 async function sendAction(
   peer: string,
   { id, action }: { id: string; action: MessageAction },
-  texts: ActionTexts,
+  failures: ActionFailures,
   build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
 ): Promise<void> {
   const client = requireXmpp();
   const guard = sessionGuard();
   const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
-  if (!omemoManager.canEncrypt()) throw new Error(texts.unavailable);
+  if (!omemoManager.canEncrypt()) throw new Failure(failures.unavailable);
   const members = isGroup ? await getMucOmemoRecipients(peer) : undefined;
-  if (members?.length === 0) throw new Error(NO_RECIPIENTS);
+  if (members?.length === 0) throw new Failure('change_without_readers');
 
   const payload = encodeMessageAction(action);
   const options = { members, messageId: id };
   const sealed = await omemoManager.encryptMessage(bareJid(peer), payload, options);
-  if (!sealed?.length || !guard.current()) throw new Error(texts.notSealed);
+  if (!sealed?.length || !guard.current()) throw new Failure(failures.notSealed);
   if (members) checkRecipients(peer, members);
   // Nobody could tell later that the others still have the old text.
   const wasTaken = await sendAndConfirm(client, build(isGroup ? 'groupchat' : 'chat', sealed));
-  if (!guard.sameAccount()) throw new Error(ACCOUNT_CHANGED);
-  if (!wasTaken) throw new Error(LINE_LOST);
+  if (!guard.sameAccount()) throw new Failure('change_of_other_account');
+  if (!wasTaken) throw new Failure('line_lost');
 }
 
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */

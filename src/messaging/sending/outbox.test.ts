@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
+import { Failure } from '../../platform/failure';
 import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
@@ -38,7 +39,7 @@ function makeOutbox() {
     account: () => line.account,
     ensureBubble: (item) => events.push(`bubble ${item.id}`),
     async transmit(item) {
-      if (line.error) throw new Error(line.error);
+      if (line.error) throw new Failure('explained', line.error);
       sent.push(item.id);
       sentBodies.push(item.body);
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
@@ -308,7 +309,8 @@ it('goes on trying an upload, behind which texts wait for a minute and files for
   for (const message of [photo('1'), photo('2'), text('3')]) outbox.enqueue(message);
   const failUploads = async (seconds: number) => {
     for (; seconds > 0; seconds--) {
-      for (const upload of uploads.splice(0)) upload.end(new Error('сеть оборвалась'));
+      for (const upload of uploads.splice(0))
+        upload.end(new Failure('explained', 'сеть оборвалась'));
       await vi.advanceTimersByTimeAsync(1000);
     }
   };
@@ -414,7 +416,7 @@ it('shows in the own messages how far their texts are', async () => {
   let error = 'нет ключей';
   const outbox = createSessionOutbox({
     async transmit({ id }) {
-      if (error) throw new Error(error);
+      if (error) throw new Failure('explained', error);
       session().patchOwnMessage(id, { receipt: 'sent', sendError: undefined });
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
     },

@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { nameUnconfirmed } from '../../chats/unconfirmed';
 import { bareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
+import { errorText } from '../../platform/failure';
 import { storedText, type TextStorage } from '../../platform/stored-text';
 import { StanzaTooLong } from '../../session/client';
 import { UploadError } from '../files/upload-error';
@@ -234,7 +235,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   }
 
   function noteError(item: OutboxItem, error: unknown): void {
-    item.error = error instanceof Error ? error.message : String(error);
+    item.error = errorText(error);
     if (error instanceof LinkTooOld) {
       Object.assign(item, { phase: 'waiting', body: '' });
     } else if (isHopeless(error)) {

@@ -3,12 +3,13 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { sealedControls } from '../../omemo/sealing';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
 import { childPreferring, elText } from '../receiving/stanza-readers';
 import { checkPresence } from '../rooms/readers';
-import { LINE_LOST, sendAndConfirm } from './transmit';
+import { sendAndConfirm } from './transmit';
 
 /** From one person on one message. */
 const MAX_REACTIONS = 20;
@@ -57,10 +58,10 @@ export async function toggleReaction(
   const to = bareJid(peer);
   try {
     const sealed = await sealedControls.sealControl('reactions', to, type, payload);
-    if (!guard.current()) throw new Error('Сеанс сменился');
+    if (!guard.current()) throw new Failure('session_changed');
     const hint = xml('no-store', { xmlns: NS.HINTS });
     const stanza = xml('message', { type, to, id: newStanzaId('rx') }, sealed, hint);
-    if (!(await sendAndConfirm(client, stanza))) throw new Error(LINE_LOST);
+    if (!(await sendAndConfirm(client, stanza))) throw new Failure('line_lost');
     appLog.info('msg', 'encrypted reaction sent', { to, messageId });
   } catch (error) {
     appLog.error('msg', 'reaction send failed', error);

@@ -3,6 +3,7 @@ import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { MediaKind } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
 import { queueMessage } from './outbox';
@@ -31,8 +32,8 @@ export async function sendFileMessage(
   { mediaKind }: SendFileOptions = {},
 ): Promise<SendResult> {
   const { jid, addMessage, deleteMessageLocal } = useSession.getState();
-  if (!jid) throw new Error('Сначала войдите в аккаунт');
-  if (file.size === 0) throw new Error('Пустой файл');
+  if (!jid) throw new Failure('logged_out');
+  if (file.size === 0) throw new Failure('file_not_sent', 'Пустой файл');
   const chat = bareJid(to);
   const fileName = name || (file instanceof File && file.name) || `file-${Date.now()}`;
   const type = mime || file.type || 'application/octet-stream';
@@ -61,9 +62,7 @@ export async function sendFileMessage(
   } catch (error) {
     appLog.error('upload', 'file not kept', error);
     deleteMessageLocal(chat, id, { isForgotten: false });
-    throw new Error(
-      'Файл не поместился на этом устройстве. Освободите место и попробуйте ещё раз.',
-    );
+    throw new Failure('file_not_kept');
   }
   return 'queued';
 }

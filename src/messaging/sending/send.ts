@@ -3,6 +3,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
+import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
 import { isCaughtUp } from '../archive/sync-point';
@@ -54,7 +55,7 @@ export async function sendChatMessage(
   { queue = true, replyTo }: SendOptions = {},
 ): Promise<SendResult> {
   const { jid, addMessage } = useSession.getState();
-  if (!jid) throw new Error('Сначала войдите в аккаунт');
+  if (!jid) throw new Failure('logged_out');
   checkCharacters(body);
   const chat = bareJid(to);
   const messages = splitText(body).map((part, at): OutgoingMessage => {
@@ -107,7 +108,7 @@ async function sendNow(message: OutgoingMessage): Promise<void> {
   try {
     await transmitText(message);
   } catch (error) {
-    const sendError = error instanceof Error ? error.message : String(error);
+    const sendError = errorText(error);
     useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError });
     useSendProgress.getState().finishError(to, sendError);
     appLog.error('msg', 'SEND_FAIL', { id, ephemeral: true, err: sendError });

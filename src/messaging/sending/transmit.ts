@@ -4,6 +4,7 @@ import type { ReceiptState } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
+import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp, type XmppClient } from '../../session/runtime';
@@ -15,20 +16,12 @@ import { encodeMediaDescriptor } from './payloads';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 
-const NOT_READY =
-  '🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.';
-const NO_MEMBERS =
-  '🔒 В группе нет получателей OMEMO (нужны real JID членов группы). Дождитесь подключения участников. Открытым текстом не отправляем.';
-export const LINE_LOST = 'Связь с сервером прервалась. Попробуйте ещё раз.';
-
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
 
 /** Fails on a text that some clients could not show or store. */
 export function checkCharacters(body: string): void {
-  if (CONTROL_CHARACTERS.test(body)) {
-    throw new Error('В тексте есть служебные символы, которые нельзя передать. Удалите их.');
-  }
+  if (CONTROL_CHARACTERS.test(body)) throw new Failure('text_unprintable');
 }
 
 /** Sends a stanza; false when the line ended before the server confirmed it. */
@@ -39,8 +32,7 @@ export async function sendAndConfirm(client: XmppClient, stanza: XmlElement): Pr
 }
 
 /**
- * Encrypts a text and hands it to the connection. It fails with a text for the user, and never
- * sends anything in the clear. `isTaken` tells later whether the server got it.
+ * Encrypts a text and hands it to the connection. It never sends anything in the clear. `isTaken` tells later whether the server got it.
  */
 export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Promise<boolean> }> {
   const { id, to, body } = item;
@@ -48,7 +40,7 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
   // Otherwise the stored message would come later, and still be on its way.
   await loadChatHistory(to);
   const client = requireXmpp();
-  if (!guard.current()) throw new Error(LINE_LOST);
+  if (!guard.current()) throw new Failure('line_lost');
   const { isGroup } = sendTarget(to);
   const { startSend, updateStage, addLog, finishSuccess } = useSendProgress.getState();
   appLog.info('msg', 'SEND_STEP build', { id, to, len: body.length, isGroup });
@@ -70,7 +62,7 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
     appLog.marker('SEND_END', { id, to });
     return { isTaken };
   } catch (error) {
-    const text = error instanceof Error ? error.message : String(error);
+    const text = errorText(error);
     addLog(to, `Не ушло: ${text}`, 'warn');
     appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text });
     throw error;
@@ -83,13 +75,13 @@ async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElem
   const { id, to, body, file } = message;
   checkCharacters(body);
   const text = file ? encodeMediaDescriptor({ body, ...file }) : body;
-  if (!omemoManager.canEncrypt()) throw new Error(NOT_READY);
+  if (!omemoManager.canEncrypt()) throw new Failure('message_not_sealed_yet');
   updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
   const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
-  if (members?.length === 0) throw new Error(NO_MEMBERS);
+  if (members?.length === 0) throw new Failure('message_without_readers');
   const sealed = await omemoManager.encryptMessage(to, text, { members, messageId: id });
-  if (!guard.current()) throw new Error(LINE_LOST);
+  if (!guard.current()) throw new Failure('line_lost');
   if (!sealed?.length) {
     const reason = omemoManager.getLastEncryptReason() ?? 'error';
     const words = omemoManager.getLastEncryptError();

@@ -19,7 +19,7 @@ import type { ReaderCache } from './readers';
 import type { RemovedContacts } from './removed-contacts';
 import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
-import type { ChatMessage, MessageMap, ReceiptState } from './types';
+import type { ChatMessage, MediaSize, MessageMap, ReceiptState } from './types';
 import { isUnconfirmed } from './unconfirmed';
 
 const RECEIPT_RANK: Record<ReceiptState, number> = {
@@ -49,6 +49,8 @@ export interface MessageActions {
     emojis: readonly string[],
   ): void;
   getMyReactions(peer: string, messageId: string): string[];
+  /** Notes how large the picture of a message is, once it has been seen. */
+  setMediaSize(peer: string, messageId: string, size: MediaSize): void;
   applyMessageCorrection(peer: string, messageId: string, body: string): void;
   markMessageRetracted(peer: string, messageId: string): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
@@ -246,6 +248,13 @@ export function messageActions(
 
     getMyReactions(peer, messageId) {
       return reactionsOf(findById(peer, messageId)?.reactions, get().jid ?? '');
+    },
+
+    setMediaSize(peer, messageId, { width, height }) {
+      const message = findById(peer, messageId);
+      const known = message?.mediaSize;
+      if (!message || (known?.width === width && known.height === height)) return;
+      patch(peer, message, { mediaSize: { width, height } });
     },
 
     applyMessageCorrection(peer, messageId, body) {

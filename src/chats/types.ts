@@ -82,6 +82,12 @@ export type ReceiptState = 'failed' | 'sending' | 'sent' | 'delivered' | 'displa
 
 export type MediaKind = 'text' | 'image' | 'video' | 'audio' | 'file' | 'sticker' | 'videonote';
 
+/** In pixels of the file. */
+export interface MediaSize {
+  width: number;
+  height: number;
+}
+
 /** A request to the sender to send an undecryptable message again. */
 export interface RecoveryRequestState {
   requestedAt: number;
@@ -143,6 +149,8 @@ export interface ChatMessage {
   mime?: string;
   /** In bytes; on own file messages. */
   fileSize?: number;
+  /** Of a picture or film that this device has shown before, so that it keeps its place. */
+  mediaSize?: MediaSize;
   replyToId?: string;
   replyToFrom?: string;
   replyToBody?: string;

@@ -1,6 +1,7 @@
-import { captionOf, fileKindOf, fileLabel, shownFileName } from '../../chats/readable-text';
+import { captionOf, fileKindOf } from '../../chats/readable-text';
 import type { ChatMessage } from '../../chats/types';
-import { Icon, type IconName } from '../../visuals/icons';
+import { Icon } from '../../visuals/icons';
+import { MessageMedia } from '../media/MessageMedia';
 import type { ChatFacts } from './chat-facts';
 import { MessageStamp } from './MessageStamp';
 import { ReplyQuote } from './ReplyQuote';
@@ -13,18 +14,10 @@ interface MessageContentProps {
   isReadersOpen: boolean;
 }
 
-const FILE_ICONS = {
-  image: 'image',
-  video: 'video',
-  audio: 'mic',
-  file: 'attach',
-  sticker: 'emoji',
-  videonote: 'poop',
-} as const satisfies Record<string, IconName>;
-
 /** What was said: quote, file, text, and when. */
 export function MessageContent({ message, chat, query, isReadersOpen }: MessageContentProps) {
-  const { omemoError, retracted, replyToId, replyToFrom, replyToBody } = message;
+  const { omemoError, retracted, replyToId, replyToFrom, replyToBody, receipt, sendError } =
+    message;
   const marks = [omemoError && 'omemo-error', retracted && 'msg-retracted'].filter(Boolean);
   const kind = retracted ? null : fileKindOf(message);
   const text = kind ? captionOf(message) : message.body || message.mediaUrl || '';
@@ -34,30 +27,14 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
         <ReplyQuote id={replyToId} from={replyToFrom} body={replyToBody} chat={chat} />
       )}
       {message.callEvent && <Icon name="phone" size={16} />}
-      {kind && <FileLine message={message} kind={kind} />}
+      {kind && <MessageMedia message={message} kind={kind} peerJid={chat.jid} />}
+      {kind && receipt === 'failed' && sendError && <p className="msg-trouble">{sendError}</p>}
       {retracted ? (
         <em>Сообщение удалено</em>
       ) : (
         <span className="msg-text">{query ? highlightMatches(text, query) : linkify(text)}</span>
       )}
       <MessageStamp message={message} chat={chat} isReadersOpen={isReadersOpen} />
-    </div>
-  );
-}
-
-function FileLine({ message, kind }: { message: ChatMessage; kind: keyof typeof FILE_ICONS }) {
-  const { fileSize = 0 } = message;
-  const name = shownFileName(message);
-  const size = fileSize > 0 ? `${Math.round(fileSize / 1024)} КБ` : '';
-  const isDocument = kind === 'file' && name !== '';
-  const details = [isDocument ? '' : name, size].filter(Boolean).join(' · ');
-  return (
-    <div className="msg-file">
-      <span className="msg-file-icon">
-        <Icon name={FILE_ICONS[kind]} size={20} />
-      </span>
-      <b>{isDocument ? name : fileLabel(kind)}</b>
-      <small>{details || (isDocument && fileLabel(kind))}</small>
     </div>
   );
 }

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { ContextMenu } from '../../kit/ContextMenu';
 import { focusComposerWhenFree } from '../composer/focus';
+import { Lightbox } from '../media/Lightbox';
+import { ProcessTraceDialog } from '../media/ProcessTraceDialog';
 import type { ChatFacts } from './chat-facts';
 import { forwardMenuItems } from './forward';
 import { useListState } from './list-state';
@@ -11,9 +13,9 @@ import { reactTo } from './react-to';
 
 /** What opens over the list about one of its messages. */
 export function MessageOverlays({ chat }: { chat: ChatFacts }) {
-  const { messageMenu, forwardMenu, reactionPicker } = useListState();
+  const { messageMenu, forwardMenu, reactionPicker, picture, traceId } = useListState();
   const closeMenu = () => useListState.setState({ messageMenu: null });
-  const isOpen = Boolean(messageMenu || forwardMenu || reactionPicker);
+  const isOpen = Boolean(messageMenu || forwardMenu || reactionPicker || picture || traceId);
   useEffect(() => (isOpen ? focusComposerWhenFree : undefined), [isOpen]);
   return (
     <>
@@ -54,6 +56,19 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
           y={reactionPicker.y}
           onPick={(emoji) => void reactTo(chat.jid, reactionPicker.message.id, emoji)}
           onClose={() => useListState.setState({ reactionPicker: null })}
+        />
+      )}
+      {picture && (
+        <Lightbox
+          src={picture.src}
+          alt={picture.name}
+          onClose={() => useListState.setState({ picture: null })}
+        />
+      )}
+      {traceId && (
+        <ProcessTraceDialog
+          traceId={traceId}
+          onClose={() => useListState.setState({ traceId: null })}
         />
       )}
     </>

@@ -14,6 +14,10 @@ interface ListState {
   messageMenu: OverMessage | null;
   forwardMenu: OverMessage | null;
   reactionPicker: OverMessage | null;
+  /** The picture that is looked at in full. */
+  picture: { src: string; name?: string } | null;
+  /** The journal of a decryption that is looked at. */
+  traceId: string | null;
   /** What one row shows beside its message. */
   openPart: { id: string; part: RowPart } | null;
   /** Ids of the chosen messages; null while nobody chooses. */
@@ -36,6 +40,8 @@ const FRESH: ListState = {
   messageMenu: null,
   forwardMenu: null,
   reactionPicker: null,
+  picture: null,
+  traceId: null,
   openPart: null,
   selection: null,
   deletion: null,

@@ -26,6 +26,8 @@ const KEY_MENU_PX = 24;
 
 const OWN_USE = 'a, button, img, video, audio, input, textarea, .msg-readers, .msg-quick-row';
 
+/** A finger that moves there sets something. */
+const SLIDERS = 'input, video[controls]';
 const TEXT = '.msg-text';
 /** What the arrow keys walk through. */
 const STOPS = '.msg, button.message-list-archive';
@@ -171,7 +173,7 @@ function createRowGestures(context: () => GestureContext) {
         hasOpenedMenu = false;
         const hit = hitOf(event.target);
         const touch = event.touches.item(0);
-        if (!hit || !touch) return;
+        if (!hit || !touch || isOn(event.target, SLIDERS)) return;
         const start = pointOf(touch);
         touchStart = start;
         swipeStart = hit.message.retracted ? null : start;

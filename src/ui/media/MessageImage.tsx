@@ -1,0 +1,44 @@
+import { Icon } from '../../visuals/icons';
+
+interface MessageImageProps {
+  src: string;
+  name?: string;
+  onOpen: () => void;
+  onSize: (width: number, height: number) => void;
+  /** The file is no picture that can be shown here. */
+  onUnreadable: () => void;
+}
+
+/** A picture in the conversation; a press opens it in full. */
+export function MessageImage({ src, name, onOpen, onSize, onUnreadable }: MessageImageProps) {
+  return (
+    <button type="button" className="msg-image" onClick={onOpen}>
+      <img
+        src={src}
+        alt={name || 'Фото'}
+        draggable={false}
+        decoding="async"
+        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+          onSize(naturalWidth, naturalHeight)
+        }
+        onError={onUnreadable}
+      />
+    </button>
+  );
+}
+
+/** Stands for a picture that the server no longer has. */
+export function MissingImage({ name }: { name?: string }) {
+  return (
+    <div
+      className="media-state failed"
+      role="img"
+      aria-label={name ? `Фото недоступно: ${name}` : 'Фото недоступно'}
+    >
+      <Icon name="image" size={26} />
+      <b>Фото недоступно</b>
+      {name && <small>{name}</small>}
+      <small>Файла больше нет на сервере. Можно попросить прислать заново.</small>
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import { useState } from 'react';
+import type { FileKind } from '../../chats/readable-text';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { useListState } from '../messages/list-state';
+import { FileRow } from './FileRow';
+import { LazyMedia } from './LazyMedia';
+import { MessageImage, MissingImage } from './MessageImage';
+import { MessageVideo } from './MessageVideo';
+import { fileUrlOf } from './media-files';
+import { pictureBox } from './picture-box';
+import { Sticker } from './Sticker';
+import { canShowInPlace } from './shown-types';
+import { UploadProgress } from './UploadProgress';
+import { VideoNote } from './VideoNote';
+import { VoicePlayer } from './VoicePlayer';
+import './MessageMedia.css';
+
+interface MessageMediaProps {
+  message: ChatMessage;
+  kind: FileKind;
+  peerJid: string;
+}
+
+/** The file of a message: seen or played where that is possible, else a row that saves it. */
+export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
+  const { id, mime, fileName, mediaSize } = message;
+  const url = fileUrlOf(message);
+  const [unreadable, setUnreadable] = useState('');
+  const isShown = kind !== 'file' && canShowInPlace(kind, mime, fileName);
+  if (!isShown || !url || unreadable === url) {
+    return <FileRow message={message} kind={kind} />;
+  }
+
+  const onUnreadable = () => setUnreadable(url);
+  const onSize = (width: number, height: number) =>
+    useSession.getState().setMediaSize(peerJid, id, { width, height });
+  const media = { url, mime };
+
+  switch (kind) {
+    case 'image':
+    case 'video': {
+      const { width, height, isFilled } = pictureBox(mediaSize);
+      const className = isFilled ? 'msg-picture' : 'msg-picture small';
+      const shape = { '--width': `${width}px`, aspectRatio: `${width} / ${height}` };
+      return (
+        <div className={className} style={shape}>
+          <LazyMedia
+            key={url}
+            {...media}
+            className="msg-picture-file"
+            gone={kind === 'image' && <MissingImage name={fileName} />}
+          >
+            {(src) =>
+              kind === 'image' ? (
+                <MessageImage
+                  src={src}
+                  name={fileName}
+                  onOpen={() => useListState.setState({ picture: { src, name: fileName } })}
+                  onSize={onSize}
+                  onUnreadable={onUnreadable}
+                />
+              ) : (
+                <MessageVideo
+                  src={src}
+                  name={fileName}
+                  onSize={onSize}
+                  onUnreadable={onUnreadable}
+                />
+              )
+            }
+          </LazyMedia>
+          <UploadProgress messageId={id} />
+        </div>
+      );
+    }
+    case 'audio':
+      return (
+        <div className="msg-voice">
+          <LazyMedia key={url} {...media} className="msg-voice-file">
+            {(src) => <VoicePlayer src={src} />}
+          </LazyMedia>
+          <UploadProgress messageId={id} />
+        </div>
+      );
+    case 'sticker':
+      return (
+        <LazyMedia key={url} {...media} className="msg-sticker">
+          {(src) => <Sticker src={src} message={message} onUnreadable={onUnreadable} />}
+        </LazyMedia>
+      );
+    case 'videonote':
+      return (
+        <div className="msg-video-note">
+          <LazyMedia
+            key={url}
+            url={url}
+            mime={mime || 'video/webm'}
+            className="msg-video-note-file"
+          >
+            {(src) => <VideoNote src={src} onUnreadable={onUnreadable} />}
+          </LazyMedia>
+          <UploadProgress messageId={id} />
+        </div>
+      );
+  }
+}

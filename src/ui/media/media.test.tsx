@@ -1,0 +1,226 @@
+import { afterEach, beforeAll, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { ChatMessage } from '../../chats/types';
+import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
+import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
+import {
+  drawChat,
+  fillChat,
+  makeMessage,
+  makeMessages,
+  preparePage,
+} from '../messages/household.fixture';
+import { saveMedia } from './media-files';
+
+/** A picture of 120 by 90 dots, in letters that any server can send as a text. */
+const PICTURE = 'GIF89ax\0Z\0\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02D\x01\0;';
+
+let files: TestFileServer | null = null;
+let stop = () => {};
+
+const box = () => page.getByRole('log').element() as HTMLElement;
+const photo = (at: number, mediaUrl: string, fields: Partial<ChatMessage> = {}) =>
+  makeMessage(at, { mediaKind: 'image', mediaUrl, body: mediaUrl, mine: false, ...fields });
+
+beforeAll(preparePage);
+afterEach(async () => {
+  stop();
+  revokeAllMediaUrls();
+  await files?.stop();
+  files = null;
+});
+
+function open(...messages: ChatMessage[]): void {
+  fillChat(messages, { mamComplete: true });
+  stop = drawChat();
+}
+
+it('fetches the pictures that the reader comes near to, and each of them once', async () => {
+  const paths = Array.from({ length: 40 }, (_, at) => `/${at}.gif`);
+  files = await startFileServer(Object.fromEntries(paths.map((path) => [path, { text: PICTURE }])));
+  const { url } = files;
+  open(
+    ...paths.map((path, at) => photo(at, url + path, { mediaSize: { width: 120, height: 90 } })),
+  );
+  const isShown = (at: number) => expect.poll(() => pictureOf(at)?.naturalWidth).toBe(120);
+  await isShown(39);
+  box().scrollTop = 0;
+  await isShown(0);
+  box().scrollTop = box().scrollHeight;
+  await isShown(39);
+  const asked = (await files.asked()).map((path) => Number.parseInt(path.slice(1), 10));
+  expect(new Set(asked).size).toBe(asked.length);
+  expect(asked.filter((at) => at > 8 && at < 31)).toEqual([]);
+});
+
+it('keeps what is being read in its place while pictures of unknown sizes come in above', async () => {
+  const sizes = Array.from({ length: 60 }, (_, at) => [300 + at * 7, at % 3 ? 200 + at * 5 : 900]);
+  const photos = await Promise.all(
+    sizes.map(async ([width = 0, height = 0], at) => photo(at, await paint(width, height))),
+  );
+  open(...photos, ...makeMessages(60, 20));
+  await expect.poll(() => box().scrollTop).toBeGreaterThan(1000);
+  for (let turn = 0; turn < 10; turn++) {
+    await expect.poll(areSized).toBe(true);
+    const before = tops();
+    await userEvent.wheel(page.getByRole('log'), { delta: { y: -300 } });
+    await expect.poll(() => movement(before)).toEqual([300, 300]);
+    await expect.poll(areSized).toBe(true);
+    expect(movement(before)).toEqual([300, 300]);
+  }
+});
+
+it.each([
+  ['is gone', '/gone.jpg', ['Фото недоступно', 'Можно попросить прислать заново']],
+  ['has no key', 'aesgcm://files.household.test/x.jpg#12', ['В ссылке нет ключа']],
+  ['may not be asked for', 'http://127.0.0.1:9/x.jpg', ['Не удалось расшифровать', 'Повторить']],
+])('says why a picture %s', async (_, link, words) => {
+  files = await startFileServer({});
+  open(photo(1, link.startsWith('/') ? files.url + link : link, { fileName: 'Дача.jpg' }));
+  for (const text of words) await expect.element(box()).toHaveTextContent(text);
+});
+
+it('shows step by step how a file was opened', async () => {
+  open(photo(1, 'http://127.0.0.1:9/x.jpg'));
+  await page.getByRole('button', { name: 'Посмотреть процесс' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Процесс расшифровки' });
+  await expect.element(dialog).toHaveTextContent(/Скачиваю файл с сервера.*Не получилось за/);
+});
+
+it('shows nothing in place that could run there, and saves it byte for byte', async () => {
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>';
+  files = await startFileServer({
+    '/a.svg': { text: drawing, headers: { 'content-type': 'image/svg+xml' } },
+    // Declared as a photo.
+    '/b.jpg': { text: drawing, headers: { 'content-type': 'image/svg+xml' } },
+  });
+  open(
+    photo(1, `${files.url}/a.svg`, { mime: 'image/svg+xml', fileName: 'Герб.svg' }),
+    photo(2, `${files.url}/b.jpg`, { mime: 'image/jpeg', fileName: 'Дача.jpg' }),
+  );
+  const saved = new Promise<{ name: string; text: string }>((resolve) => {
+    const take = async (event: Event) => {
+      const link = event.target;
+      if (!(link instanceof HTMLAnchorElement)) return;
+      event.preventDefault();
+      document.removeEventListener('click', take);
+      resolve({ name: link.download, text: await (await fetch(link.href)).text() });
+    };
+    document.addEventListener('click', take);
+  });
+  await expect.element(page.getByRole('button', { name: 'Дача.jpg' })).toBeVisible();
+  await expect.poll(() => box().querySelector('img')).toBeNull();
+  await page.getByRole('button', { name: 'Герб.svg' }).click();
+  expect(await saved).toEqual({ name: 'Герб.svg', text: drawing });
+});
+
+it('saves no error page and nothing empty in place of a file', async () => {
+  files = await startFileServer({
+    '/photo.jpg': { text: '\n<!DOCTYPE html><p>Sorry' },
+    '/page.html': { text: '<html>' },
+    '/empty.pdf': { text: '' },
+  });
+  const { url } = files;
+  const error = async (path: string) => {
+    const result = await saveMedia(url + path);
+    return result.ok ? null : !result.canceled && result.error;
+  };
+  expect(await error('/photo.jpg')).toContain('Вместо файла пришло что-то другое (24 байт)');
+  expect(await error('/empty.pdf')).toContain('пустой файл');
+  expect(await error('/page.html')).toBeNull();
+});
+
+it('plays a recording that does not know its own length', async () => {
+  open(makeMessage(1, { mediaKind: 'audio', mediaUrl: await record(1200), body: '' }));
+  const player = page.getByRole('button', { name: 'Слушать' });
+  const position = page.getByRole('slider', { name: 'Позиция' });
+  await expect.poll(() => Number(position.element().getAttribute('max'))).toBeGreaterThan(0.9);
+  expect(Number(position.element().getAttribute('max'))).toBeLessThan(2);
+  await player.click();
+  await expect
+    .poll(() => Number((position.element() as HTMLInputElement).value))
+    .toBeGreaterThan(0);
+  await expect.element(page.getByRole('button', { name: 'Слушать' })).toBeVisible();
+  expect((position.element() as HTMLInputElement).value).toBe('0');
+});
+
+it('opens a picture to look closer, and puts it away with one press', async () => {
+  open(photo(1, await paint(800, 600), { fileName: 'Дача.jpg' }));
+  await page.getByRole('button', { name: 'Дача.jpg' }).click();
+  const viewer = page.getByRole('dialog', { name: 'Просмотр' });
+  const picture = viewer.getByRole('img');
+  for (let turn = 0; turn < 20; turn++) await userEvent.wheel(picture, { delta: { y: -100 } });
+  await viewer.getByRole('button', { name: '5.0x – сбросить' }).click();
+  await picture.dblClick();
+  await viewer.getByRole('button', { name: '2.0x – сбросить' }).click();
+  await picture.click();
+  await expect.element(viewer).not.toBeInTheDocument();
+});
+
+/** Whether every picture near the view has the box that it needs. */
+function areSized(): boolean {
+  const { top, bottom } = box().getBoundingClientRect();
+  const near = [...box().querySelectorAll('.msg-picture')].filter((picture) => {
+    const place = picture.getBoundingClientRect();
+    return place.bottom > top - 340 && place.top < bottom + 340;
+  });
+  return near.every((picture) => {
+    const { naturalWidth = 0, naturalHeight = 0 } = picture.querySelector('img') ?? {};
+    const shape = picture.clientWidth / picture.clientHeight;
+    return Math.abs((shape * naturalHeight) / naturalWidth - 1) < 0.05;
+  });
+}
+
+function pictureOf(at: number): HTMLImageElement | null {
+  return document.querySelector(`[data-msg-id=m${at}] img`);
+}
+
+/** Where the rows in view stand. */
+function tops(): Map<string, number> {
+  const { top, bottom } = box().getBoundingClientRect();
+  const rows = [...box().querySelectorAll('.msg')].map((row) => ({
+    id: row.id,
+    place: row.getBoundingClientRect(),
+  }));
+  const inView = rows.filter(({ place }) => place.bottom > top && place.top < bottom);
+  return new Map(inView.map(({ id, place }) => [id, place.top]));
+}
+
+/** The least and the most that rows have moved which were in view before and are now. */
+function movement(before: Map<string, number>): number[] {
+  const now = tops();
+  const moved = [...before].flatMap(([id, top]) => {
+    const later = now.get(id);
+    return later === undefined ? [] : Math.round(later - top);
+  });
+  return [Math.min(...moved), Math.max(...moved)];
+}
+
+async function paint(width: number, height: number): Promise<string> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d')?.fillRect(0, 0, width / 2, height / 2);
+  return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/jpeg' }));
+}
+
+/** A voice message as browsers make them: only who plays it to its end learns how long it is. */
+async function record(ms: number): Promise<string> {
+  // Without a press the page may make no sound.
+  await userEvent.click(document.body);
+  const context = new AudioContext();
+  const destination = context.createMediaStreamDestination();
+  const tone = context.createOscillator();
+  tone.connect(destination);
+  tone.start();
+  const recorder = new MediaRecorder(destination.stream);
+  const parts: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => parts.push(data);
+  const stopped = new Promise((resolve) => {
+    recorder.onstop = resolve;
+  });
+  recorder.start(100);
+  await new Promise((resolve) => setTimeout(resolve, ms));
+  recorder.stop();
+  await stopped;
+  await context.close();
+  return URL.createObjectURL(new Blob(parts, { type: recorder.mimeType }));
+}

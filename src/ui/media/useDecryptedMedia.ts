@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react';
+import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
+import {
+  classifyMediaError,
+  MediaFetchError,
+  mediaRetryDelay,
+} from '../../messaging/files/media-errors';
+import { holdMedia } from '../../messaging/files/opened-media';
+import { errorText } from '../../platform/failure';
+
+/** What has become of a file that somebody wants to see. */
+type MediaState =
+  | { at: 'waiting' }
+  | { at: 'loading' }
+  | { at: 'ready'; src: string }
+  /** 'gone': the server no longer has it. */
+  | { at: 'failed'; error: string; failureKind: 'gone' | ReturnType<typeof classifyMediaError> };
+
+type Outcome = Extract<MediaState, { at: 'ready' | 'failed' }>;
+
+/**
+ * Fetches and opens a message's file, and tries again by itself while the line is bad. A file that
+ * isn't wanted any more gives up its turn, and its memory when others need it.
+ */
+export function useDecryptedMedia(url: string, mime: string | undefined, isWanted: boolean) {
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+  const [attempt, setAttempt] = useState(0);
+  const isGivenUp = outcome?.at === 'failed';
+
+  useEffect(() => {
+    if (!isWanted || isGivenUp) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    const release = holdMedia(url);
+    let nextTry: ReturnType<typeof setTimeout> | undefined;
+
+    async function open() {
+      try {
+        const src = await decryptMediaToUrl(url, mime, { signal, priority: true });
+        if (!signal.aborted) setOutcome({ at: 'ready', src });
+      } catch (error) {
+        if (signal.aborted) return;
+        const delayMs = mediaRetryDelay(error, attempt);
+        if (delayMs !== null) nextTry = setTimeout(() => setAttempt(attempt + 1), delayMs);
+        else setOutcome(failure(error));
+      }
+    }
+
+    void open();
+    return () => {
+      clearTimeout(nextTry);
+      controller.abort();
+      release();
+      // Its link may lead nowhere by the time the reader comes back.
+      setOutcome((last) => (last?.at === 'ready' ? null : last));
+    };
+  }, [url, mime, isWanted, isGivenUp, attempt]);
+
+  const state: MediaState = outcome ?? { at: isWanted ? 'loading' : 'waiting' };
+  return {
+    state,
+    retry() {
+      setAttempt(0);
+      setOutcome(null);
+    },
+  };
+}
+
+function failure(error: unknown): Outcome {
+  const status = error instanceof MediaFetchError && error.facts.status;
+  const isGone = status === 404 || status === 410;
+  return {
+    at: 'failed',
+    error: errorText(error),
+    failureKind: isGone ? 'gone' : classifyMediaError(error),
+  };
+}

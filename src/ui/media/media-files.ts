@@ -58,7 +58,7 @@ export async function mediaToFile(url: string, { fileName, mime }: FileFacts = {
 }
 
 /** The name under which a file is kept. */
-export function downloadFileName(url: string, fileName = '', mime = ''): string {
+function downloadFileName(url: string, fileName = '', mime = ''): string {
   return fileName.trim() || nameInUrl(url) || `orvanta-${Date.now()}.${extensionOf(mime)}`;
 }
 

@@ -46,7 +46,7 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
         <ContextMenu
           x={forwardMenu.x}
           y={forwardMenu.y}
-          items={forwardMenuItems(chat, forwardMenu.message)}
+          items={forwardMenuItems(chat, forwardMenu.messages)}
           onClose={() => useListState.setState({ forwardMenu: null })}
         />
       )}

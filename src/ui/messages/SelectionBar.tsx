@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ChatMessage } from '../../chats/types';
 import { Button } from '../../kit/Button';
-import { CloseButton } from '../../kit/IconButton';
+import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { focusComposerWhenFree } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
@@ -21,7 +21,7 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
   const { endSelection, select } = useListState.getState();
   const chosen = messages.filter(({ id }) => selection.has(id));
   const isBusy = deletion !== null;
-  const cannotDelete = isBusy || chosen.length === 0;
+  const canDoNothing = isBusy || chosen.length === 0;
   useEscape(endSelection);
   useEffect(() => focusComposerWhenFree, []);
   return (
@@ -33,9 +33,18 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
       <Button disabled={isBusy} onClick={() => select(messages.map(({ id }) => id))}>
         Все
       </Button>
+      <IconButton
+        title="Переслать"
+        icon="forward"
+        disabled={canDoNothing}
+        onClick={({ currentTarget }) => {
+          const { left: x, bottom: y } = currentTarget.getBoundingClientRect();
+          useListState.setState({ forwardMenu: { x, y, messages: chosen } });
+        }}
+      />
       <Button
         icon="trash"
-        disabled={cannotDelete}
+        disabled={canDoNothing}
         onClick={() => askDeleteSelectedForMe(chat, chosen)}
       >
         У меня
@@ -43,7 +52,7 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
       <Button
         kind="danger"
         icon="trash"
-        disabled={cannotDelete}
+        disabled={canDoNothing}
         onClick={() => void askDeleteSelectedForAll(chat, chosen)}
       >
         {chat.isRoom ? 'У всех в группе' : 'У всех'}

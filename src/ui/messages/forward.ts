@@ -1,18 +1,22 @@
 import { sameBareJid } from '../../chats/chat-names';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { fileKindOf } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showToast } from '../../kit/toast';
-import { sendChatMessage } from '../../messaging/sending/send';
+import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
+import { sendFileMessage } from '../../messaging/sending/send-file';
+import { fileUrlOf, mediaToFile } from '../media/media-files';
 import type { ChatFacts } from './chat-facts';
+import { useListState } from './list-state';
 import { showError } from './react-to';
 
 const OFFERED_CHATS = 12;
 
-/** The chats that a message can be passed on to, the likeliest first. */
-export function forwardMenuItems(chat: ChatFacts, message: ChatMessage): MenuItem[] {
+/** The chats that messages can be passed on to, the likeliest first. */
+export function forwardMenuItems(chat: ChatFacts, messages: readonly ChatMessage[]): MenuItem[] {
   const { contacts, jid: ownJid } = useSession.getState();
   const { sortContacts, displayName } = useChatPrefs.getState();
   return sortContacts(contacts, ownJid)
@@ -21,22 +25,43 @@ export function forwardMenuItems(chat: ChatFacts, message: ChatMessage): MenuIte
     .map((contact) => ({
       id: `fwd-${contact.jid}`,
       label: `↪ ${displayName(contact, ownJid)}`,
-      onClick: () => void forwardMessage(contact.jid, message, chat),
+      onClick: () => void forwardMessages(contact.jid, messages, chat),
     }));
 }
 
-/** Sends a copy of a text and says whose words they are. */
+/** One after the other, so that they arrive in order. */
+async function forwardMessages(
+  target: string,
+  messages: readonly ChatMessage[],
+  chat: ChatFacts,
+): Promise<void> {
+  useListState.getState().endSelection();
+  const results = new Set<SendResult>();
+  for (const message of messages) {
+    if (message.retracted) continue;
+    try {
+      results.add(await forwardMessage(target, message, chat));
+    } catch (error) {
+      showError(error);
+    }
+  }
+  if (results.has('failed')) showToast('Не переслалось – повтор по значку у сообщения');
+  else if (results.has('queued')) showToast('Переслано – уйдёт, когда будет связь');
+}
+
+/** Sends a copy: a file as a file, a text with the name of whose words it holds. */
 async function forwardMessage(
   target: string,
-  { body, mucNick, from }: ChatMessage,
+  message: ChatMessage,
   { name }: ChatFacts,
-): Promise<void> {
-  const author = `↪ Переслано от ${mucNick || jidLocal(from) || name || 'контакт'}`;
-  try {
-    const result = await sendChatMessage(target, body.trim() ? `${author}:\n${body}` : author);
-    if (result === 'queued') showToast('Переслано – уйдёт, когда будет связь');
-    if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения');
-  } catch (error) {
-    showError(error);
+): Promise<SendResult> {
+  const { body, mucNick, from } = message;
+  const kind = fileKindOf(message);
+  const url = kind && fileUrlOf(message);
+  if (kind && url) {
+    const file = await mediaToFile(url, message);
+    return sendFileMessage(target, file, file.name, file.type, { mediaKind: kind });
   }
+  const author = `↪ Переслано от ${mucNick || jidLocal(from) || name || 'контакт'}`;
+  return sendChatMessage(target, body.trim() ? `${author}:\n${body}` : author);
 }

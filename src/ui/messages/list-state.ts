@@ -12,7 +12,7 @@ type RowPart = 'reactions' | 'readers';
 
 interface ListState {
   messageMenu: OverMessage | null;
-  forwardMenu: OverMessage | null;
+  forwardMenu: { x: number; y: number; messages: readonly ChatMessage[] } | null;
   reactionPicker: OverMessage | null;
   /** The picture that is looked at in full. */
   picture: { src: string; name?: string } | null;

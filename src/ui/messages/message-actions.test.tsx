@@ -96,12 +96,21 @@ it.each([
   [
     'somebody else’s photo',
     { mine: false, ...photo },
-    ['Выбрать', 'Ответить', 'Копировать', 'Копировать ссылку', 'Реакция', 'Удалить у меня'],
+    [
+      'Выбрать',
+      'Ответить',
+      'Копировать',
+      'Копировать ссылку',
+      'Скачать',
+      'Переслать',
+      'Реакция',
+      'Удалить у меня',
+    ],
   ],
   ['a deleted message', { retracted: true }, ['Копировать']],
 ])('offers for %s what can be done with it', async (_, fields, expected) => {
   openWith(fields);
-  await userEvent.click(bodyOf('m100'), { button: 'right' });
+  await userEvent.click(bodyOf('m100').querySelector('time') as HTMLElement, { button: 'right' });
   await expect.poll(menuLabels).toEqual(expected);
 });
 
@@ -139,6 +148,30 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
   await page.getByRole('menuitem', { name: 'Выбрать' }).click();
   await page.getByRole('toolbar').getByTitle('Закрыть').click();
   await expect.element(composer()).toHaveFocus();
+});
+
+it('passes chosen messages on in their order, a file as a file', async () => {
+  const OLYA = 'olya@household.test';
+  const mediaUrl = URL.createObjectURL(new Blob(['%PDF-']));
+  const file = {
+    mediaKind: 'file',
+    mediaUrl,
+    mime: 'application/pdf',
+    fileName: 'Счёт.pdf',
+  } as const;
+  openWith({ body: 'Оплати, пожалуйста', mine: false }, { ...file, body: '', mine: false });
+  useSession.getState().touchContact(OLYA, '', Date.now());
+  await message('Оплати, пожалуйста').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Выбрать' }).click();
+  await userEvent.click(bodyOf('m101'));
+  await page.getByRole('toolbar').getByTitle('Переслать').click();
+  await page.getByRole('menuitem', { name: 'olya' }).click();
+  await expect.poll(() => useSession.getState().messagesWith(OLYA)).toHaveLength(2);
+  expect(useSession.getState().messagesWith(OLYA)).toMatchObject([
+    { body: '↪ Переслано от boris:\nОплати, пожалуйста' },
+    { mediaKind: 'file', fileName: 'Счёт.pdf', mime: 'application/pdf', fileSize: 5 },
+  ]);
+  await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
 });
 
 it('offers reactions after one click, and gives one and answers after two', async () => {

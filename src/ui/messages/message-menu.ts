@@ -7,6 +7,7 @@ import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
 import { requestComposerFocus } from '../composer/focus';
 import { useReply } from '../composer/reply';
+import { downloadFileOf } from '../media/media-files';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
 import { useListState } from './list-state';
@@ -34,7 +35,7 @@ export function messageMenuItems(
   };
   if (message.retracted) return [copyItem];
 
-  const isText = fileKindOf(message) === null;
+  const isFile = fileKindOf(message) !== null;
   const items: (MenuItem | false | undefined)[] = [
     {
       id: 'select',
@@ -55,14 +56,20 @@ export function messageMenuItems(
       label: 'Копировать ссылку',
       onClick: () => void copy(mediaUrl),
     },
-    isText && {
+    isFile && {
+      id: 'download',
+      icon: 'download',
+      label: 'Скачать',
+      onClick: () => void downloadFileOf(message),
+    },
+    {
       id: 'forward',
       icon: 'forward',
       label: 'Переслать',
       onClick() {
         const { x, y } = position;
         useListState.setState({
-          forwardMenu: { x: x + BESIDE_PX, y: y + BESIDE_PX, message },
+          forwardMenu: { x: x + BESIDE_PX, y: y + BESIDE_PX, messages: [message] },
         });
       },
     },

@@ -5,7 +5,6 @@ import { bareJid } from '../common/jid';
 import { removeToasts } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive } from '../messaging/archive/catch-up';
-import { forgetChat, forgetMessages } from '../messaging/archive/forgotten';
 import { settleFutureTimes } from '../messaging/archive/future-times';
 import {
   deleteChatHistory,
@@ -132,8 +131,6 @@ export function fillPlan(): void {
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark],
     chatEmptied: [dropQueuedChat, deleteChatHistory],
-    pastForgotten: [forgetChat],
-    messagesForgotten: [forgetMessages],
     messageDeleted: [dropQueuedText],
     ownMessageNamed: [noteTextArrived],
     occupantsNamed: [omemoManager.retryPendingMucDecrypt],

@@ -4,17 +4,11 @@ import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
 import { conversationKey, messagesIn } from './conversation';
+import { canNoReturn, forgotten } from './forgotten';
 import type { MessageIndex } from './message-index';
 import { placeOf } from './message-order';
 import { mirrorToPrefs, storedReadState } from './mirror';
 import { withNewestMessage } from './newest-message';
-import {
-  addNoReturn,
-  canNoReturn,
-  noReturnBoundary,
-  noReturnEntry,
-  removeNoReturn,
-} from './no-return';
 import { chatsPlan } from './plan';
 import type { RemovedContacts } from './removed-contacts';
 import { serverNow } from './server-clock';
@@ -66,10 +60,6 @@ export function contactActions(
     change({ contacts: updateContact(get().contacts, jid, fields) });
   }
 
-  function isDeleted(jid: string): boolean {
-    return noReturnEntry(get().jid, jid) !== undefined;
-  }
-
   /** Puts a chat back on the list, at its place. */
   function restore(jid: string, fields: Partial<Contact>): void {
     change({ contacts: orderContacts([...get().contacts, removed.restore(jid, fields)]) });
@@ -88,11 +78,12 @@ export function contactActions(
 
   const actions: ContactActions = {
     setContacts(incoming) {
-      const { jid: account, contacts } = get();
+      const { contacts } = get();
+      const { isDeletedChat } = forgotten();
       const merged = new Map(contacts.map((contact) => [bareJid(contact.jid), contact]));
       for (const contact of incoming) {
         const jid = bareJid(contact.jid);
-        if (isDeleted(jid) && canNoReturn(account ?? '', jid, contact)) {
+        if (isDeletedChat(jid) && canNoReturn(contact)) {
           // Should the chat come back, it is the one that is known now.
           removed.remember(contact);
           continue;
@@ -136,13 +127,13 @@ export function contactActions(
     },
 
     touchContact(jid, preview, ts) {
-      if (!findContact(get().contacts, jid) && isDeleted(jid)) return;
+      if (!findContact(get().contacts, jid) && forgotten().isDeletedChat(jid)) return;
       change({ contacts: withNewestMessage(get(), jid, { preview, ts }, removed) });
       mirrorToPrefs((prefs) => prefs.touchChat(jid, ts));
     },
 
     incrementUnread(jid) {
-      if (isDeleted(jid)) return;
+      if (forgotten().isDeletedChat(jid)) return;
       const contact = findContact(get().contacts, jid);
       const unread = (contact?.unread ?? 0) + 1;
       if (contact) {
@@ -217,7 +208,7 @@ export function contactActions(
     getBestResource: (jid) => findContact(get().contacts, jid)?.resources?.[0] ?? null,
 
     setActive(jid) {
-      if (jid && isDeleted(jid)) {
+      if (jid && forgotten().isDeletedChat(jid)) {
         actions.allowChatBack(jid);
         if (!findContact(get().contacts, jid)) restore(jid, { unread: 0 });
       }
@@ -234,7 +225,7 @@ export function contactActions(
 
     setMamMeta(jid, meta) {
       if (findContact(get().contacts, jid)) update(jid, () => meta);
-      else if (!isDeleted(jid)) {
+      else if (!forgotten().isDeletedChat(jid)) {
         change({ contacts: [...get().contacts, removed.restore(jid, meta)] });
       }
     },
@@ -255,11 +246,10 @@ export function contactActions(
         if (contact) change({ contacts: others });
         return;
       }
-      if (contact && canNoReturn(account, jid, contact)) {
+      if (contact && canNoReturn(contact)) {
         removed.remember(contact);
-        addNoReturn(account, jid, noReturnBoundary(messagesIn(get(), jid), contact.lastTs));
-        // The chat itself may come back, with a new message or a click, but not what was said in it.
-        void runSteps(chatsPlan.pastForgotten, room);
+        const { lastTs } = contact;
+        forgotten().forgetChat(jid, messagesIn(get(), jid), { lastTs, isDeleted: true });
         mirrorToPrefs((prefs) => prefs.setReadState(room, { unread: 0 }));
       }
       void runSteps(chatsPlan.chatEmptied, room);
@@ -270,7 +260,7 @@ export function contactActions(
       });
     },
 
-    allowChatBack: (jid) => removeNoReturn(get().jid, jid),
+    allowChatBack: (jid) => forgotten().allowChatBack(jid),
 
     addSubRequest(jid) {
       const { subRequests } = get();

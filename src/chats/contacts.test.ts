@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useChatPrefs } from './chat-prefs';
-import { noReturnAt } from './no-return';
+import { forgotten } from './forgotten';
 import { chatsPlan } from './plan';
 import { useSession } from './store';
 import type { ChatMessage, Contact } from './types';
@@ -69,7 +69,7 @@ it('brings a deleted chat back with a new message, not with an old one', () => {
     subscription: 'both',
     lastPreview: 'text new',
   });
-  expect(noReturnAt(ME, PEER)).toBeUndefined();
+  expect(forgotten().isDeletedChat(PEER)).toBe(false);
 });
 
 it('brings a deleted chat back as the roster knows it by then', () => {
@@ -85,6 +85,30 @@ it('brings a deleted chat back as the roster knows it by then', () => {
   session().pruneRoster([]);
   come('2');
   expect(entry(PEER)?.subscription).toBeUndefined();
+});
+
+it('reads what older versions have noted of deleted chats', () => {
+  const olya = 'olya@household.test';
+  const deleted = { [PEER]: 5000, [olya]: { at: 5000, ids: ['late'], dev: true } };
+  localStorage.setItem(`orvanta.noReturn.v1:${ME}`, JSON.stringify(deleted));
+  const single = { chats: {}, ids: ['single'] };
+  localStorage.setItem(`orvanta.forgotten.v1:${ME}`, JSON.stringify(single));
+  session().reset();
+  session().setOnline(`${ME}/desk`);
+  session().setContacts([PEER, olya].map((jid) => ({ jid, name: jid, subscription: 'both' })));
+  expect(session().contacts).toEqual([]);
+
+  const copy = (id: string, from: string, ts: number) =>
+    session().prependMessages(from, [message(id, { from, ts })]);
+  expect([copy('old', PEER, 4000), copy('single', PEER, 6000), copy('late', olya, 6000)]).toEqual([
+    0, 0, 0,
+  ]);
+  // The next start finds them in one place.
+  session().reset();
+  session().setOnline(`${ME}/desk`);
+  expect([copy('old', PEER, 4000), copy('new', PEER, 6000)]).toEqual([0, 1]);
+  expect(forgotten().has(PEER, message('old', { ts: 4000 }))).toBe(true);
+  expect([PEER, olya].map(forgotten().isDeletedChat)).toEqual([false, true]);
 });
 
 it('leaves nothing of an account behind for the next one', () => {

@@ -3,6 +3,7 @@ import { withFields, withoutKey } from '../common/record';
 import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
 import { conversationKey, messageKey, messagesIn } from './conversation';
+import { forgotten } from './forgotten';
 import { isHiddenMessage, withoutHiddenMessages } from './hidden-bodies';
 import { mediaOfText } from './media-kind';
 import { mergeDuplicateMessage } from './merge-message';
@@ -11,7 +12,6 @@ import type { MessageIndex } from './message-index';
 import { insertInOrder, replaceInOrder } from './message-order';
 import { mirrorToPrefs } from './mirror';
 import { withNewestMessage } from './newest-message';
-import { noReturnEntry, noReturnVerdict, removeNoReturn } from './no-return';
 import { chatsPlan } from './plan';
 import { previewOf } from './preview';
 import { reactionsOf, withReactions } from './reaction-sets';
@@ -145,9 +145,9 @@ export function messageActions(
       const account = get().jid;
       if (!account || isHiddenMessage(message)) return false;
       const peer = message.mine ? message.to : message.from;
-      const verdict = noReturnVerdict(noReturnEntry(account, peer), message);
+      const verdict = forgotten().noReturnVerdict(peer, message);
       if (verdict === 'drop') return false;
-      if (verdict === 'unhide') removeNoReturn(account, peer);
+      if (verdict === 'unhide') forgotten().allowChatBack(peer);
 
       const chat = conversationKey(account, peer);
       const stored = storedCopy(chat, message);
@@ -170,11 +170,11 @@ export function messageActions(
       const account = get().jid;
       const visible = withoutHiddenMessages(page);
       if (!account || visible.length === 0) return 0;
-      const marker = noReturnEntry(account, peer);
+      const { noReturnVerdict, allowChatBack } = forgotten();
       const verdicts = visible.map((message) =>
-        noReturnVerdict(marker, { ...message, fromArchive: true }),
+        noReturnVerdict(peer, { ...message, fromArchive: true }),
       );
-      if (verdicts.includes('unhide')) removeNoReturn(account, peer);
+      if (verdicts.includes('unhide')) allowChatBack(peer);
 
       const chat = conversationKey(account, peer);
       const replaced = new Map<ChatMessage, ChatMessage>();
@@ -294,7 +294,7 @@ export function messageActions(
         .find(messages, chat, messageId)
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
-      if (isForgotten) void runSteps(chatsPlan.messagesForgotten, gone);
+      if (isForgotten) forgotten().forgetMessages(gone);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? serverNow();
@@ -311,7 +311,8 @@ export function messageActions(
       if (!chat) return;
       const { contacts, messages } = get();
       void runSteps(chatsPlan.chatEmptied, bareJid(peer));
-      void runSteps(chatsPlan.pastForgotten, bareJid(peer));
+      const lastTs = findContact(contacts, peer)?.lastTs;
+      forgotten().forgetChat(peer, messagesIn(get(), peer), { lastTs, isDeleted: false });
       readers.forgetRoom(peer);
       change({
         messages: withoutKey(messages, chat),

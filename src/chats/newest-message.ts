@@ -1,5 +1,5 @@
 import { findContact, orderContacts, updateContact } from './contact-list';
-import { noReturnEntry } from './no-return';
+import { forgotten } from './forgotten';
 import type { RemovedContacts } from './removed-contacts';
 import type { SessionState } from './session-state';
 import type { Contact } from './types';
@@ -16,13 +16,13 @@ interface Newest {
  * a deleted one, which only `noReturnVerdict` brings back.
  */
 export function withNewestMessage(
-  { jid: account, contacts }: SessionState,
+  { contacts }: SessionState,
   jid: string,
   { preview, ts, isLast }: Newest,
   removed: RemovedContacts,
 ): readonly Contact[] {
   if (!findContact(contacts, jid)) {
-    if (noReturnEntry(account, jid)) return contacts;
+    if (forgotten().isDeletedChat(jid)) return contacts;
     const entry = removed.restore(jid, { lastPreview: preview, lastTs: ts, unread: 0 });
     return orderContacts([...contacts, entry]);
   }

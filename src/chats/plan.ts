@@ -1,5 +1,4 @@
 import type { Steps } from '../platform/steps';
-import type { ChatMessage } from './types';
 
 /** What the stores tell of. */
 export interface ChatsPlan {
@@ -7,9 +6,6 @@ export interface ChatsPlan {
   roomLeft: Steps<[room: string]>;
   /** A chat holds no messages any more on this device. */
   chatEmptied: Steps<[chat: string]>;
-  /** The user has deleted what was said in a chat until now; the archive must not bring it back. */
-  pastForgotten: Steps<[chat: string]>;
-  messagesForgotten: Steps<[messages: readonly ChatMessage[]]>;
   messageDeleted: Steps<[messageId: string]>;
   /** Somebody has named this own message, so it has arrived. */
   ownMessageNamed: Steps<[messageId: string]>;
@@ -20,8 +16,6 @@ export interface ChatsPlan {
 export const chatsPlan: ChatsPlan = {
   roomLeft: [],
   chatEmptied: [],
-  pastForgotten: [],
-  messagesForgotten: [],
   messageDeleted: [],
   ownMessageNamed: [],
   occupantsNamed: [],

@@ -2,6 +2,7 @@ import { isUnreadFor, isViewed } from '../../alerts/incoming-message';
 import { getBridge } from '../../bridge/bridge';
 import { currentAccount, perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { forgotten } from '../../chats/forgotten';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
 import { serverNow } from '../../chats/server-clock';
@@ -30,7 +31,6 @@ import { noteTextArrived } from '../sending/outbox';
 import { noteRefusal } from '../sending/refusals';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
 import { createArchiveReader, type ReadItem } from './archived-message';
-import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { timeAfter } from './message-times';
 import {
@@ -69,8 +69,6 @@ interface CatchUp {
   cursor: string | undefined;
   /** A message did not open and may do so later, so the next connection begins before it. */
   isFrozen: boolean;
-  /** What the user has deleted on this device. */
-  forgotten: ReturnType<typeof readForgotten>;
   /** The time of the last message in each chat, in the archive's order. */
   lastTs: Map<string, number>;
   pages: number;
@@ -100,7 +98,6 @@ export async function catchUpArchive(): Promise<void> {
     point: start,
     cursor: isPastHere ? start.lastId : undefined,
     isFrozen: false,
-    forgotten: readForgotten(),
     lastTs: new Map(),
     pages: 0,
     added: 0,
@@ -225,13 +222,13 @@ function takeItem(
 
 function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): void {
   const { msg: message, wantsReceipt, stanzaId } = parsed;
-  const { me, start, isBeforeStart, lastTs, forgotten } = catchUp;
+  const { me, start, isBeforeStart, lastTs } = catchUp;
   const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
   const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
   const [named = message] = withOwnNames(peer, [message]);
   const placed: ChatMessage = { ...named, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
-  if (forgotten.has(peer, placed) || joinsEarlier(peer, placed)) return;
+  if (forgotten().has(peer, placed) || joinsEarlier(peer, placed)) return;
   if (!addWithinReason(peer, placed)) return;
   catchUp.added += 1;
   const isFirstRun = !start.lastId && !start.lastTs;

@@ -1,6 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
+import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
@@ -15,7 +16,6 @@ import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from '../receiving/known-message';
 import { type ArchiveItem, checkCurrent, MamQueryCancelled, queryArchive } from './archive-query';
 import { createArchiveReader } from './archived-message';
-import { readForgotten } from './forgotten';
 import { loadChatHistory } from './history';
 import { timeBefore } from './message-times';
 
@@ -124,8 +124,8 @@ async function takePage(peer: string, before: string | undefined, guard: Session
   const parsed = read.filter((message) => message !== null);
   const actions = parsed.filter(({ correction, retraction }) => correction ?? retraction);
   const found = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
-  const forgotten = readForgotten();
-  const shown = withOwnNames(peer, found).filter((message) => !forgotten.has(peer, message));
+  const { has, upTo } = forgotten();
+  const shown = withOwnNames(peer, found).filter((message) => !has(peer, message));
   const messages = inArchiveOrder(peer, shown, before ? findMessage(peer, before)?.ts : undefined);
   const hasGap = isBehindStored(peer, messages[0]);
   const added = prependMessages(peer, messages);
@@ -140,7 +140,7 @@ async function takePage(peer: string, before: string | undefined, guard: Session
   }
   applyPendingDisplayedSync();
 
-  const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= forgotten.upTo(peer);
+  const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= upTo(peer);
   const isComplete = page.isComplete || page.items.length < PAGE_SIZE || isForgotten;
   const first = page.first ?? page.items[0]?.archiveId;
   // Down to the oldest stored message nothing is missing, and it may be thousands further on.

@@ -1,6 +1,7 @@
 import { isUnreadFor, isViewed, onIncomingMessage } from '../../alerts/incoming-message';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
+import { forgotten } from '../../chats/forgotten';
 import { readableText } from '../../chats/readable-text';
 import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
@@ -15,7 +16,6 @@ import { lockScreen } from '../../platform/lock-screen';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getLocalJid } from '../../session/runtime';
-import { readForgotten } from '../archive/forgotten';
 import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
@@ -202,7 +202,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
   const { id, mine, omemoError, lock } = msg;
   // A room repeats its past to whoever enters, also what the user has deleted here.
-  if (isGroup && keptSince !== undefined && readForgotten().has(peer, msg)) return;
+  if (isGroup && keptSince !== undefined && forgotten().has(peer, msg)) return;
   if (isGroup) ensureRoomEntry(peer);
   const inserted = !joinsEarlier(peer, msg) && addWithinReason(peer, msg);
   if (isGroup && mine) noteRoomHas(id);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { forgotten } from '../../chats/forgotten';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
@@ -8,7 +9,6 @@ import { sealedControls } from '../../omemo/sealing';
 import { nextConnection } from '../../session/guard';
 import { getXmpp, setXmpp, type XmppClient } from '../../session/runtime';
 import { connectPeer, householdAccounts } from '../../session/testing';
-import { readForgotten } from '../archive/forgotten';
 import { markMucSendReady, noteEntering } from '../rooms/standing';
 import { createTypingController, sendChatState } from '../sending/chat-states';
 import { correctMessage, moderateMessage, retractMessage } from '../sending/message-actions';
@@ -124,7 +124,7 @@ it('leaves nothing of an edit that opened only later', () => {
   applyAuthenticatedCorrection(PEER, '1', edit);
   expect([find('1')?.body, find('2')]).toEqual(['новый', undefined]);
   // Anybody may give theirs the id of a message that somebody else has written in a room.
-  expect(readForgotten().has(ROOM, message('2', { from: ROOM, to: ROOM }))).toBe(false);
+  expect(forgotten().has(ROOM, message('2', { from: ROOM, to: ROOM }))).toBe(false);
   expect(session().contacts[0]?.lastPreview).toBe('новый');
 });
 

@@ -1,5 +1,6 @@
 import { perAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
+import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -7,7 +8,6 @@ import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { SessionGuard } from '../../session/guard';
 import { queryArchive } from '../archive/archive-query';
-import { readForgotten } from '../archive/forgotten';
 import { loadChatHistory } from '../archive/history';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { messagesTakenIn, takeChatMessage } from '../receiving/incoming';
@@ -26,7 +26,7 @@ const fetched = perAccount(() => new Map<string, Set<string>>());
 export async function takeMissed(room: string, guard: SessionGuard): Promise<void> {
   try {
     await loadChatHistory(room);
-    const { id, ts } = newestArchived(room) ?? { ts: readForgotten().upTo(room) };
+    const { id, ts } = newestArchived(room) ?? { ts: forgotten().upTo(room) };
     let after = id;
     let hasMore = ts > 0;
     const ids = new Set<string>();

@@ -1,5 +1,5 @@
+import { forgotten } from '../../chats/forgotten';
 import type { ChatMessage } from '../../chats/types';
-import { readForgotten } from '../archive/forgotten';
 import { isPendingText } from './outbox';
 
 /**
@@ -11,10 +11,9 @@ export function settleUnsent(peer: string, list: readonly ChatMessage[]): readon
   const isUnsent = ({ id, mine, receipt }: ChatMessage) =>
     mine && receipt === 'sending' && !isPendingText(id);
   if (!list.some(isUnsent)) return list;
-  const forgotten = readForgotten();
   return list.flatMap((message) => {
     if (!isUnsent(message)) return message;
-    if (forgotten.has(peer, message)) return [];
+    if (forgotten().has(peer, message)) return [];
     return { ...message, receipt: 'failed', sendError: 'Не отправилось' };
   });
 }

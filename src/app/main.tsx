@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client';
+import { playBootSound } from '../alerts/sounds';
 import { getHostBridge, installSubstitutes } from '../bridge/bridge';
 import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
@@ -43,6 +44,7 @@ appLog.info('app', 'renderer boot', {
   href: location.href,
 });
 appLog.marker('BOOT');
+playBootSound();
 
 followLook(document.documentElement);
 

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -13,10 +13,15 @@ import type {
 const OPEN_LIMIT_MS = 2_000;
 
 /** A notification of the desktop, where "notify-send" is installed. */
-export class Notification extends EventEmitter implements Pick<ElectronNotification, 'show'> {
+export class Notification
+  extends EventEmitter
+  implements Pick<ElectronNotification, 'show' | 'close'>
+{
   static isSupported(): boolean {
     return isInstalled('notify-send');
   }
+
+  #child: ChildProcess | undefined;
 
   constructor(readonly options: NotificationConstructorOptions = {}) {
     super();
@@ -28,10 +33,16 @@ export class Notification extends EventEmitter implements Pick<ElectronNotificat
     const child = spawn('notify-send', ['--action=default=', '--', title, body], {
       stdio: ['ignore', 'pipe', 'ignore'],
     });
+    this.#child = child;
     child.on('error', () => {});
     child.stdout.on('data', (action) => {
       if (String(action).trim() === 'default') this.emit('click');
     });
+  }
+
+  /** Interrupted, it takes its notification away. */
+  close(): void {
+    this.#child?.kill('SIGINT');
   }
 }
 

@@ -26,6 +26,6 @@ it('serves a plain browser without a host', async () => {
   installSubstitutes({});
   expect(getHostBridge()).toBeNull();
   expect(getBridge().platform).toBe('web');
-  expect(await getBridge().notifyShow?.({ title: 'Мама', body: 'Привет' })).toEqual({ ok: true });
+  expect(await getBridge().notifyShow?.({ title: 'Мама', body: 'Привет' })).toEqual({ ok: false });
   expect(getBridge().onAppFlush).toBeUndefined();
 });

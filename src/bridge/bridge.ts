@@ -2,6 +2,7 @@ import { BRIDGE_GLOBAL, type PlatformBridge } from '../common/bridge';
 import { APPLICATION_VERSION } from '../common/version';
 import { createHistoryMembers, type HistoryMembers } from './history';
 import { isNativeAndroid } from './mobile';
+import { createNotices } from './notices';
 
 /** Builds without a host offer a part of the members: test each before use. */
 export type AvailableBridge = Partial<PlatformBridge & Pick<HistoryMembers, 'historyGet'>>;
@@ -57,15 +58,7 @@ const pageSubstitutes = {
   logWrite(line) {
     console.log(line);
   },
-  async notifyShow({ title, body }) {
-    try {
-      // Never asks: a permission dialog out of nowhere is worse than a missed notice.
-      if (Notification.permission === 'granted') new Notification(title, { body });
-    } catch {
-      // Some browsers only allow notices from a service worker.
-    }
-    return { ok: true };
-  },
+  ...createNotices(),
   windowFlash: async () => ({ ok: true }),
   windowFocus: async () => ({ ok: true }),
   windowIsFocused: async () => document.hasFocus(),

@@ -37,6 +37,8 @@ export const BRIDGE_MEMBERS = {
   >(),
 
   notifyShow: request<[notice: NotifyRequest], { ok: boolean }>(),
+  /** Takes the notification of a chat away. */
+  notifyClose: request<[peerJid: string], { ok: boolean }>(),
   onNotifyClick: subscription<[click: { peerJid: string }]>(),
   windowFlash: request<[on?: boolean], { ok: boolean }>(),
   windowFocus: request<[], { ok: boolean }>(),
@@ -196,7 +198,7 @@ export interface HistoryEdit {
 export interface NotifyRequest {
   title: string;
   body: string;
-  /** The chat that a click opens. */
+  /** The chat that a click opens. Its next notification takes the place of this one. */
   peerJid?: string;
 }
 

@@ -12,6 +12,7 @@ const MOST_NOTIFICATIONS = 100;
 
 type DesktopMember =
   | 'notifyShow'
+  | 'notifyClose'
   | 'windowFlash'
   | 'windowFocus'
   | 'windowIsFocused'
@@ -35,7 +36,13 @@ interface DesktopOptions {
 /** What the page does with its window and the desktop. */
 export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
   /** One that nothing refers to any more would lose its click. */
-  const shown: Notification[] = [];
+  let shown: { peer: string; notification: Notification }[] = [];
+
+  function takeAway(peer: string): void {
+    const isOf = (one: { peer: string }) => peer !== '' && one.peer === peer;
+    for (const { notification } of shown.filter(isOf)) notification.close();
+    shown = shown.filter((one) => !isOf(one));
+  }
 
   return {
     notifyShow(request) {
@@ -44,6 +51,7 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
         return { ok: false };
       }
       const { title, body, peerJid } = isRecord(request) ? request : {};
+      const peer = textOf(peerJid);
       const shownTitle = (textOf(title) || 'OrvantaKinvora').slice(0, LONGEST_TITLE);
       const notification = new Notification({
         title: shownTitle,
@@ -56,12 +64,18 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
         const open = window.current();
         if (!open) return;
         bringForward(open);
-        if (textOf(peerJid)) sendEvent(open, 'onNotifyClick', { peerJid: textOf(peerJid) });
+        if (peer) sendEvent(open, 'onNotifyClick', { peerJid: peer });
       });
+      takeAway(peer);
       notification.show();
-      shown.push(notification);
+      shown.push({ peer, notification });
       if (shown.length > MOST_NOTIFICATIONS) shown.shift();
       log(`notify shown title=${shownTitle}`);
+      return { ok: true };
+    },
+
+    notifyClose(peerJid) {
+      takeAway(textOf(peerJid));
       return { ok: true };
     },
 

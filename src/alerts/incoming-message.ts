@@ -1,29 +1,57 @@
+import { perAccount } from '../chats/account';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
 import { bareJid } from '../common/jid';
+import { drawAttention } from './attention';
 
 /** One message that has just been taken in, or tried to. */
 export interface IncomingAlert {
   /** The person or the room. */
   peerJid: string;
   message: ChatMessage;
-  /** A room repeats its past. */
+  /** It was said while this device was away, and may have been read on another one. */
   fromArchive: boolean;
   /** false: the message was there already. */
   inserted: boolean;
 }
 
+/** Chats with missed messages of which the user hasn't heard yet. */
+const missed = perAccount(() => new Set<string>());
+
 /** Decides what the user notices of a message. */
-export function onIncomingMessage({
-  peerJid,
-  message,
-  fromArchive,
-  inserted,
-}: IncomingAlert): void {
-  if (!inserted || fromArchive) return;
-  const { markRead, incrementUnread } = useSession.getState();
-  if (message.mine || isViewed(peerJid)) markRead(peerJid);
-  else incrementUnread(peerJid);
+export function onIncomingMessage(alert: IncomingAlert): void {
+  const { message, fromArchive, inserted } = alert;
+  if (!inserted) return;
+  const peer = bareJid(alert.peerJid);
+  const { markRead, markReadUpTo, incrementUnread } = useSession.getState();
+  if (message.mine) {
+    // Whoever writes on another device has read what came before.
+    if (fromArchive) markReadUpTo(peer, message.id);
+    else markRead(peer);
+    return;
+  }
+  if (fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer))) return;
+  if (isViewed(peer)) {
+    markRead(peer);
+    return;
+  }
+  incrementUnread(peer);
+  if (fromArchive) missed().add(peer);
+  else drawAttention(peer, message);
+}
+
+/** Tells of what was missed, as soon as it is known what the other devices have shown of it. */
+export function announceMissed(): void {
+  const { contacts, messagesWith } = useSession.getState();
+  const chats = [...missed()];
+  missed().clear();
+  for (const peer of chats) {
+    const newest = messagesWith(peer).findLast(({ mine }) => !mine);
+    const isUnread = Boolean(findContact(contacts, peer)?.unread);
+    if (newest && isUnread) drawAttention(peer, newest, { isMissed: true });
+  }
 }
 
 /** Whether the user has this chat before them. */
@@ -33,9 +61,8 @@ export function isViewed(peer: string): boolean {
 }
 
 /** Whether a message lies behind the point up to which its chat was read, on whatever device. */
-export function isUnreadFor(message: ChatMessage, { readUpToTs, readUpToId }: ChatPrefsEntry) {
-  if (message.mine || message.lock === 'earlier' || (readUpToTs && message.ts <= readUpToTs))
-    return false;
+function isUnreadFor(message: ChatMessage, { readUpToTs, readUpToId }: ChatPrefsEntry): boolean {
+  if (message.lock === 'earlier' || (readUpToTs && message.ts <= readUpToTs)) return false;
   const ids = [message.id, ...(message.stanzaIds ?? []).map(({ id }) => id)];
   return !readUpToId || !ids.includes(readUpToId);
 }

@@ -1,3 +1,4 @@
+import { unlockAlerts } from '../alerts/unlock';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
@@ -77,6 +78,7 @@ export function fillPlan(): void {
       // First, because the presence brings the messages that have waited. They wait for the keys,
       // and nothing else does.
       startEncryption,
+      unlockAlerts,
       wireBackButton,
       installPushWake,
       // Not awaited: some browsers ask the user first.

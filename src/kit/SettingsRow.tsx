@@ -45,3 +45,38 @@ export function ToggleRow({ title, description, checked, onChange }: ToggleRowPr
     </SettingsRow>
   );
 }
+
+interface VolumeRowProps {
+  title: string;
+  description: string;
+  /** 0 to 100. */
+  value: number;
+  onChange: (value: number) => void;
+  /** The user has let go of the slider, and may want to hear what was chosen. */
+  onRelease?: () => void;
+}
+
+export function VolumeRow({ title, description, value, onChange, onRelease }: VolumeRowProps) {
+  /** React tells of every move; only the browser's own event tells of the last one. */
+  function followRelease(slider: HTMLInputElement | null) {
+    if (!slider || !onRelease) return;
+    slider.addEventListener('change', onRelease);
+    return () => slider.removeEventListener('change', onRelease);
+  }
+  return (
+    <SettingsRow title={title} description={description} as="label">
+      <input
+        ref={followRelease}
+        type="range"
+        className="volume-slider"
+        aria-label={title}
+        min={0}
+        max={100}
+        step={5}
+        value={value}
+        onChange={(event) => onChange(event.target.valueAsNumber)}
+      />
+      <output className="volume-value">{value}%</output>
+    </SettingsRow>
+  );
+}

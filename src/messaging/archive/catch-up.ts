@@ -1,7 +1,6 @@
-import { isUnreadFor, isViewed } from '../../alerts/incoming-message';
+import { isViewed, onIncomingMessage } from '../../alerts/incoming-message';
 import { getBridge } from '../../bridge/bridge';
 import { currentAccount, perAccount } from '../../chats/account';
-import { useChatPrefs } from '../../chats/chat-prefs';
 import { forgotten } from '../../chats/forgotten';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
@@ -73,7 +72,6 @@ interface CatchUp {
   lastTs: Map<string, number>;
   pages: number;
   added: number;
-  unread: number;
 }
 
 /**
@@ -101,7 +99,6 @@ export async function catchUpArchive(): Promise<void> {
     lastTs: new Map(),
     pages: 0,
     added: 0,
-    unread: 0,
   });
 }
 
@@ -109,8 +106,8 @@ async function goOn(catchUp: CatchUp): Promise<void> {
   const { guard } = catchUp;
   const pauseMs = await takePages(catchUp);
   applyPendingDisplayedSync();
-  const { isFrozen, pages, added, unread } = catchUp;
-  appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, unread, pauseMs });
+  const { isFrozen, pages, added } = catchUp;
+  appLog.marker('MAM_CATCHUP_DONE', { isFrozen, pages, added, pauseMs });
   void noteCatchUpEnd(pauseMs === null && !isFrozen);
   if (pauseMs === null) {
     memory().isComplete = true;
@@ -235,13 +232,9 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
   const isNew = !isFirstRun && ts > (start.lastTs ?? 0) && !isBeforeStart && peer !== me;
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
-  if (!isNew || !isUnreadFor(placed, useChatPrefs.getState().get(peer))) return;
-  if (isViewed(peer)) {
-    tellRead(peer);
-    return;
-  }
-  useSession.getState().incrementUnread(peer);
-  catchUp.unread += 1;
+  if (!isNew) return;
+  onIncomingMessage({ peerJid: peer, message: placed, fromArchive: true, inserted: true });
+  if (!message.mine && isViewed(peer)) tellRead(peer);
 }
 
 /** The archive has a message, and so has the server. */

@@ -1,10 +1,11 @@
+import { announceMissed } from '../../alerts/incoming-message';
 import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
-import { sessionGuard } from '../../session/guard';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, type XmppClient } from '../../session/runtime';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
@@ -29,6 +30,8 @@ const known = perAccount(() => ({
   /** Read marks whose message is not loaded yet. */
   pending: new Map<string, string>(),
   wasReconfigured: false,
+  /** The connection whose marks have been read. */
+  upToDate: null as SessionGuard | null,
 }));
 
 /** Tells the own other devices up to which message a chat was read. Never fails. */
@@ -89,6 +92,9 @@ export async function fetchDisplayedSync(): Promise<void> {
   } catch (error) {
     appLog.info('mam', 'MDS-узел не прочитан', error);
   }
+  if (!guard.current()) return;
+  known().upToDate = guard;
+  announceMissed();
 }
 
 /** Message route: another own device has read a chat. */
@@ -115,9 +121,13 @@ export function applyDisplayedSync(peer: string, stanzaId: string): void {
   }
 }
 
-/** Tries the waiting read marks again, after messages were loaded. */
+/**
+ * Tries the waiting read marks again, after messages were loaded. What is unread even so, the user
+ * hears of.
+ */
 export function applyPendingDisplayedSync(): void {
   for (const [peer, stanzaId] of [...known().pending]) applyDisplayedSync(peer, stanzaId);
+  if (known().upToDate?.current()) announceMissed();
 }
 
 function takeItems(items: XmlElement | undefined): number {

@@ -1,5 +1,4 @@
-import { isUnreadFor, isViewed, onIncomingMessage } from '../../alerts/incoming-message';
-import { useChatPrefs } from '../../chats/chat-prefs';
+import { isViewed, onIncomingMessage } from '../../alerts/incoming-message';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
 import { readableText } from '../../chats/readable-text';
@@ -36,6 +35,7 @@ import {
   parseRetract,
 } from './authentic-actions';
 import { unwrapCarbon } from './carbons';
+import { applyPendingDisplayedSync } from './displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
 import { tellRead } from './read-here';
@@ -215,9 +215,11 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (!findContact(useSession.getState().contacts, peer)) return;
 
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
-  const fromArchive = isGroup && (isPast || lock === 'earlier');
-  if (inserted && fromArchive) countArchived(peer, msg);
+  const fromArchive = isPast || lock === 'earlier';
   onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
+  // What was missed comes before the account is back in the room, which then repeats the newest.
+  const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
+  if (fromArchive && isHeard) applyPendingDisplayedSync();
   if (mine) return;
 
   // What is locked for a reason stays so, however often it is sent.
@@ -227,8 +229,6 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }
-  // What was missed comes before the account is back in the room, which then repeats the newest.
-  const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
   if (parsed.stanzaId && isHeard && isViewed(peer) && !(await lockScreen.isOver())) {
     tellRead(peer);
   }
@@ -261,9 +261,4 @@ function ensureRoomEntry(room: string): void {
   const contact = findContact(contacts, room);
   if (isRoom(contact)) return;
   setContacts([{ ...contact, jid: room, name: contact?.name ?? jidLocal(room), kind: 'group' }]);
-}
-
-function countArchived(room: string, message: ChatMessage): void {
-  if (isViewed(room) || !isUnreadFor(message, useChatPrefs.getState().get(room))) return;
-  useSession.getState().incrementUnread(room);
 }

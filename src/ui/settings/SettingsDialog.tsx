@@ -11,6 +11,7 @@ import { ChatsSection } from './ChatsSection';
 import { GeneralSection } from './GeneralSection';
 import { LogsSection } from './LogsSection';
 import { LookSection } from './LookSection';
+import { NotificationsSection } from './NotificationsSection';
 import './SettingsDialog.css';
 
 interface Section {
@@ -32,6 +33,7 @@ type Sections = readonly [Section, ...Section[]];
 const SECTIONS: Sections = [
   { id: 'look', label: 'Облик', icon: 'star', Content: LookSection },
   { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
+  { id: 'notifications', label: 'Уведомления', icon: 'mute', Content: NotificationsSection },
   { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSettingsPane },
   { id: 'advanced', label: 'Расширенные', icon: 'edit', Content: AdvancedSection },
   { id: 'account', label: 'Учётные записи', icon: 'contact', Content: AccountSection },

@@ -70,7 +70,7 @@ it('can be used without a mouse', async () => {
   open('chats');
   await expect.element(button('Чаты')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
-  await expect.element(page.getByRole('region', { name: 'Шифрование' })).toBeVisible();
+  await expect.element(page.getByRole('region', { name: 'Уведомления' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });

@@ -1,3 +1,4 @@
+import { onChatOpened } from '../../alerts/attention';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
@@ -14,11 +15,11 @@ export function followOpenChat(): () => void {
 
   function look(): void {
     clearTimeout(timer);
-    const { activeJid, conn, markRead } = useSession.getState();
+    const { activeJid, conn } = useSession.getState();
     if (!activeJid) return;
     if (conn === 'online') void ensureMamForChat(activeJid);
     if (!document.hasFocus()) return;
-    markRead(activeJid);
+    onChatOpened(activeJid);
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
 

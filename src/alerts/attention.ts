@@ -1,0 +1,96 @@
+import { perAccount, whileLoggedIn } from '../chats/account';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { findContact } from '../chats/contact-list';
+import { readableText } from '../chats/readable-text';
+import { senderName } from '../chats/sender-name';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
+import { bareJid, jidLocal } from '../common/jid';
+import { cutText } from '../common/text';
+import { appLog } from '../platform/log';
+import { closeDesktopNotification, flashWindow, showDesktopNotification } from './notifications';
+import { playMessageSound } from './sounds';
+
+/** One chat draws attention no more often than this, whatever comes. */
+const NOTIFY_THROTTLE_MS = 30_000;
+const LONGEST_TEXT = 120;
+const WITHOUT_TEXT = 'Новое сообщение';
+
+const drawn = perAccount(() => ({
+  /** When each chat did it last, on the page's own clock. */
+  lastAlertAt: new Map<string, number>(),
+  lastSoundAt: Number.NEGATIVE_INFINITY,
+  /** Chats with a notification that nobody has answered. */
+  shown: new Set<string>(),
+}));
+
+// A notification goes when its chat is read, here or on another device, and with the account.
+whileLoggedIn(() => {
+  const { shown } = drawn();
+  const stop = useSession.subscribe(({ contacts }, before) => {
+    if (shown.size === 0 || contacts === before.contacts) return;
+    takeBack(shown, (peer) => !findContact(contacts, peer)?.unread);
+  });
+  return () => {
+    stop();
+    takeBack(shown, () => true);
+  };
+});
+
+/** Sound, notification and flashing for a new message, as its chat and the settings allow. */
+export function drawAttention(peer: string, message: ChatMessage, { isMissed = false } = {}): void {
+  const { lastAlertAt, lastSoundAt, shown } = drawn();
+  const { isMuted, get } = useChatPrefs.getState();
+  if (isMuted(peer)) {
+    const { muteUntil } = get(peer);
+    appLog.info('ui', 'incoming muted - silence sound/toast/flash', { peer, muteUntil });
+    return;
+  }
+  const now = performance.now();
+  const sinceLastMs = now - (lastAlertAt.get(peer) ?? Number.NEGATIVE_INFINITY);
+  if (sinceLastMs < NOTIFY_THROTTLE_MS) {
+    appLog.debug('ui', 'notify suppressed by burst throttle', { peer, sinceLastMs });
+    return;
+  }
+  lastAlertAt.set(peer, now);
+  // What came in a whole night is one piece of news.
+  if (!isMissed || now - lastSoundAt >= NOTIFY_THROTTLE_MS) {
+    playMessageSound();
+    drawn().lastSoundAt = now;
+  }
+  shown.add(peer);
+  showDesktopNotification({
+    title: chatTitle(peer),
+    body: notificationText(message),
+    peerJid: peer,
+  });
+  flashWindow();
+  appLog.info('ui', 'incoming message notify', { peer, isMissed });
+}
+
+/** The user looks at a chat: whatever comes after that is news again. */
+export function onChatOpened(jid: string): void {
+  useSession.getState().markRead(jid);
+  drawn().lastAlertAt.delete(bareJid(jid));
+}
+
+function takeBack(shown: Set<string>, isOver: (peer: string) => boolean): void {
+  for (const peer of [...shown].filter(isOver)) {
+    shown.delete(peer);
+    closeDesktopNotification(peer);
+  }
+  if (shown.size === 0) flashWindow(false);
+}
+
+function chatTitle(peer: string): string {
+  const { contacts, jid } = useSession.getState();
+  const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
+  return useChatPrefs.getState().displayName(contact, jid);
+}
+
+function notificationText(message: ChatMessage): string {
+  const text = message.omemoError ? '' : readableText(message).trim();
+  if (!text) return WITHOUT_TEXT;
+  const author = senderName(message, useSession.getState().contacts);
+  return cutText(author ? `${author}: ${text}` : text, LONGEST_TEXT);
+}

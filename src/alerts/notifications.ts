@@ -1,0 +1,56 @@
+import { getBridge, getHostBridge } from '../bridge/bridge';
+import type { NotifyRequest } from '../common/bridge';
+import { appLog } from '../platform/log';
+import { useSettings } from '../platform/settings';
+
+interface Forceable {
+  /** Whatever the settings say. */
+  force?: boolean;
+}
+
+let wasAsked = false;
+
+export function notificationsEnabled(): boolean {
+  return useSettings.getState().showNotifications;
+}
+
+/** A chat has one notification at most; a new one takes the place of the one before. */
+export function showDesktopNotification({ force, ...notice }: NotifyRequest & Forceable): void {
+  if (!force && !notificationsEnabled()) return;
+  getBridge()
+    .notifyShow?.(notice)
+    .catch((error) => appLog.warn('ui', 'main notify failed', error));
+}
+
+/** Takes away what tells of a chat that has been read. */
+export function closeDesktopNotification(peerJid: string): void {
+  getBridge()
+    .notifyClose?.(peerJid)
+    .catch((error) => appLog.warn('ui', 'notification not closed', error));
+}
+
+/** Lets the window's entry in the task bar ask for attention, or stop. */
+export function flashWindow(on = true, { force }: Forceable = {}): void {
+  if (on && !force && !notificationsEnabled()) return;
+  getBridge()
+    .windowFlash?.(on)
+    .catch(() => {});
+}
+
+/** A browser asks its user, at most once in a run. The desktop's own notifications need no leave. */
+export async function ensureNotifyPermission(): Promise<boolean> {
+  if (getHostBridge()?.notifyShow) return true;
+  if (typeof Notification === 'undefined') return false;
+  if (Notification.permission !== 'default' || wasAsked) {
+    return Notification.permission === 'granted';
+  }
+  wasAsked = true;
+  try {
+    const answer = await Notification.requestPermission();
+    appLog.info('ui', 'notification permission', { answer });
+    return answer === 'granted';
+  } catch (error) {
+    appLog.warn('ui', 'notification permission failed', error);
+    return false;
+  }
+}

@@ -1,0 +1,16 @@
+import { ensureNotifyPermission, notificationsEnabled } from './notifications';
+import { unlockAudio } from './tones';
+import { onNextTouch } from './touch';
+
+let isWaiting = false;
+
+/** Online step: browsers let a page sound and ask only when the user has just touched it. */
+export function unlockAlerts(): void {
+  if (isWaiting) return;
+  isWaiting = true;
+  onNextTouch(() => {
+    isWaiting = false;
+    unlockAudio();
+    if (notificationsEnabled()) void ensureNotifyPermission();
+  });
+}

@@ -13,6 +13,9 @@ import {
 } from '../common/bridge';
 import { bridgeChannel, FLUSH_DONE } from './channels';
 
+/** For each window the page that it shows now. */
+const pages = new WeakMap<WebContents, AbortController>();
+
 type Asker = IpcMainEvent | IpcMainInvokeEvent;
 type Handler = (...args: unknown[]) => unknown;
 
@@ -72,9 +75,6 @@ function serve(
   });
 }
 
-const pages = new WeakMap<WebContents, AbortController>();
-
-/** The page that these contents show now. */
 function pageIn(contents: WebContents): AbortSignal {
   const known = pages.get(contents);
   if (known) return known.signal;

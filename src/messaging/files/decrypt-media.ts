@@ -1,6 +1,7 @@
 import { whileLoggedIn } from '../../chats/account';
 import { abortable } from '../../common/abortable';
 import { appLog } from '../../platform/log';
+import { FetchFileError } from '../../platform/net/fetched-file';
 import { beginProcess, finishProcess, noteProcessStep } from '../../platform/process-journal';
 import { isAesgcmUrl, parseAesgcmUrl } from './aesgcm-link';
 import { harmlessType, mimeFromUrl } from './blob-type';
@@ -11,14 +12,26 @@ import {
   releaseDownloadSlot,
   type SlotOptions,
 } from './download-slots';
+import { followDownload } from './downloads';
 import { fetchMedia, type NoteStep } from './fetch-media';
-import { formatSize } from './file-size';
+import { formatSize, MAX_STORED_BYTES } from './file-size';
 import { MediaKeyError } from './media-errors';
 import { createOpener, createPlainOpener } from './open-sealed';
 import { addOpenedMedia, type OpenedFile, openedMedia, releaseOpenedMedia } from './opened-media';
 
+export interface OpenOptions extends SlotOptions {
+  /** A larger file isn't fetched, and fails with a `LargeMediaError`. */
+  maxBytes?: number;
+}
+
+/** Nobody has asked for so much yet. */
+export class LargeMediaError extends Error {
+  override readonly name = 'LargeMediaError';
+}
+
 /** A file on its way, however many want it. */
 interface Opening {
+  maxBytes: number;
   result: Promise<OpenedFile>;
   callers: number;
   /** Leaves the queue; null once the file is being fetched, which then goes on in any case. */
@@ -39,7 +52,7 @@ whileLoggedIn(() => revokeAllMediaUrls);
 export async function decryptMediaToUrl(
   url: string,
   mime?: string,
-  options?: SlotOptions,
+  options?: OpenOptions,
 ): Promise<string> {
   return REMOTE.test(url.trim()) ? (await openMedia(url, mime, options)).src : url;
 }
@@ -48,7 +61,7 @@ export async function decryptMediaToUrl(
 export async function openMediaFile(
   url: string,
   mime?: string,
-  options?: SlotOptions,
+  options?: OpenOptions,
 ): Promise<Blob> {
   if (REMOTE.test(url.trim())) return (await openMedia(url, mime, options)).file;
   return (await fetch(url, { signal: options?.signal })).blob();
@@ -74,12 +87,15 @@ export function mediaJournalId(url: string): string {
 async function openMedia(
   link: string,
   mime: string | undefined,
-  { signal, priority }: SlotOptions = {},
+  options: OpenOptions = {},
 ): Promise<OpenedFile> {
+  const { signal, maxBytes = MAX_STORED_BYTES } = options;
   signal?.throwIfAborted();
   const known = openedMedia(link);
   if (known) return known;
-  const opening = openings.get(link) ?? begin(link, mime, priority);
+  const running = openings.get(link);
+  const opening =
+    running && running.maxBytes >= maxBytes ? running : begin(link, mime, { ...options, maxBytes });
   const leave = () => {
     opening.callers -= 1;
     if (opening.callers === 0) opening.leaveQueue?.();
@@ -93,13 +109,18 @@ async function openMedia(
   }
 }
 
-function begin(link: string, mime: string | undefined, priority: boolean | undefined): Opening {
+function begin(
+  link: string,
+  mime: string | undefined,
+  { priority, maxBytes }: OpenOptions & { maxBytes: number },
+): Opening {
   const queue = new AbortController();
   const { signal } = accountEnd;
   const end = () => {
     if (openings.get(link) === opening) openings.delete(link);
   };
   const opening: Opening = {
+    maxBytes,
     callers: 0,
     leaveQueue() {
       end();
@@ -107,7 +128,7 @@ function begin(link: string, mime: string | undefined, priority: boolean | undef
     },
     result: inTurn(link, { signal: AbortSignal.any([queue.signal, signal]), priority }, (note) => {
       opening.leaveQueue = null;
-      return receive(link, mime, signal, note);
+      return receive(link, mime, { signal, maxBytes }, note);
     }).finally(end),
   };
   openings.set(link, opening);
@@ -151,6 +172,8 @@ async function inTurn(
   } catch (error) {
     if (error instanceof DOMException && error.name === 'AbortError') {
       note('info', 'Отменено', 'компонент скрылся из вида');
+    } else if (error instanceof LargeMediaError) {
+      note('info', 'Файл большой, скачаю по нажатию');
     } else {
       note('error', 'Не получилось', error instanceof Error ? error.message : String(error));
     }
@@ -162,13 +185,14 @@ async function inTurn(
 async function receive(
   link: string,
   mime: string | undefined,
-  signal: AbortSignal,
+  { signal, maxBytes }: { signal: AbortSignal; maxBytes: number },
   note: NoteStep,
 ): Promise<OpenedFile> {
   const sealed = parseAesgcmUrl(link);
   const url = sealed?.httpsUrl ?? link.trim();
   note('info', 'Скачиваю файл с сервера', hostOf(url) || 'неизвестный сервер');
   const startedAt = performance.now();
+  const { onProgress, end } = followDownload(link);
   const { opener, bytes, fetched } = await fetchMedia(
     url,
     async (fetchWith) => {
@@ -176,15 +200,22 @@ async function receive(
       let bytes = 0;
       const fetched = await fetchWith({
         signal,
+        maxBytes,
+        onProgress,
         onPiece(piece) {
           bytes += piece.length;
           return opener.take(piece);
         },
+      }).catch((error: unknown) => {
+        const isLarge = error instanceof FetchFileError && error.problem === 'too-large';
+        if (isLarge && maxBytes < MAX_STORED_BYTES) return null;
+        throw error;
       });
       return { opener, bytes, fetched };
     },
     note,
-  );
+  ).finally(end);
+  if (!fetched) throw new LargeMediaError();
   const downloadS = Math.max(0.001, secondsSince(startedAt));
   const speed = `${formatSize(bytes / downloadS)}/с`;
   const road = fetched.via === 'bridge' ? 'мост приложения' : 'браузер';

@@ -2,8 +2,8 @@ import { type FileKind, fileLabel, shownFileName } from '../../chats/readable-te
 import type { ChatMessage } from '../../chats/types';
 import { formatFileSize } from '../../kit/file-size';
 import { Icon, type IconName } from '../../visuals/icons';
-import { downloadFileOf } from './media-files';
-import { UploadProgress } from './UploadProgress';
+import { downloadFileOf, fileUrlOf } from './media-files';
+import { TransferProgress } from './TransferProgress';
 import './FileRow.css';
 
 const FILE_ICONS = {
@@ -32,7 +32,7 @@ export function FileRow({ message, kind }: { message: ChatMessage; kind: FileKin
     >
       <span className="msg-file-icon">
         <Icon name={FILE_ICONS[kind]} size={20} />
-        <UploadProgress messageId={id} />
+        <TransferProgress messageId={id} url={fileUrlOf(message)} />
       </span>
       <b>
         <span>{name.slice(0, cut)}</span>

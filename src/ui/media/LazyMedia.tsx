@@ -1,5 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
+import { useDownloads } from '../../messaging/files/downloads';
+import { Icon } from '../../visuals/icons';
 import { useListState } from '../messages/list-state';
 import { useDecryptedMedia } from './useDecryptedMedia';
 import { useIsNear } from './useIsNear';
@@ -8,6 +10,8 @@ import './LazyMedia.css';
 interface LazyMediaProps {
   url: string;
   mime?: string;
+  /** A larger file is fetched when the reader asks for it. */
+  maxBytes?: number;
   className: string;
   /** What to say of a file that is gone for good, instead of the usual words. */
   gone?: ReactNode;
@@ -15,12 +19,13 @@ interface LazyMediaProps {
 }
 
 /** The place of a file in the conversation. The file is fetched when the reader comes near. */
-export function LazyMedia({ url, mime, className, gone, children }: LazyMediaProps) {
+export function LazyMedia({ url, mime, maxBytes, className, gone, children }: LazyMediaProps) {
   const boxRef = useRef<HTMLDivElement>(null);
   const isNear = useIsNear(boxRef);
   // What plays goes on playing when the reader turns to something else.
   const [hasPlayed, setPlayed] = useState(false);
-  const { state, retry } = useDecryptedMedia(url, mime, isNear || hasPlayed);
+  const isWanted = isNear || hasPlayed;
+  const { state, ask } = useDecryptedMedia(url, { mime, maxBytes, isWanted });
   const trace = (
     <button type="button" onClick={() => useListState.setState({ traceId: mediaJournalId(url) })}>
       Посмотреть процесс
@@ -37,11 +42,24 @@ export function LazyMedia({ url, mime, className, gone, children }: LazyMediaPro
       {state.at === 'waiting' && <div className="media-state">⏳ Вложение</div>}
       {state.at === 'loading' && (
         <div className="media-state loading">
-          <span>🔓 Расшифровка…</span>
+          <span>
+            🔓 Расшифровка… <DownloadPercent url={url} />
+          </span>
           {trace}
         </div>
       )}
       {state.at === 'ready' && children(state.src)}
+      {state.at === 'large' && (
+        <button
+          type="button"
+          className="msg-film-start"
+          title="Скачать и смотреть"
+          aria-label="Скачать и смотреть"
+          onClick={ask}
+        >
+          <Icon name="download" size={26} />
+        </button>
+      )}
       {state.at === 'failed' &&
         ((state.failureKind === 'gone' && gone) || (
           <div className="media-state failed" title={state.error}>
@@ -51,7 +69,7 @@ export function LazyMedia({ url, mime, className, gone, children }: LazyMediaPro
               <>
                 <b>Не удалось расшифровать файл</b>
                 <small>{state.error}</small>
-                <button type="button" onClick={retry}>
+                <button type="button" onClick={ask}>
                   Повторить
                 </button>
               </>
@@ -61,4 +79,9 @@ export function LazyMedia({ url, mime, className, gone, children }: LazyMediaPro
         ))}
     </div>
   );
+}
+
+function DownloadPercent({ url }: { url: string }) {
+  const percent = useDownloads((downloads) => downloads.percent[url]);
+  return percent === undefined ? null : `${percent}%`;
 }

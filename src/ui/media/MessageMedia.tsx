@@ -11,10 +11,13 @@ import { fileUrlOf } from './media-files';
 import { pictureBox } from './picture-box';
 import { Sticker } from './Sticker';
 import { canShowInPlace } from './shown-types';
-import { UploadProgress } from './UploadProgress';
+import { TransferProgress } from './TransferProgress';
 import { VideoNote } from './VideoNote';
 import { VoicePlayer } from './VoicePlayer';
 import './MessageMedia.css';
+
+/** A longer film waits until somebody wants to see it: whole evenings of them go past here. */
+const FILM_AT_ONCE_BYTES = 30 * 1024 * 1024;
 
 interface MessageMediaProps {
   message: ChatMessage;
@@ -48,6 +51,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
           <LazyMedia
             key={url}
             {...media}
+            maxBytes={kind === 'video' ? FILM_AT_ONCE_BYTES : undefined}
             className="msg-picture-file"
             gone={kind === 'image' && <MissingImage name={fileName} />}
           >
@@ -70,7 +74,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
               )
             }
           </LazyMedia>
-          <UploadProgress messageId={id} />
+          <TransferProgress messageId={id} />
         </div>
       );
     }
@@ -80,7 +84,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
           <LazyMedia key={url} {...media} className="msg-voice-file">
             {(src) => <VoicePlayer src={src} />}
           </LazyMedia>
-          <UploadProgress messageId={id} />
+          <TransferProgress messageId={id} />
         </div>
       );
     case 'sticker':
@@ -100,7 +104,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
           >
             {(src) => <VideoNote src={src} onUnreadable={onUnreadable} />}
           </LazyMedia>
-          <UploadProgress messageId={id} />
+          <TransferProgress messageId={id} />
         </div>
       );
   }

@@ -23,7 +23,7 @@ export async function downloadFileOf(message: ChatMessage): Promise<void> {
   if (!url) return;
   const result = await saveMedia(url, message);
   if (result.ok) showToast(result.path ? `Сохранено: ${result.path}` : 'Сохранено');
-  else if (!result.canceled) showToast(result.error || 'Не удалось сохранить файл');
+  else if (!result.canceled) showToast(result.error);
 }
 
 /** Where the file of a message is had: what this device has sent needs no download. */
@@ -43,7 +43,9 @@ export async function saveMedia(url: string, facts: FileFacts = {}): Promise<Sav
     }
     const result = await saveFile(file, file.name);
     if (result.ok) appLog.info('ui', 'file saved', { path: result.path, bytes: file.size });
-    return result;
+    if (result.ok || result.canceled) return result;
+    appLog.warn('ui', 'saveMedia failed', result);
+    return { ok: false, error: 'Не удалось сохранить файл' };
   } catch (error) {
     appLog.warn('ui', 'saveMedia failed', error);
     return { ok: false, error: errorText(error) };

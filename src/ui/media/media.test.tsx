@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ChatMessage } from '../../chats/types';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
@@ -25,6 +25,7 @@ const photo = (at: number, mediaUrl: string, fields: Partial<ChatMessage> = {}) 
 beforeAll(preparePage);
 afterEach(async () => {
   stop();
+  vi.unstubAllGlobals();
   revokeAllMediaUrls();
   await files?.stop();
   files = null;
@@ -98,6 +99,8 @@ it('shows nothing in place that could run there, and saves it byte for byte', as
     photo(1, `${files.url}/a.svg`, { mime: 'image/svg+xml', fileName: 'Герб.svg' }),
     photo(2, `${files.url}/b.jpg`, { mime: 'image/jpeg', fileName: 'Дача.jpg' }),
   );
+  // Its dialog would wait for somebody.
+  vi.stubGlobal('showSaveFilePicker', undefined);
   const saved = new Promise<{ name: string; text: string }>((resolve) => {
     const take = async (event: Event) => {
       const link = event.target;
@@ -128,6 +131,14 @@ it('saves no error page and nothing empty in place of a file', async () => {
   expect(await error('/photo.jpg')).toContain('Вместо файла пришло что-то другое (24 байт)');
   expect(await error('/empty.pdf')).toContain('пустой файл');
   expect(await error('/page.html')).toBeNull();
+});
+
+it('fetches a large film only when somebody asks for it, and shows how far that is', async () => {
+  files = await startFileServer({ '/film.mp4': { size: 40 * 1024 * 1024, silentAt: 2 ** 24 } });
+  const mediaUrl = `${files.url}/film.mp4`;
+  open(makeMessage(1, { mediaKind: 'video', mediaUrl, body: mediaUrl, mime: 'video/mp4' }));
+  await page.getByRole('button', { name: 'Скачать и смотреть' }).click();
+  await expect.element(box()).toHaveTextContent(/Расшифровка… \d\d%/);
 });
 
 it('plays a recording that does not know its own length', async () => {

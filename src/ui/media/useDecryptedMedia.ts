@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
+import { decryptMediaToUrl, LargeMediaError } from '../../messaging/files/decrypt-media';
 import {
   classifyMediaError,
   MediaFetchError,
@@ -13,19 +13,31 @@ type MediaState =
   | { at: 'waiting' }
   | { at: 'loading' }
   | { at: 'ready'; src: string }
+  /** It is fetched when somebody asks for it. */
+  | { at: 'large' }
   /** 'gone': the server no longer has it. */
   | { at: 'failed'; error: string; failureKind: 'gone' | ReturnType<typeof classifyMediaError> };
 
-type Outcome = Extract<MediaState, { at: 'ready' | 'failed' }>;
+type Outcome = Exclude<MediaState, { at: 'waiting' | 'loading' }>;
+
+interface DecryptedMediaOptions {
+  mime?: string;
+  /** A larger file has to be asked for. */
+  maxBytes?: number;
+  isWanted: boolean;
+}
 
 /**
  * Fetches and opens a message's file, and tries again by itself while the line is bad. A file that
  * isn't wanted any more gives up its turn, and its memory when others need it.
  */
-export function useDecryptedMedia(url: string, mime: string | undefined, isWanted: boolean) {
+export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
+  const { mime, isWanted } = options;
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [attempt, setAttempt] = useState(0);
-  const isGivenUp = outcome?.at === 'failed';
+  const [isAskedFor, setAskedFor] = useState(false);
+  const maxBytes = isAskedFor ? undefined : options.maxBytes;
+  const isGivenUp = outcome !== null && outcome.at !== 'ready';
 
   useEffect(() => {
     if (!isWanted || isGivenUp) return;
@@ -36,7 +48,7 @@ export function useDecryptedMedia(url: string, mime: string | undefined, isWante
 
     async function open() {
       try {
-        const src = await decryptMediaToUrl(url, mime, { signal, priority: true });
+        const src = await decryptMediaToUrl(url, mime, { signal, priority: true, maxBytes });
         if (!signal.aborted) setOutcome({ at: 'ready', src });
       } catch (error) {
         if (signal.aborted) return;
@@ -54,12 +66,14 @@ export function useDecryptedMedia(url: string, mime: string | undefined, isWante
       // Its link may lead nowhere by the time the reader comes back.
       setOutcome((last) => (last?.at === 'ready' ? null : last));
     };
-  }, [url, mime, isWanted, isGivenUp, attempt]);
+  }, [url, mime, maxBytes, isWanted, isGivenUp, attempt]);
 
   const state: MediaState = outcome ?? { at: isWanted ? 'loading' : 'waiting' };
   return {
     state,
-    retry() {
+    /** Fetches a file that failed, or that is large. */
+    ask() {
+      setAskedFor(true);
       setAttempt(0);
       setOutcome(null);
     },
@@ -67,6 +81,7 @@ export function useDecryptedMedia(url: string, mime: string | undefined, isWante
 }
 
 function failure(error: unknown): Outcome {
+  if (error instanceof LargeMediaError) return { at: 'large' };
   const status = error instanceof MediaFetchError && error.facts.status;
   const isGone = status === 404 || status === 410;
   return {

@@ -1,4 +1,5 @@
 import { type BareJid, bareJid } from '../common/jid';
+import { flushDelayedWrites } from '../platform/delayed-write';
 import { type AccountRecord, accountRecord } from './account-record';
 
 /** Whose chats this page shows, online or not: made at login and dropped at logout. */
@@ -41,6 +42,8 @@ export function whileLoggedIn(start: Start): void {
 /** Only the session store calls it, with the JID that it names from now on. */
 export function enterAccount(jid: BareJid): void {
   if (jid === current.jid) return;
+  // It belongs to the account that goes, who may be back in a moment.
+  flushDelayedWrites();
   current = createAccount(jid);
   for (const [start, stop] of running) {
     stop?.();

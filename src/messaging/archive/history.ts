@@ -1,8 +1,8 @@
+import { type Account, whileLoggedIn } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { conversationKey, peerIn } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { settleUnsent } from '../sending/unsent-texts';
 import { type AccountHistory, createAccountHistory } from './account-history';
@@ -20,11 +20,7 @@ const readyListeners = new Set<() => void>();
 export function initLocalHistory(): void {
   if (isStarted) return;
   isStarted = true;
-  useSession.subscribe(({ messages }, before) => {
-    const current = currentHistory();
-    if (messages !== before.messages) current?.follow(messages);
-  });
-  currentHistory();
+  whileLoggedIn(openHistory);
   appLog.info('history', 'local history sync init');
 }
 
@@ -43,7 +39,7 @@ export function onLocalHistoryReady(callback: () => void): () => void {
 /** Calls back, once, when the chats at the top of the list are loaded; the others follow. */
 export function onNewestChatsLoaded(callback: () => void): () => void {
   let isOver = false;
-  const loaded = currentHistory()?.newest ?? Promise.resolve();
+  const loaded = history?.newest ?? Promise.resolve();
   void loaded.then(() => {
     if (!isOver) callback();
   });
@@ -54,10 +50,8 @@ export function onNewestChatsLoaded(callback: () => void): () => void {
 
 /** Resolves when the stored messages of a chat are there. The chat comes before all others then. */
 export async function loadChatHistory(peer: string): Promise<void> {
-  const { jid } = useSession.getState();
-  const loading = jid ? currentHistory()?.load(conversationKey(jid, peer)) : undefined;
   // Who waits only needs the chat as far as it can be read.
-  await loading?.catch(() => {});
+  await history?.load(conversationKey(history.account, peer)).catch(() => {});
 }
 
 /** Whether everything that has changed until now has reached the disk, where there is one. */
@@ -72,22 +66,23 @@ export async function flushLocalHistoryNow(): Promise<void> {
 
 /** The user has deleted a chat from this device. */
 export function deleteChatHistory(peer: string): void {
-  const { jid } = useSession.getState();
-  if (jid) currentHistory()?.deleteChat(conversationKey(jid, peer));
+  history?.deleteChat(conversationKey(history.account, peer));
 }
 
-/** The history of the account that the session store shows now. */
-function currentHistory(): AccountHistory | null {
-  const { jid, messages } = useSession.getState();
-  const account = jid ? bareJid(jid) : null;
-  if (!isStarted || account === (history?.account ?? null)) return history;
-  earlier = Promise.all([earlier, history?.leave()]);
-  isReady = false;
-  const next = account ? createAccountHistory(account, { show, order }, earlier) : null;
-  history = next;
-  next?.follow(messages);
-  void next?.ready.then(() => noteReady(next));
-  return next;
+function openHistory({ jid }: Account): () => void {
+  const opened = createAccountHistory(jid, { show, order }, earlier);
+  history = opened;
+  opened.follow(useSession.getState().messages);
+  void opened.ready.then(() => noteReady(opened));
+  const stopFollowing = useSession.subscribe(({ messages }, before) => {
+    if (messages !== before.messages) opened.follow(messages);
+  });
+  return () => {
+    stopFollowing();
+    history = null;
+    isReady = false;
+    earlier = Promise.all([earlier, opened.leave()]);
+  };
 }
 
 function noteReady(loaded: AccountHistory): void {

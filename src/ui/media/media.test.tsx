@@ -22,10 +22,13 @@ const box = () => page.getByRole('log').element() as HTMLElement;
 const photo = (at: number, mediaUrl: string, fields: Partial<ChatMessage> = {}) =>
   makeMessage(at, { mediaKind: 'image', mediaUrl, body: mediaUrl, mine: false, ...fields });
 
-beforeAll(preparePage);
+beforeAll(async () => {
+  await preparePage();
+  // Its dialog would wait for somebody.
+  vi.stubGlobal('showSaveFilePicker', undefined);
+});
 afterEach(async () => {
   stop();
-  vi.unstubAllGlobals();
   revokeAllMediaUrls();
   await files?.stop();
   files = null;
@@ -99,8 +102,6 @@ it('shows nothing in place that could run there, and saves it byte for byte', as
     photo(1, `${files.url}/a.svg`, { mime: 'image/svg+xml', fileName: 'Герб.svg' }),
     photo(2, `${files.url}/b.jpg`, { mime: 'image/jpeg', fileName: 'Дача.jpg' }),
   );
-  // Its dialog would wait for somebody.
-  vi.stubGlobal('showSaveFilePicker', undefined);
   const saved = new Promise<{ name: string; text: string }>((resolve) => {
     const take = async (event: Event) => {
       const link = event.target;

@@ -35,7 +35,7 @@ import {
   hurryQueuedText,
   noteTextArrived,
 } from '../messaging/sending/outbox';
-import { forgetLostFiles, revokeBlobUrls } from '../messaging/sending/own-files';
+import { forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from '../messaging/sending/own-files';
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
@@ -133,7 +133,7 @@ export function fillPlan(): void {
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark],
     chatEmptied: [dropQueuedChat, deleteChatHistory],
-    messageDeleted: [dropQueuedText],
+    messageDeleted: [dropQueuedText, revokeBlobUrl],
     ownMessageNamed: [noteTextArrived],
     occupantsNamed: [omemoManager.retryPendingMucDecrypt],
   } satisfies typeof chatsPlan);

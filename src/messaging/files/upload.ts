@@ -42,14 +42,7 @@ export async function uploadFile(
 ): Promise<UploadedFile> {
   const client = requireXmpp();
   if (file.size === 0) throw new UploadError('Пустой файл');
-  if (file.size > MAX_STORED_BYTES) {
-    throw new UploadError('Файл больше 2 ГБ – такой размер не отправляем', true);
-  }
-  const limit = await fetchUploadLimit();
-  if (limit !== null && file.size > limit) {
-    const sizes = `${formatMegabytes(file.size)}, а сервер принимает до ${formatMegabytes(limit)}`;
-    throw new UploadError(`Файл ${sizes}. Сожмите видео или отправьте ссылкой.`, true);
-  }
+  await checkUploadSize(file.size);
   signal?.throwIfAborted();
   const type = mime || ANY_TYPE;
   const { getUrl, putUrl, headers } = await requestSlot(client, { name, size: file.size, type });
@@ -57,6 +50,17 @@ export async function uploadFile(
   await putFile(putUrl, file, headers, { signal, onProgress });
   appLog.info('upload', 'PUT ok', { getUrl, putUrl });
   return { getUrl, putUrl };
+}
+
+/** Fails when the server would refuse a sealed file of this size. */
+export async function checkUploadSize(bytes: number): Promise<void> {
+  if (bytes > MAX_STORED_BYTES) {
+    throw new UploadError('Файл больше 2 ГБ – такой размер не отправляем', true);
+  }
+  const limit = await fetchUploadLimit();
+  if (limit === null || bytes <= limit) return;
+  const sizes = `${formatMegabytes(bytes)}, а сервер принимает до ${formatMegabytes(limit)}`;
+  throw new UploadError(`Файл ${sizes}. Сожмите видео или отправьте ссылкой.`, true);
 }
 
 /** How many bytes the account's server takes at once; null when it doesn't say. */

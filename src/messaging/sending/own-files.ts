@@ -1,6 +1,7 @@
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { createIndexedTable } from '../../platform/indexed-table';
+import { appLog } from '../../platform/log';
 import { storedText } from '../../platform/stored-text';
 import { loadOutbox } from './outbox-items';
 
@@ -8,6 +9,8 @@ import { loadOutbox } from './outbox-items';
 const kept = createIndexedTable<Blob>('orvanta.outboxFiles.v1');
 /** Files that are still being written. */
 const keeping = new Map<string, Promise<void>>();
+/** Recordings that aren't on the disk yet, or found no space there. */
+const held = new Map<string, Blob>();
 /** Local links to what this device has sent, by message. */
 const links = new Map<string, string>();
 
@@ -23,6 +26,16 @@ export async function keepFile(messageId: string, file: Blob): Promise<void> {
   }
 }
 
+/** Keeps a recording in memory until it is on the disk, which may be full. */
+export function holdFile(messageId: string, recording: Blob): void {
+  const key = keyOf(messageId);
+  held.set(key, recording);
+  keepFile(messageId, recording).then(
+    () => held.delete(key),
+    (error) => appLog.error('upload', 'recording not kept', error),
+  );
+}
+
 /** Before the end: resolves once nothing is being written any more. */
 export async function filesKept(): Promise<void> {
   await Promise.allSettled(keeping.values());
@@ -30,6 +43,7 @@ export async function filesKept(): Promise<void> {
 
 export async function keptFile(messageId: string): Promise<Blob | undefined> {
   const key = keyOf(messageId);
+  if (held.has(key)) return held.get(key);
   await keeping.get(key);
   return kept.get(key);
 }
@@ -44,6 +58,7 @@ export async function showKeptFile(messageId: string): Promise<void> {
 export async function forgetFile(messageId: string): Promise<void> {
   const key = keyOf(messageId);
   await keeping.get(key)?.catch(() => {});
+  held.delete(key);
   await kept.delete(key).catch(() => {});
 }
 
@@ -59,8 +74,7 @@ export async function forgetLostFiles(): Promise<void> {
 
 /** Keeps the link of an own file, so that it shows without a download; ends an earlier one. */
 export function rememberBlobUrl(messageId: string, url: string): void {
-  const earlier = links.get(messageId);
-  if (earlier && earlier !== url) URL.revokeObjectURL(earlier);
+  if (links.get(messageId) !== url) revokeBlobUrl(messageId);
   links.set(messageId, url);
 }
 
@@ -68,10 +82,14 @@ export function blobUrlFor(messageId: string): string | undefined {
   return links.get(messageId);
 }
 
+export function revokeBlobUrl(messageId: string): void {
+  URL.revokeObjectURL(links.get(messageId) ?? '');
+  links.delete(messageId);
+}
+
 /** Account step: the files of one account are none of the next one's business. */
 export function revokeBlobUrls(): void {
-  for (const url of links.values()) URL.revokeObjectURL(url);
-  links.clear();
+  for (const messageId of links.keys()) revokeBlobUrl(messageId);
 }
 
 function keyOf(messageId: string): string {

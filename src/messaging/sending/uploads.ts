@@ -2,12 +2,15 @@ import { create } from 'zustand';
 import { useSession } from '../../chats/store';
 import { withoutKey } from '../../common/record';
 import { flushLocalHistoryNow, loadChatHistory } from '../archive/history';
+import { TAG_BYTES } from '../files/gcm';
 import { sealFileForUpload } from '../files/seal-file';
-import { uploadFile } from '../files/upload';
+import { checkUploadSize, uploadFile } from '../files/upload';
 import { UploadError } from '../files/upload-error';
 import type { OutboxItem } from './outbox-items';
 import { keptFile } from './own-files';
 import { useSendProgress } from './send-progress';
+
+const FILE_GONE = 'Файла больше нет на этом устройстве. Выберите его ещё раз.';
 
 /** How far the uploads that run are, in whole percents by message id. */
 export const useUploads = create<{ percent: Readonly<Record<string, number>> }>()(() => ({
@@ -19,8 +22,8 @@ export async function uploadQueued({ id, to, file }: OutboxItem, signal: AbortSi
   useSendProgress.getState().startSend(to, id, 'Загрузка файла...', file?.name);
   try {
     const bytes = await keptFile(id);
-    if (!bytes)
-      throw new UploadError('Файла больше нет на этом устройстве. Выберите его ещё раз.', true);
+    if (!bytes) throw new UploadError(FILE_GONE, true);
+    await checkUploadSize(bytes.size + TAG_BYTES);
     const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(bytes);
     signal.throwIfAborted();
     const onProgress = (percent: number) => showPercent(id, percent);

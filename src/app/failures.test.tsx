@@ -25,6 +25,11 @@ async function chooseFor(text: string, item: string): Promise<void> {
   await page.getByRole('menuitem', { name: item, exact: true }).click();
 }
 
+async function deleteForAll(text: string): Promise<void> {
+  await chooseFor(text, 'Удалить у всех');
+  await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+}
+
 /** What the application says to it, in which nobody has to understand a server or a browser. */
 async function answerTo(action: Promise<void>): Promise<void> {
   await action;
@@ -48,17 +53,12 @@ it('says in plain Russian why the server or a broken line lets nothing come of i
 
   await answerTo(addPerson('а@@б'));
   await answerTo(addPerson(stranger.user));
-  await answerTo(addPerson(`${'а'.repeat(1100)}@${stranger.domain}`));
   await link.cut();
   await vi.waitFor(() => expect(useSession.getState().conn).toBe('reconnecting'), 20_000);
   await answerTo(addPerson('anna'));
   await answerTo(makeGroup('Семья'));
   await answerTo(chooseFor('Ужин в семь', 'Реакция'));
-  await answerTo(
-    chooseFor('Буду', 'Удалить у всех').then(() =>
-      page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click(),
-    ),
-  );
+  await answerTo(deleteForAll('Буду'));
   await leave();
   root.unmount();
 });

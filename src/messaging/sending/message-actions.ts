@@ -9,6 +9,7 @@ import { Failure, type FailureCode } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
 import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
@@ -26,6 +27,15 @@ const DELETION_FAILURES = {
   unavailable: 'deletion_not_sealed_yet',
   notSealed: 'deletion_not_sealed',
 } as const;
+
+/** By what a room's server says when it doesn't remove a message. */
+const MODERATION_FAILURES: Partial<Record<string, FailureCode>> = {
+  forbidden: 'moderation_forbidden',
+  'not-allowed': 'moderation_forbidden',
+  'not-authorized': 'moderation_forbidden',
+  'feature-not-implemented': 'moderation_unknown',
+  'service-unavailable': 'moderation_unknown',
+};
 
 /**
  * Gives an own message another text, also with its readers when it may have reached any. Fails with
@@ -108,18 +118,17 @@ async function sendModeration(room: string, messageId: string, reason?: string):
       isPendingText(messageId) ? 'message_still_leaving' : 'message_unknown_to_room',
     );
   }
-  await client.iqCaller.request(
-    xml(
-      'iq',
-      { type: 'set', to: bareJid(room), id: newStanzaId('mod') },
-      xml(
-        'moderate',
-        { xmlns: NS.MODERATE, id },
-        xml('retract', { xmlns: NS.RETRACT }),
-        reason ? xml('reason', null, reason) : null,
-      ),
-    ),
+  const moderate = xml(
+    'moderate',
+    { xmlns: NS.MODERATE, id },
+    xml('retract', { xmlns: NS.RETRACT }),
+    reason ? xml('reason', null, reason) : null,
   );
+  const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('mod') }, moderate);
+  await client.iqCaller.request(iq).catch((error) => {
+    if (!(error instanceof StanzaRefusal)) throw error;
+    throw new Failure(MODERATION_FAILURES[error.condition] ?? 'moderation_refused');
+  });
   appLog.info('msg', 'moderation sent', { room, messageId });
 }
 

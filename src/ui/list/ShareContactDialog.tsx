@@ -1,5 +1,5 @@
 import { bareJid } from '../../common/jid';
-import { showToast } from '../../kit/toast';
+import { showError } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { ChatPicker } from './ChatPicker';
 import { chatName } from './chat-name';
@@ -15,9 +15,7 @@ export function ShareContactDialog({ jid, onClose }: ShareContactDialogProps) {
     onClose();
     // The first line is read by people, the second by the message list, which makes a card of both.
     const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${bareJid(jid)}`;
-    sendChatMessage(target, card).catch((error) =>
-      showToast(error instanceof Error ? error.message : error),
-    );
+    sendChatMessage(target, card).catch(showError);
   }
   return (
     <ChatPicker title="Поделиться контактом" excludeJid={jid} onPick={share} onClose={onClose} />

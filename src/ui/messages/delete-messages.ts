@@ -2,12 +2,13 @@ import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { askFirst } from '../../kit/question';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import {
   deleteMessageForMe,
   moderateMessage,
   retractMessage,
 } from '../../messaging/sending/message-actions';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { confirmAndRefocus, requestComposerFocus } from '../composer/focus';
 import type { ChatFacts } from './chat-facts';
@@ -43,7 +44,7 @@ export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Pr
   try {
     await deleteForAll(chat, message);
   } catch (error) {
-    showToast(textOf(error));
+    showError(error);
     requestComposerFocus();
   }
 }
@@ -81,7 +82,7 @@ export async function askDeleteSelectedForAll(
     try {
       await deleteForAll(chat, message);
     } catch (error) {
-      failures.push(textOf(error));
+      failures.push(errorText(error));
     }
   }
   if (isOpen()) useListState.setState({ deletion: null, selection: null });
@@ -108,17 +109,4 @@ function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): s
     'Другие приложения на Android и iOS могут не применить отзыв в личке – у них сообщения останутся.',
     ...(skipped > 0 ? ['', `Чужих пропущено: ${skipped}.`] : []),
   ].join('\n');
-}
-
-function textOf(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  // Only a room's server answers with a condition, and with words that are not for the user.
-  if (!('condition' in error)) return error.message;
-  const condition = String(error.condition);
-  if (/forbidden|not-allowed|auth/.test(condition)) {
-    return 'Не хватает прав: удалять в группе может только модератор или владелец.';
-  }
-  return /feature-not-implemented|service-unavailable/.test(condition)
-    ? 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
-    : `Сервер группы не удалил сообщение (${condition}).`;
 }

@@ -5,13 +5,12 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { fileUrlOf, mediaToFile } from '../media/media-files';
 import type { ChatFacts } from './chat-facts';
 import { useListState } from './list-state';
-import { showError } from './react-to';
 
 const OFFERED_CHATS = 12;
 

@@ -2,7 +2,7 @@ import { fileKindOf } from '../../chats/readable-text';
 import type { ChatMessage } from '../../chats/types';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
 import { requestComposerFocus } from '../composer/focus';
@@ -11,7 +11,7 @@ import { downloadFileOf } from '../media/media-files';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
 import { useListState } from './list-state';
-import { reactTo, showError } from './react-to';
+import { reactTo } from './react-to';
 
 interface Position {
   x: number;

@@ -1,4 +1,4 @@
-import { showToast } from '../../kit/toast';
+import { showError } from '../../kit/toast';
 import { toggleReaction } from '../../messaging/sending/reactions';
 
 /** Gives or takes back a reaction; only a failure needs words. */
@@ -8,8 +8,4 @@ export async function reactTo(chat: string, messageId: string, emoji: string): P
   } catch (error) {
     showError(error);
   }
-}
-
-export function showError(error: unknown): void {
-  showToast(error instanceof Error ? error.message : error);
 }

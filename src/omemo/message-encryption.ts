@@ -9,6 +9,8 @@ export interface EncryptOptions {
 
 /** What sealing needs of the OMEMO manager. */
 export interface MessageEncryption {
+  /** null while this device has no keys. */
+  getDeviceId(): number | null;
   /** The children of an encrypted message, or null when nothing may be sent. */
   encryptMessage(
     peer: string,

@@ -66,8 +66,10 @@ describe('a sealed control', () => {
   ] as const)('shows the own reactions on the other devices: $type', async ({ to, type }) => {
     const sent = await sendTo(to, type, 'reactions', reaction());
     if (type === 'groupchat') expect(await controls.openControl(sent)).toBeNull();
-    // Another device has not sealed it.
-    const tablet = createSealedControls(transparentEncryption, () => now);
+    const tablet = createSealedControls(
+      { ...transparentEncryption, getDeviceId: () => 2 },
+      () => now,
+    );
     actAs('mama@household.test/tablet');
     const opened = await tablet.openControl(sent);
     expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');

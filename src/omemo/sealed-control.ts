@@ -10,6 +10,7 @@ import { isRecord } from '../common/record';
 import { Failure } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
+import { readEnvelope } from './envelope';
 import {
   hasBoundedPayload,
   isFresh,
@@ -54,8 +55,6 @@ interface SealedControlEnvelope {
 export function createSealedControls(encryption: MessageEncryption, now = serverNow) {
   const authenticated = new WeakSet<XmlElement>();
   const replays = createReplayGuard(now);
-  /** The payloads of reactions that a room has yet to repeat to this device. */
-  const echoes = new Set<string | null>();
 
   /** The children for a message of this type to this address. */
   async function sealControl(
@@ -99,10 +98,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     const sealed = await encryption.encryptMessage(recipient, text, members && { members });
     if (!guard.current()) throw new Failure('session_changed');
     const encrypted = onlyEncrypted(sealed);
-    if (!encrypted) {
-      throw new Failure('control_not_sealed');
-    }
-    if (type === 'groupchat' && kind === 'reactions') echoes.add(encrypted.getChildText('payload'));
+    if (!encrypted) throw new Failure('control_not_sealed');
     return [encrypted, xml('control', { xmlns: CONTROL_NS, kind })];
   }
 
@@ -116,7 +112,8 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     const { context, encrypted } = readContext(message);
     const { from, type, kind, sender, ownJid, room } = context;
     if (type === 'groupchat' && from === ownRoomRoute(room) && sender === bareJid(ownJid)) {
-      if (kind !== 'reactions' || echoes.delete(encrypted.getChildText('payload'))) return null;
+      const isEcho = readEnvelope(encrypted)?.senderDevice === encryption.getDeviceId();
+      if (kind !== 'reactions' || isEcho) return null;
     }
     // Encryption knows people, not the nicks under which a room passes private messages on.
     const isPrivateInRoom = type === 'chat' && room !== undefined;

@@ -3,8 +3,11 @@ import { base64ToBytes, utf8ToBase64 } from '../../common/bytes';
 import { isRecord } from '../../common/record';
 import type { MessageEncryption } from '../message-encryption';
 
+const DEVICE = 1;
+
 /** Encryption that anybody can open: it shows what the layers above it check by themselves. */
 export const transparentEncryption: MessageEncryption = {
+  getDeviceId: () => DEVICE,
   encryptMessage: async (_peer, text) => [encryptedWith(text), xml('store', { xmlns: NS.HINTS })],
   decryptMessage: async (message) => textIn(message),
 };
@@ -22,7 +25,8 @@ export function sealEnvelope(message: XmlElement, envelope: Record<string, unkno
 }
 
 function encryptedWith(text: string): XmlElement {
-  return xml('encrypted', { xmlns: NS.OMEMO }, xml('payload', null, utf8ToBase64(text)));
+  const header = xml('header', { sid: DEVICE }, xml('iv', null, 'AAAA'));
+  return xml('encrypted', { xmlns: NS.OMEMO }, header, xml('payload', null, utf8ToBase64(text)));
 }
 
 function textIn(message: XmlElement): string {

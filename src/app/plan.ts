@@ -34,7 +34,7 @@ import {
   dropQueuedText,
   hurryQueuedText,
   noteTextArrived,
-} from '../messaging/sending/outbox';
+} from '../messaging/sending/active-outbox';
 import { forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from '../messaging/sending/own-files';
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';

@@ -26,7 +26,7 @@ import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
 import { addWithinReason } from '../receiving/strangers';
 import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
 import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
-import { noteTextArrived } from '../sending/outbox';
+import { noteTextArrived } from '../sending/active-outbox';
 import { noteRefusal } from '../sending/refusals';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
 import { createArchiveReader, type ReadItem } from './archived-message';

@@ -25,8 +25,8 @@ import {
 } from '../archive/sync-point';
 import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
+import { noteTextArrived } from '../sending/active-outbox';
 import { noteChatState } from '../sending/chat-states';
-import { noteTextArrived } from '../sending/outbox';
 import { hasReactions, parseReactions } from '../sending/reactions';
 import { noteRefusal } from '../sending/refusals';
 import {

@@ -11,7 +11,7 @@ import { getXmpp, requireXmpp } from '../../session/runtime';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../archive/history';
 import { messagingPlan } from '../plan';
-import { flushActiveTextOutbox } from '../sending/outbox';
+import { flushActiveTextOutbox } from '../sending/active-outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';

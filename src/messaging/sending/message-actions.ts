@@ -12,7 +12,7 @@ import { requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
-import { changeOwnText, isPendingText, rewordQueuedText } from './outbox';
+import { changeOwnText, isPendingText, rewordQueuedText } from './active-outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
 import { checkCharacters, sendAndConfirm } from './transmit';
 

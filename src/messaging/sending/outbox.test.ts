@@ -4,8 +4,15 @@ import { Failure } from '../../platform/failure';
 import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
-import { createTextOutbox, dropQueuedChat, dropQueuedText, useTextOutbox } from './outbox';
-import { loadOutbox, needsUpload, type OutgoingMessage, retryDelayMs } from './outbox-items';
+import { dropQueuedChat, dropQueuedText } from './active-outbox';
+import { createTextOutbox, useTextOutbox } from './outbox';
+import {
+  checkLink,
+  loadOutbox,
+  needsUpload,
+  type OutgoingMessage,
+  retryDelayMs,
+} from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
@@ -40,6 +47,7 @@ function makeOutbox() {
     ensureBubble: (item) => events.push(`bubble ${item.id}`),
     async transmit(item) {
       if (line.error) throw new Failure('explained', line.error);
+      checkLink(item);
       sent.push(item.id);
       sentBodies.push(item.body);
       return { isTaken: new Promise((resolve) => taken.push(resolve)) };
@@ -363,6 +371,21 @@ it('stops an upload with its message or account, and keeps the file of who logs 
   expect(uploads).toHaveLength(3);
   outbox.giveUp('вышли');
   expect(events.at(-1)).toBe('forgotten 2');
+});
+
+it('uploads a file anew that the server may have deleted before anybody could have its link', async () => {
+  const { outbox, set, sentBodies, uploads } = makeOutbox();
+  set({ isOnline: true, error: 'нет устройств' });
+  outbox.enqueue({ ...photo('1'), to: ROOM });
+  await outbox.flush();
+  uploads[0]?.end();
+  await vi.advanceTimersByTimeAsync(25 * 60 * 60_000);
+  set({ error: '' });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([sentBodies, uploads.length]).toEqual([[], 2]);
+  uploads[1]?.end();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sentBodies).toEqual(['link to 1']);
 });
 
 it('reads stored texts as far as they are whole', () => {

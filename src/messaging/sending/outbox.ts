@@ -6,6 +6,7 @@ import { errorText } from '../../platform/failure';
 import { storedText, type TextStorage } from '../../platform/stored-text';
 import { StanzaTooLong } from '../../session/client';
 import { UploadError } from '../files/upload-error';
+import { becomeActive, leaveActive } from './active-outbox';
 import {
   fillsLine,
   isSuspect,
@@ -97,8 +98,6 @@ export interface TextOutbox {
 export const useTextOutbox = create<{ phase: Readonly<Record<string, OutboxPhase>> }>()(() => ({
   phase: {},
 }));
-
-let active: TextOutbox | null = null;
 
 /**
  * The queue of one client. It follows the account, sends one text at a time in the order of writing,
@@ -247,8 +246,12 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     } else {
       Object.assign(item, { phase: 'waiting', breaks: 0, nextAt: now() });
     }
-    if (item.phase === 'failed') options.onFailed?.(item);
+    tellFailure(item);
     save();
+  }
+
+  function tellFailure(item: OutboxItem): void {
+    if (item.phase === 'failed') options.onFailed?.(item);
   }
 
   async function awaitTaken(
@@ -270,7 +273,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       remove([item]);
     } else {
       noteBreak(item, now());
-      if (item.phase === 'failed') options.onFailed?.(item);
+      tellFailure(item);
       save();
     }
     scheduleNext();
@@ -394,12 +397,12 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     stop() {
       unsubscribe?.();
       clearTimeout(timer);
-      if (active === outbox) active = null;
+      leaveActive(outbox);
     },
   };
 
   const unsubscribe = options.subscribe?.(onChange);
-  active = outbox;
+  becomeActive(outbox);
   onChange();
   return outbox;
 }
@@ -407,49 +410,4 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 /** Every further try would end in the same way. */
 function isHopeless(error: unknown): boolean {
   return error instanceof StanzaTooLong || (error instanceof UploadError && error.permanent);
-}
-
-/** Edits or deletes an own message; `hasLeft` is false for one that only waits in the queue. */
-export function changeOwnText<Result>(
-  id: string,
-  change: (hasLeft: boolean) => Promise<Result>,
-): Promise<Result> {
-  return active ? active.hold(id, change) : change(true);
-}
-
-export function rewordQueuedText(id: string, body: string): void {
-  active?.reword(id, body);
-}
-
-export function noteTextArrived(id: string): void {
-  active?.noteArrived(id);
-}
-
-export function isPendingText(id: string): boolean {
-  return active?.find(id) !== undefined;
-}
-
-export function queueMessage(message: OutgoingMessage): void {
-  active?.enqueue(message);
-  void active?.flush();
-}
-
-export function dropQueuedText(id: string): DropResult {
-  return active?.drop(id) ?? 'none';
-}
-
-export function dropQueuedChat(jid: string): number {
-  return active?.dropChat(jid) ?? 0;
-}
-
-export function giveUpQueued(reason: string): readonly OutboxItem[] {
-  return active?.giveUp(reason) ?? [];
-}
-
-export function hurryQueuedText(): void {
-  active?.hurry();
-}
-
-export function flushActiveTextOutbox(): void {
-  void active?.flush();
 }

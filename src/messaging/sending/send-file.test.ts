@@ -4,7 +4,7 @@ import { useSession } from '../../chats/store';
 import { omemoManager } from '../../omemo/manager';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { setXmpp, type XmppClient } from '../../session/runtime';
-import { dropQueuedChat, dropQueuedText } from './outbox';
+import { dropQueuedChat, dropQueuedText } from './active-outbox';
 import { blobUrlFor, forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from './own-files';
 import { failQueuedTexts, retryChatMessage } from './send';
 import { sendFileMessage, sendStickerMessage, sendVideoNoteMessage } from './send-file';

@@ -7,7 +7,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
 import { sniffImageKind } from '../files/sniff-image';
-import { queueMessage } from './outbox';
+import { queueMessage } from './active-outbox';
 import type { OutgoingFile } from './outbox-items';
 import { holdFile, keepFile, rememberBlobUrl } from './own-files';
 import { outboxBubble } from './own-message';

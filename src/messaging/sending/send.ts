@@ -9,7 +9,7 @@ import { timeAtEnd } from '../archive/message-times';
 import { isCaughtUp } from '../archive/sync-point';
 import { mustWaitForRoom } from '../rooms/readers';
 import { absenceFrom } from '../rooms/standing';
-import { giveUpQueued } from './outbox';
+import { giveUpQueued } from './active-outbox';
 import { needsUpload, type OutgoingMessage } from './outbox-items';
 import { outboxBubble, writtenAs } from './own-message';
 import { useSendProgress } from './send-progress';

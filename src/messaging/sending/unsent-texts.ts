@@ -1,6 +1,6 @@
 import { forgotten } from '../../chats/forgotten';
 import type { ChatMessage } from '../../chats/types';
-import { isPendingText } from './outbox';
+import { isPendingText } from './active-outbox';
 
 /**
  * Stored messages that were on their way when the program ended, and that the queue doesn't know.

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
-import { dropQueuedText } from '../../messaging/sending/outbox';
+import { dropQueuedText } from '../../messaging/sending/active-outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { useReply } from '../composer/reply';
 import {

@@ -344,7 +344,7 @@ it('goes on trying an upload, behind which texts wait for a minute and files for
 });
 
 it('stops an upload with its message or account, and keeps the file of who logs out', async () => {
-  const { outbox, set, events, uploads } = makeOutbox();
+  const { outbox, set, events, taken, uploads } = makeOutbox();
   set({ isOnline: true });
   const start = async (id: string) => {
     outbox.enqueue(photo(id));
@@ -371,6 +371,15 @@ it('stops an upload with its message or account, and keeps the file of who logs 
   expect(uploads).toHaveLength(3);
   outbox.giveUp('вышли');
   expect(events.at(-1)).toBe('forgotten 2');
+
+  await start('3');
+  uploads.at(-1)?.end();
+  await vi.advanceTimersByTimeAsync(0);
+  outbox.giveUp('вышли');
+  set({ isOnline: false });
+  taken[0]?.(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(phase('3')).toBe('failed');
 });
 
 it('uploads a file anew that the server may have deleted before anybody could have its link', async () => {

@@ -229,7 +229,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       save();
       if (isSuspect(item) || fillsLine(items)) await settled;
     } catch (error) {
-      if (items.includes(item)) noteError(item, error);
+      if (items.includes(item) && item.phase === 'sending') noteError(item, error);
     }
   }
 
@@ -269,9 +269,10 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       return;
     }
     if (!items.includes(item)) return;
-    if (wasTaken || options.onUntaken?.(item) === false) {
+    const isUnconfirmed = item.phase === 'sent';
+    if (wasTaken || (isUnconfirmed && options.onUntaken?.(item) === false)) {
       remove([item]);
-    } else {
+    } else if (isUnconfirmed) {
       noteBreak(item, now());
       tellFailure(item);
       save();

@@ -84,7 +84,7 @@ function takeBack(shown: Set<string>, isOver: (peer: string) => boolean): void {
 
 function chatTitle(peer: string): string {
   const { contacts, jid } = useSession.getState();
-  const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
+  const contact = findContact(contacts, peer) ?? { jid: bareJid(peer), name: jidLocal(peer) };
   return useChatPrefs.getState().displayName(contact, jid);
 }
 

@@ -1,8 +1,9 @@
 import { afterEach, expect, it } from 'vitest';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { followUnread } from './badge';
 
-const PEER = 'boris@household.test';
+const PEER = bareJid('boris@household.test');
 
 afterEach(() => useSession.getState().reset());
 

@@ -4,15 +4,16 @@ import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
+import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { defaultSettings } from '../platform/settings-table';
 import { onChatOpened } from './attention';
 import { announceMissed, type IncomingAlert, onIncomingMessage } from './incoming-message';
 
-const ME = 'anna@household.test';
-const PAPA = 'papa@household.test';
-const BORIS = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PAPA = bareJid('papa@household.test');
+const BORIS = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 const PHOTO = 'aesgcm://files.household.test/a.bin#00';
 
 const session = () => useSession.getState();

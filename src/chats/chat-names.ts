@@ -50,10 +50,9 @@ function roomNameFromMembers(
   nicknameOf: NicknameOf,
 ): string | null {
   const members = new Map<string, string>();
-  for (const member of contact.mucMembers ?? []) {
-    const jid = bareJid(member.jid);
+  for (const { jid, nick } of contact.mucMembers ?? []) {
     if (!jid || sameBareJid(jid, ownJid) || members.has(jid)) continue;
-    members.set(jid, nicknameOf(jid) || member.nick || jidLocal(jid));
+    members.set(jid, nicknameOf(jid) || nick || jidLocal(jid));
   }
   const present = (contact.mucOccupants ?? []).filter((nick) => nick !== contact.mucNick);
   const names = (members.size > 0 ? [...members.values()] : present)

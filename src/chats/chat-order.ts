@@ -1,4 +1,4 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { jidLocal } from '../common/jid';
 import { ownValue } from '../common/record';
 import { compareNames } from '../common/text';
 import { sameBareJid } from './chat-names';
@@ -38,7 +38,7 @@ export function inView(
   byJid: PrefsByJid,
   folders: readonly ChatFolder[],
 ): boolean {
-  const jid = bareJid(contact.jid);
+  const { jid } = contact;
   const isArchived = Boolean(ownValue(byJid, jid)?.archived);
   switch (filter.type) {
     case 'archive':
@@ -65,7 +65,7 @@ export function matchesSearch(contact: Contact, displayName: string, query: stri
 }
 
 function placeOf(contact: Contact, byJid: PrefsByJid, ownJid: string | null | undefined) {
-  const entry = ownValue(byJid, bareJid(contact.jid)) ?? {};
+  const entry = ownValue(byJid, contact.jid) ?? {};
   const isPinned = effectivePin(entry, contact.kind);
   return {
     isOwn: sameBareJid(contact.jid, ownJid),

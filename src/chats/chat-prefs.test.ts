@@ -6,13 +6,13 @@ import type { Contact } from './types';
 import { loadWallpaper } from './wallpapers';
 
 const STORAGE_KEY = 'ruredazidar-chat-prefs';
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'room-7x@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('room-7x@groups.household.test');
 
 const prefs = () => useChatPrefs.getState();
 const person = (name: string, fields: Partial<Contact> = {}): Contact => ({
-  jid: `${name}@household.test`,
+  jid: bareJid(`${name}@household.test`),
   name,
   ...fields,
 });
@@ -51,7 +51,7 @@ it('names a chat by what people know about it', () => {
   expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
   expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
   expect(prefs().displayName(person('anna'), `${ME}/desk`)).toBe('Избранное');
-  const stranger = { jid: 'папа@evil.test', name: 'папа' };
+  const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };
   expect(prefs().displayName(stranger, ME)).toBe('папа@evil.test');
   expect(prefs().displayName({ ...stranger, subscription: 'both' }, ME)).toBe('папа');
   const all = [room, person('boris')];

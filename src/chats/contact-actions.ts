@@ -80,9 +80,9 @@ export function contactActions(
     setContacts(incoming) {
       const { contacts } = get();
       const { isDeletedChat } = forgotten();
-      const merged = new Map(contacts.map((contact) => [bareJid(contact.jid), contact]));
+      const merged = new Map(contacts.map((contact) => [contact.jid, contact]));
       for (const contact of incoming) {
-        const jid = bareJid(contact.jid);
+        const { jid } = contact;
         if (isDeletedChat(jid) && canNoReturn(contact)) {
           // Should the chat come back, it is the one that is known now.
           removed.remember(contact);
@@ -108,15 +108,14 @@ export function contactActions(
       named.delete(bareJid(get().jid ?? ''));
       // Someone who left the roster must not come back with a subscription from before.
       for (const jid of named) removed.forget(jid);
-      removeWhere((contact) => !isRoom(contact) && named.has(bareJid(contact.jid)));
+      removeWhere((contact) => !isRoom(contact) && named.has(contact.jid));
     },
 
     pruneRoster(rosterJids) {
       const onRoster = new Set(rosterJids.map(bareJid));
       removed.keepOnly(onRoster);
       const gone = get().contacts.filter(
-        (contact) =>
-          !isRoom(contact) && contact.subscription && !onRoster.has(bareJid(contact.jid)),
+        (contact) => !isRoom(contact) && contact.subscription && !onRoster.has(contact.jid),
       );
       actions.removeContacts(gone.map((contact) => contact.jid));
     },

@@ -5,10 +5,7 @@ import type { Contact } from './types';
 
 export function findContact(contacts: readonly Contact[], jid: string): Contact | undefined {
   const bare = bareJid(jid);
-  return (
-    contacts.find((contact) => contact.jid === bare) ??
-    contacts.find((contact) => bareJid(contact.jid) === bare)
-  );
+  return contacts.find((contact) => contact.jid === bare);
 }
 
 export function isRoom(contact: Contact | undefined): boolean {

@@ -1,13 +1,14 @@
 import { beforeEach, expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { forgotten } from './forgotten';
 import { chatsPlan } from './plan';
 import { useSession } from './store';
 import type { ChatMessage, Contact } from './types';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 const session = () => useSession.getState();
 const entry = (jid: string) => session().contacts.find((contact) => contact.jid === jid);
@@ -88,7 +89,7 @@ it('brings a deleted chat back as the roster knows it by then', () => {
 });
 
 it('reads what older versions have noted of deleted chats', () => {
-  const olya = 'olya@household.test';
+  const olya = bareJid('olya@household.test');
   const deleted = { [PEER]: 5000, [olya]: { at: 5000, ids: ['late'], dev: true } };
   localStorage.setItem(`orvanta.noReturn.v1:${ME}`, JSON.stringify(deleted));
   const single = { chats: {}, ids: ['single'] };
@@ -152,7 +153,7 @@ it('removes people who left the roster, and nobody else', () => {
   session().setContacts([
     { jid: ME, name: 'Избранное', subscription: 'none' },
     { jid: PEER, name: 'Борис', subscription: 'both' },
-    { jid: 'guest@household.test', name: 'Гость' },
+    { jid: bareJid('guest@household.test'), name: 'Гость' },
     { jid: ROOM, name: 'Семья', kind: 'group' },
   ]);
   session().setActive(PEER);

@@ -97,7 +97,7 @@ export const forgotten = perAccount((account) => {
 export function canNoReturn(contact: Contact): boolean {
   const { jid, mucNick } = contact;
   const isPerson = jid.includes('@') && !isRoom(contact) && !mucNick && !isCabinJid(jid);
-  return isPerson && bareJid(jid) !== currentAccount().jid;
+  return isPerson && jid !== currentAccount().jid;
 }
 
 /**

@@ -22,7 +22,7 @@ export function createRemovedContacts(): RemovedContacts {
 
   return {
     remember(contact) {
-      const jid = bareJid(contact.jid);
+      const { jid } = contact;
       removed.delete(jid);
       removed.set(jid, contact);
       for (const oldest of removed.keys()) {

@@ -149,7 +149,7 @@ function withOccupant(contact: Contact, nick: string, realJid?: string): Partial
   return withRoomKind({
     mucOccupants: withMember(contact.mucOccupants, nick, true),
     mucOccupantJids: realJid ? withEntry(mucOccupantJids, nick, realJid) : mucOccupantJids,
-    resources: withMember(contact.resources, `${bareJid(contact.jid)}/${nick}`, true),
+    resources: withMember(contact.resources, `${contact.jid}/${nick}`, true),
   })(contact);
 }
 

@@ -1,13 +1,14 @@
 import { expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { senderName } from './sender-name';
 import type { ChatMessage } from './types';
 
 it('calls the people in a room as the user knows them, whatever nick they take', () => {
   const contacts = [
-    { jid: 'boris@household.test', name: 'Папа' },
-    { jid: 'anna@household.test', name: 'Анна' },
-    { jid: 'vera@household.test', name: 'vera' },
+    { jid: bareJid('boris@household.test'), name: 'Папа' },
+    { jid: bareJid('anna@household.test'), name: 'Анна' },
+    { jid: bareJid('vera@household.test'), name: 'vera' },
   ];
   useChatPrefs.getState().patch('vera@household.test', { nickname: 'Бабушка' });
   const message = { from: 'r@groups.household.test', mucNick: 'Папа', body: '' } as ChatMessage;

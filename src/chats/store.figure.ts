@@ -1,14 +1,15 @@
 import { figure, timed } from '../../bench/figure';
+import { bareJid } from '../common/jid';
 import { conversationKey } from './conversation';
 import { useSession } from './store';
 import type { ChatMessage } from './types';
 
-const ME = 'anna@household.test';
+const ME = bareJid('anna@household.test');
 const CHATS = 4;
 const MESSAGES_PER_CHAT = 50_000;
 const REPEATS = 20;
 
-const peers = Array.from({ length: CHATS }, (_, index) => `peer${index}@household.test`);
+const peers = Array.from({ length: CHATS }, (_, index) => bareJid(`peer${index}@household.test`));
 let next = 0;
 
 function makeMessage(peer: string, isArchived: boolean): ChatMessage {

@@ -22,8 +22,8 @@ export interface MucMember {
 
 /** One entry of the chat list: a person, a group or a channel. */
 export interface Contact {
-  /** Bare JID of the peer or room. Compare with `bareJid`, because letter case may differ. */
-  jid: string;
+  /** Of the peer or room. */
+  jid: BareJid;
   /** Shown when the user gave no nickname: roster name, room title, else the local part. */
   name: string;
   kind?: ChatKind;

@@ -70,7 +70,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       throw new Failure('control_impossible');
     }
     const room = findRoom(to);
-    if (type === 'groupchat' && (!room || to !== bareJid(room.jid))) {
+    if (type === 'groupchat' && (!room || to !== room.jid)) {
       throw new Failure('cabin_unknown');
     }
     const senderRoute = room ? ownRoomRoute(room) : kind === 'call' ? ownJid : bareJid(ownJid);
@@ -241,7 +241,7 @@ export function resolveControlSender(jid: string): BareJid | null {
   if (!room) return bareJid(jid);
   const person = useSession.getState().resolveMucOccupantJid(room.jid, jidResource(jid));
   const account = bareJid(getLocalJid() ?? '');
-  return person && isApprovedRoomRecipient(account, bareJid(room.jid), person) ? person : null;
+  return person && isApprovedRoomRecipient(account, room.jid, person) ? person : null;
 }
 
 function knownMembers(room: Contact): string[] {
@@ -264,7 +264,7 @@ export function findRoom(jid: string): Contact | undefined {
 }
 
 export function ownRoomRoute(room: Contact | undefined): string | null {
-  return room?.mucNick ? `${bareJid(room.jid)}/${room.mucNick}` : null;
+  return room?.mucNick ? `${room.jid}/${room.mucNick}` : null;
 }
 
 /** A plain child beside the sealed one would be taken for authentic by a careless reader. */

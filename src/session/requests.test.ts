@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { firstChildElement, parseXml, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { sessionPlan } from './plan';
@@ -116,8 +117,8 @@ it('takes a roster push of its own server, and confirms it', async () => {
 it('keeps the chat of somebody who asked to be on the roster and took it back', async () => {
   const own = getLocalJid()?.split('/')[0];
   const { setContacts } = useSession.getState();
-  setContacts([{ jid: 'guest@household.test', name: 'Гость' }]);
-  setContacts([{ jid: 'boris@household.test', name: 'Боря', subscription: 'both' }]);
+  setContacts([{ jid: bareJid('guest@household.test'), name: 'Гость' }]);
+  setContacts([{ jid: bareJid('boris@household.test'), name: 'Боря', subscription: 'both' }]);
   const query = rosterPush(['guest', 'boris'], 'remove');
   await server.deliver(
     `<iq type="set" id="${id}" from="${own}" to="${getLocalJid()}">${query}</iq>`,

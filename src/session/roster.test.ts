@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { connectXmpp, disconnectXmpp } from './connection';
 import { sessionPlan } from './plan';
@@ -143,6 +144,6 @@ it.each([
   ['a room known by its nick', 'family@groups.household.test', { mucNick: 'mama' }, false],
   ['a cabin', 'music-1@groups.household.test', {}, false],
 ])('knows whether %s can stand on a roster', (_case, jid, fields, expected) => {
-  const contact = { jid, name: '', ...fields };
+  const contact = { jid: bareJid(jid), name: '', ...fields };
   expect(shouldRosterRemove('mama@household.test/desk', jid, contact)).toBe(expected);
 });

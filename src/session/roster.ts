@@ -207,7 +207,8 @@ function rosterItems(query: XmlElement | undefined): XmlElement[] {
 
 /** Fields that the item doesn't have are absent, so that merging keeps what was there. */
 function rosterItemToContact(item: XmlElement): Contact {
-  const { jid = '', name } = item.attrs;
+  const { name } = item.attrs;
+  const jid = bareJid(item.attrs.jid ?? '');
   const isAsked = item.attrs.ask === 'subscribe';
   const contact: Contact = { jid, name: name || jidLocal(jid) || jid, isAsked };
   const circles = item.getChildren('group').map((group) => group.getText().trim());

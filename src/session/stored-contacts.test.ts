@@ -1,20 +1,21 @@
 import { expect, it } from 'vitest';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { keepContactList } from './stored-contacts';
 
-const ANNA = 'anna@household.test';
+const ANNA = bareJid('anna@household.test');
 
 it('shows people and groups by their names before the server has told them', () => {
   keepContactList();
   const { setConnecting, setOnline, setContacts, touchContact, reset } = useSession.getState();
   setOnline(`${ANNA}/desk`);
   setContacts([
-    { jid: 'mama@household.test', name: 'Мама', subscription: 'both', circles: ['Семья'] },
-    { jid: 'stranger@household.test', name: 'stranger' },
+    { jid: bareJid('mama@household.test'), name: 'Мама', subscription: 'both', circles: ['Семья'] },
+    { jid: bareJid('stranger@household.test'), name: 'stranger' },
     { jid: ANNA, name: 'Избранное' },
-    { jid: 'dacha@groups.household.test', name: 'Дача', kind: 'group', mucJoined: true },
-    { jid: 'left@groups.household.test', name: 'Пустой', kind: 'group' },
+    { jid: bareJid('dacha@groups.household.test'), name: 'Дача', kind: 'group', mucJoined: true },
+    { jid: bareJid('left@groups.household.test'), name: 'Пустой', kind: 'group' },
   ]);
   touchContact('dacha@groups.household.test', 'Едем', 1);
   flushDelayedWrites();

@@ -4,6 +4,7 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
+import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 
@@ -52,9 +53,10 @@ function toldFields(contact: Contact): Contact {
 }
 
 function readEntries(stored: unknown): readonly Contact[] {
-  return Array.isArray(stored) ? stored.filter(isEntry) : [];
+  if (!Array.isArray(stored)) return [];
+  return stored.filter(isEntry).map((entry) => ({ ...entry, jid: bareJid(entry.jid) }));
 }
 
-function isEntry(value: unknown): value is Contact {
+function isEntry(value: unknown): value is Omit<Contact, 'jid'> & { jid: string } {
   return isRecord(value) && typeof value.jid === 'string' && typeof value.name === 'string';
 }

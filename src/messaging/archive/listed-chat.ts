@@ -3,7 +3,7 @@ import { isCabinJid } from '../../chats/conversation';
 import { previewOf } from '../../chats/preview';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { jidLocal } from '../../common/jid';
+import { bareJid, jidLocal } from '../../common/jid';
 import { sendTarget } from '../sending/send-target';
 
 /** A chat with a past stands on the list, even before the server has told who is who. */
@@ -16,5 +16,7 @@ export function showOnList(peer: string, last: ChatMessage): void {
     return;
   }
   const kind = sendTarget(peer).isGroup ? 'group' : undefined;
-  setContacts([{ jid: peer, name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts }]);
+  setContacts([
+    { jid: bareJid(peer), name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts },
+  ]);
 }

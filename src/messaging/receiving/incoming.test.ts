@@ -4,6 +4,7 @@ import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { parseXml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { sealedControls } from '../../omemo/sealing';
 import { compareClocks } from '../../session/compare-clocks';
@@ -13,9 +14,9 @@ import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
 import { noteEntering } from '../rooms/standing';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 const SEALED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload>x</payload></encrypted>';
 
 const session = () => useSession.getState();

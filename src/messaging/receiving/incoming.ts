@@ -6,7 +6,7 @@ import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid, jidLocal, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
 import { messageRecovery } from '../../omemo/recovery';
@@ -53,12 +53,12 @@ const EXCERPT_LENGTH = 200;
 /** A message stanza as it came, out of its carbon. */
 interface Arrival {
   message: XmlElement;
-  me: string;
+  me: BareJid;
   isGroup: boolean;
   /** Sent from another device of the account. */
   isSentElsewhere: boolean;
   /** The person or the room. */
-  peer: string;
+  peer: BareJid;
   /** When the server or the room got it, if it was kept for this device. */
   keptSince: number | undefined;
   guard: SessionGuard;
@@ -256,7 +256,7 @@ function withExcerpt(peer: string, message: ChatMessage): ChatMessage {
   };
 }
 
-function ensureRoomEntry(room: string): void {
+function ensureRoomEntry(room: BareJid): void {
   const { contacts, setContacts } = useSession.getState();
   const contact = findContact(contacts, room);
   if (isRoom(contact)) return;

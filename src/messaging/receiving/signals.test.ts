@@ -4,6 +4,7 @@ import { forgotten } from '../../chats/forgotten';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { sealedControls } from '../../omemo/sealing';
 import { nextConnection } from '../../session/guard';
@@ -29,9 +30,9 @@ import {
   sendReceipt,
 } from './receipts';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 const session = () => useSession.getState();
 const sealed = xml('encrypted', { xmlns: 'eu.siacs.conversations.axolotl' });

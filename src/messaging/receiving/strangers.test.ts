@@ -2,10 +2,11 @@ import { beforeEach, expect, it } from 'vitest';
 import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { addWithinReason } from './strangers';
 
-const ME = 'mama@household.test';
-const PAPA = 'papa@household.test';
+const ME = bareJid('mama@household.test');
+const PAPA = bareJid('papa@household.test');
 const BOOK = 'Жук '.repeat(10_000);
 
 const session = () => useSession.getState();

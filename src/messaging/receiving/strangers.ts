@@ -20,7 +20,8 @@ const SIZE_OF_EMPTY = 500;
 export function addWithinReason(peer: string, message: ChatMessage): boolean {
   const { contacts, addMessage } = useSession.getState();
   const contact = findContact(contacts, peer);
-  if (message.mine || !isUnanswered(contact ?? { jid: peer, name: '' })) return addMessage(message);
+  if (message.mine || !isUnanswered(contact ?? { jid: bareJid(peer), name: '' }))
+    return addMessage(message);
   if (!contact && countNewcomers() >= MAX_NEWCOMERS) return false;
   const isAdded = addMessage(message);
   if (isAdded) shorten(peer);
@@ -36,7 +37,7 @@ function countNewcomers(): number {
 
 function isUnanswered(contact: Contact): boolean {
   const own = bareJid(useSession.getState().jid ?? '');
-  if (!isStranger(contact) || bareJid(contact.jid) === own) return false;
+  if (!isStranger(contact) || contact.jid === own) return false;
   return !useSession
     .getState()
     .messagesWith(contact.jid)

@@ -1,5 +1,5 @@
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
@@ -10,7 +10,7 @@ import { deletedOffline } from './deleted-offline';
 
 /** A room that the account has noted, for all its devices. */
 export interface RoomBookmark {
-  jid: string;
+  jid: BareJid;
   name: string;
   /** Enter it at every login. */
   autojoin: boolean;
@@ -171,7 +171,7 @@ function isConference(entry: XmlElement): boolean {
   return entry.getName() === 'conference';
 }
 
-function isOf(entry: XmlElement, room: string): boolean {
+function isOf(entry: XmlElement, room: BareJid): boolean {
   return isConference(entry) && bareJid(entry.attrs.jid ?? '') === room;
 }
 

@@ -137,11 +137,7 @@ async function follow(room: BareJid, host: Contact, guard: SessionGuard): Promis
     return;
   }
   invitations.noteAccepted(room);
-  saveRoomRecipients(account, room, [
-    ...readRoomRecipients(account, room),
-    account,
-    bareJid(host.jid),
-  ]);
+  saveRoomRecipients(account, room, [...readRoomRecipients(account, room), account, host.jid]);
   const isListed = findContact(useSession.getState().contacts, room) !== undefined;
   if (!(await joinMuc(room))) {
     // The user has left since, or was removed.

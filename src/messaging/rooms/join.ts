@@ -143,7 +143,7 @@ function ensureContact(
   setContacts([
     contact
       ? { ...contact, kind: contact.kind ?? kind, mucNick }
-      : { jid: room, name, kind, mucNick },
+      : { jid: bareJid(room), name, kind, mucNick },
   ]);
 }
 

@@ -6,7 +6,6 @@ import { withoutHiddenMessages } from '../../chats/hidden-bodies';
 import { firstAfter } from '../../chats/message-order';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { retryChatMessage } from '../../messaging/sending/send';
 import { Composer } from '../composer/Composer';
 import { DropHint } from '../composer/DropHint';
@@ -33,7 +32,7 @@ export function ChatPane() {
   const contact = useSession(
     ({ contacts, activeJid }) => (activeJid && findContact(contacts, activeJid)) || null,
   );
-  return contact && <OpenChat key={bareJid(contact.jid)} contact={contact} />;
+  return contact && <OpenChat key={contact.jid} contact={contact} />;
 }
 
 function OpenChat({ contact }: { contact: Contact }) {

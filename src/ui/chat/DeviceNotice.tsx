@@ -17,7 +17,7 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
   const others = useSession(
     useShallow((session) => {
       const people = isRoom(contact) ? session.getMucMemberBareJids(contact.jid) : [contact.jid];
-      return people.filter((jid) => bareJid(jid) !== own);
+      return people.filter((jid) => jid !== own);
     }),
   );
   const person = usePersonToCheck(others);

@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
 import { focusComposerWhenFree } from '../composer/focus';
@@ -15,7 +14,7 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
   const ownJid = useSession((session) => session.jid ?? '');
   const members = new Set(room.mucMembers?.map(({ jid }) => jid));
   const awaited = useAwaited(room);
-  const isAwaited = ({ jid }: Contact) => awaited.includes(bareJid(jid));
+  const isAwaited = ({ jid }: Contact) => awaited.includes(jid);
   // The notice that led here goes with the first member.
   useEffect(() => focusComposerWhenFree, []);
   return (
@@ -25,9 +24,7 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
         members.size > 1 ? 'Больше некого пригласить' : 'Сначала добавьте людей в контакты'
       }
       excludeJid={ownJid}
-      isOffered={(contact) =>
-        !isRoom(contact) && (isAwaited(contact) || !members.has(bareJid(contact.jid)))
-      }
+      isOffered={(contact) => !isRoom(contact) && (isAwaited(contact) || !members.has(contact.jid))}
       noteOf={(contact) => isAwaited(contact) && 'позвать снова'}
       onPick={(jid, contact) => void invite(room.jid, jid, isAwaited(contact))}
       onClose={onClose}

@@ -1,9 +1,10 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { openChat, useChatView } from './chat-view';
 
-const MAMA = 'mama@household.test';
-const PAPA = 'papa@household.test';
+const MAMA = bareJid('mama@household.test');
+const PAPA = bareJid('papa@household.test');
 
 const view = () => useChatView.getState();
 

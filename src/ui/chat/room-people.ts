@@ -28,7 +28,7 @@ export function useAwaited({
   mucMembers = [],
   mucOccupantJids = {},
 }: Contact): string[] {
-  const members = mucMembers.map(({ jid }) => bareJid(jid));
+  const members = mucMembers.map(({ jid }) => jid);
   const invited = useChatPrefs((prefs) => prefs.get(room).awaited);
   const withoutDevices = usePeopleWithoutDevices(members);
   const present = Object.values(mucOccupantJids).map(bareJid);
@@ -49,8 +49,7 @@ export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
     Object.entries(mucOccupantJids).map(([nick, jid]) => [bareJid(jid), nick]),
   );
   const people = new Map<string, RoomPerson>();
-  for (const { jid: address, nick: savedNick, affiliation } of mucMembers) {
-    const jid = bareJid(address);
+  for (const { jid, nick: savedNick, affiliation } of mucMembers) {
     const presentNick = nickByJid.get(jid);
     const nick = presentNick ?? (savedNick || jidLocal(jid));
     const isOnline = presentNick !== undefined || mucOccupants.includes(nick);

@@ -3,14 +3,15 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { ShellOverlays } from '../shell/ShellOverlays';
 import { ChatList } from './ChatList';
 import { chatMenuItems } from './chat-menu';
 
 // An account of its own: what is deleted here stays deleted for whoever shares the browser.
-const ME = 'lena@household.test';
-const PAPA = 'papa@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('lena@household.test');
+const PAPA = bareJid('papa@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 let root: Root;
 
@@ -20,7 +21,7 @@ beforeEach(() => {
     { jid: ME, name: '' },
     { jid: PAPA, name: 'Папа' },
     { jid: ROOM, name: 'Семья', kind: 'group' },
-    { jid: 'music-1@groups.household.test', name: 'Каюта', kind: 'group' },
+    { jid: bareJid('music-1@groups.household.test'), name: 'Каюта', kind: 'group' },
   ]);
   root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(
@@ -91,7 +92,7 @@ it('deletes the chat that it was asked about, wherever the user has gone since',
 it('redraws only the chat that a message came to', async () => {
   const drawn: string[] = [];
   const people = ['Анна', 'Борис', 'Вера'].map((name, index) => ({
-    jid: `person${index}@household.test`,
+    jid: bareJid(`person${index}@household.test`),
     name,
     // Nothing but a row's drawing reads the preview.
     get lastPreview() {

@@ -108,7 +108,7 @@ function Chats({ filter, query, onForm }: ChatsProps) {
   const isLoading = !hasQuery && chats.length <= 1 && isConnecting;
   // The notes to oneself are no company.
   const isAlone = !hasQuery && filter.type === 'all' && chats.every(isOwn);
-  const isOpen = ({ jid }: Contact) => activeJid !== null && bareJid(jid) === activeJid;
+  const isOpen = ({ jid }: Contact) => jid === activeJid;
   const tabStop = chats.find(isOpen) ?? chats[0];
   return (
     <>

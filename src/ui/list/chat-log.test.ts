@@ -2,11 +2,12 @@ import { afterEach, expect, it } from 'vitest';
 import { installSubstitutes } from '../../bridge/bridge';
 import { useSession } from '../../chats/store';
 import type { SaveFileRequest } from '../../common/bridge';
+import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { buildChatLogDump, chatLogFileName, exportChatLog } from './chat-log';
 
-const ME = 'anna@household.test';
-const PAPA = 'papa@household.test';
+const ME = bareJid('anna@household.test');
+const PAPA = bareJid('papa@household.test');
 
 afterEach(() => {
   installSubstitutes({});

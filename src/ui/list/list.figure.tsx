@@ -6,15 +6,16 @@ import { figure, timed } from '../../../bench/figure';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { followLook } from '../../platform/look';
 import { ChatList } from './ChatList';
 
-const ME = 'anna@household.test';
+const ME = bareJid('anna@household.test');
 const CHATS = 200;
 const MESSAGES = 50_000;
 const REPEATS = 20;
 
-const peers = Array.from({ length: CHATS }, (_, index) => `peer${index}@household.test`);
+const peers = Array.from({ length: CHATS }, (_, index) => bareJid(`peer${index}@household.test`));
 let clock = Date.now() - MESSAGES;
 
 beforeAll(async () => {

@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
 import { conversationKey } from '../../chats/conversation';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { searchLoadedMessages } from './search-messages';
 
-const ME = 'anna@household.test';
-const PAPA = 'papa@household.test';
+const ME = bareJid('anna@household.test');
+const PAPA = bareJid('papa@household.test');
 
 function makeMessage(ts: number, fields: Partial<ChatMessage>): ChatMessage {
   return { id: `m${ts}`, from: PAPA, to: ME, body: '', ts, mine: false, ...fields };
@@ -12,7 +13,7 @@ function makeMessage(ts: number, fields: Partial<ChatMessage>): ChatMessage {
 
 function search(query: string, messages: ChatMessage[]) {
   const byChat = { [conversationKey(ME, PAPA)]: messages };
-  const contacts = [{ jid: PAPA.toUpperCase(), name: 'Папа' }];
+  const contacts = [{ jid: PAPA, name: 'Папа' }];
   return searchLoadedMessages(query, byChat, contacts, `${ME}/desk`, ({ name }) => name);
 }
 

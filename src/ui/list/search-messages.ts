@@ -52,7 +52,7 @@ export function searchLoadedMessages(
   return newestFirst(hits);
 
   function nameOf(jid: string): string {
-    const contact = contacts.find((entry) => bareJid(entry.jid) === jid);
+    const contact = contacts.find((entry) => entry.jid === jid);
     return contact ? displayName(contact, ownJid ?? '') : jidLocal(jid) || jid;
   }
 }

@@ -5,14 +5,15 @@ import { page } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { QuestionHost } from '../../kit/QuestionDialog';
 import { applyShellDataset } from '../../platform/detect';
 import { followLook } from '../../platform/look';
 import { ChatPane } from '../chat/ChatPane';
 import { openChat } from '../chat/chat-view';
 
-export const ME = 'anna@household.test';
-export const PEER = 'boris@household.test';
+export const ME = bareJid('anna@household.test');
+export const PEER = bareJid('boris@household.test');
 
 const WORDS = 'утром вечером дома на даче чай пирог кот ключи молоко завтра приедем бабушка'.split(
   ' ',

@@ -2,6 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { openContactCard, parseContactCard } from './contact-card';
 import { makeMessage } from './household.fixture';
 import { highlightMatches, linkify, matchesSearch } from './text-parts';
@@ -48,7 +49,7 @@ it('searches what people read, and never the key in a link', () => {
   );
   expect(hits).toEqual(['дача', 'фото', 'боря']);
   expect(matchesSearch(makeMessage(2, { body: 'дача', retracted: true }), 'дача')).toBe(false);
-  useSession.getState().setContacts([{ jid: 'boris@household.test', name: 'Папа' }]);
+  useSession.getState().setContacts([{ jid: bareJid('boris@household.test'), name: 'Папа' }]);
   const fromPapa = makeMessage(3, { mucNick: 'b', author: 'boris@household.test' });
   expect(matchesSearch(fromPapa, 'папа')).toBe(true);
 });
@@ -65,7 +66,9 @@ it('reads a contact card and never renames a person by it', () => {
   const { reset, setOnline, setContacts } = useSession.getState();
   reset();
   setOnline('anna@household.test/desk');
-  setContacts([{ jid: 'mama@household.test', name: 'Мама', lastPreview: 'Люблю!', lastTs: 1 }]);
+  setContacts([
+    { jid: bareJid('mama@household.test'), name: 'Мама', lastPreview: 'Люблю!', lastTs: 1 },
+  ]);
   openContactCard('mama@household.test', 'Злая соседка');
   openContactCard('kolya@household.test', 'Мастер Коля');
   const { contacts, activeJid } = useSession.getState();

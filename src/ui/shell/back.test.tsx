@@ -1,6 +1,7 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import { openChat, useChatView } from '../chat/chat-view';
 import { AppShell } from './AppShell';
@@ -9,7 +10,7 @@ import { useNavigation } from './navigation';
 import { closeAllOverlays, openOverlay } from './overlays';
 import { SCREENS } from './screens';
 
-const ROOM = 'family@groups.household.test';
+const ROOM = bareJid('family@groups.household.test');
 
 let root: Root;
 

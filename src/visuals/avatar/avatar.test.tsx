@@ -2,6 +2,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { seededRandom } from '../seeded-random';
 import { avatarToneIndex, PlanetAvatar } from './PlanetAvatar';
 import { PlanetBadge } from './PlanetBadge';
@@ -64,7 +65,9 @@ it('shows the first letter of the name, else of the address', () => {
 
 it('follows the level stored for the contact, unless it is given one', () => {
   const setLevel = (profileLevel: number) =>
-    useSession.setState({ contacts: [{ jid: 'Anna@household.test', name: 'Анна', profileLevel }] });
+    useSession.setState({
+      contacts: [{ jid: bareJid('Anna@household.test'), name: 'Анна', profileLevel }],
+    });
   setLevel(13);
   const jid = 'anna@household.test/phone';
   act(() =>

@@ -15,7 +15,7 @@ function storedLevel(contacts: readonly Contact[], jid: string): number | undefi
     indexed = contacts;
     levels = new Map(
       contacts.flatMap(({ jid, profileLevel }) =>
-        profileLevel === undefined ? [] : [[bareJid(jid), profileLevel]],
+        profileLevel === undefined ? [] : [[jid, profileLevel]],
       ),
     );
   }

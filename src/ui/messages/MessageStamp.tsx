@@ -3,7 +3,7 @@ import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { useEscape } from '../../kit/overlay';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import { useTextOutbox } from '../../messaging/sending/outbox';
 import { retryChatMessage } from '../../messaging/sending/send';
 import { Icon } from '../../visuals/icons';
@@ -70,7 +70,7 @@ function OwnStatus({ message, chat }: Pick<MessageStampProps, 'message' | 'chat'
   const status = sendStatusOf(message, { isGroup: chat.isRoom, phase });
   function retry() {
     showToast(sendError ? `Отправляем снова. Было: ${sendError}` : 'Отправляем снова');
-    void retryChatMessage(id, to);
+    retryChatMessage(id, to).catch(showError);
   }
   return status && <SendStatusMark state={status} error={sendError} onRetry={retry} />;
 }

@@ -75,7 +75,9 @@ export async function startHousehold({ folder, turn = false, maxFileBytes } = {}
     async openLink(options) {
       const link = await openLink({ ports, certificate, domain: DOMAIN, ...options });
       links.add(link);
-      return { ...link, chromiumFlags: chromiumFlags(link.port, certificate.fingerprint) };
+      // Files have a server name of their own, whose addresses name the usual port.
+      const files = `MAP share.${DOMAIN}:${ports.https} 127.0.0.1:${link.port}`;
+      return { ...link, chromiumFlags: chromiumFlags(link.port, certificate.fingerprint, files) };
     },
 
     /** Ends Prosody and keeps its data: 'SIGTERM' says goodbye to its clients, 'SIGKILL' doesn't. */
@@ -138,8 +140,9 @@ function startCoturn(home, ports, secret) {
   ]);
 }
 
-function chromiumFlags(httpsPort, fingerprint) {
+function chromiumFlags(httpsPort, fingerprint, ...firstRules) {
   const rules = [
+    ...firstRules,
     `MAP ${DOMAIN}:443 127.0.0.1:${httpsPort}`,
     `MAP ${DOMAIN} 127.0.0.1`,
     `MAP *.${DOMAIN} 127.0.0.1`,

@@ -7,7 +7,7 @@ import { createRecorder } from './recorder.mjs';
  * Opens a port of its own whose connections run to the server through this process.
  *
  * - `latencyMs`: the round trip that the link adds; half of it each way.
- * - `record`: keep what is said on the WebSocket, in the clear; see `heard()`.
+ * - `record`: keep what passes, without the encryption of the line; see `heard()` and `carried()`.
  */
 export async function openLink({ domain, ports, certificate, latencyMs = 0, record = false }) {
   const recorder = record ? await createRecorder(certificate, ports.http) : null;
@@ -53,6 +53,8 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
     },
     /** What was said so far, one entry a WebSocket message: { from: 'client' | 'server', text }. */
     heard: () => recorder?.heard() ?? [],
+    /** The bytes of everything else, such as files, both ways. */
+    carried: () => recorder?.carried() ?? Buffer.alloc(0),
     async close() {
       thaw();
       for (const socket of sockets) socket.destroy();

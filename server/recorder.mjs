@@ -8,6 +8,7 @@ export async function createRecorder(certificate, serverPort) {
   const [cert, key] = await Promise.all([readFile(certificate.cert), readFile(certificate.key)]);
   const sockets = new Set();
   const said = [];
+  const carried = [];
   const server = createServer({ cert, key }, (near) => {
     const far = connect({ port: serverPort, host: '127.0.0.1', noDelay: true });
     for (const [source, destination, from] of [
@@ -15,7 +16,10 @@ export async function createRecorder(certificate, serverPort) {
       [far, near, 'server'],
     ]) {
       sockets.add(source);
-      const read = webSocketReader((text) => said.push({ from, text }));
+      const read = webSocketReader(
+        (text) => said.push({ from, text }),
+        (chunk) => carried.push(chunk),
+      );
       source.on('data', read);
       source.on('error', () => destination.destroy());
       source.on('close', () => sockets.delete(source));
@@ -29,6 +33,7 @@ export async function createRecorder(certificate, serverPort) {
   return {
     port: server.address().port,
     heard: () => [...said],
+    carried: () => Buffer.concat(carried),
     async close() {
       for (const socket of sockets) socket.destroy();
       server.close();
@@ -36,17 +41,30 @@ export async function createRecorder(certificate, serverPort) {
   };
 }
 
-/** Reads one direction of a WebSocket connection, from its HTTP head on, into whole messages. */
-function webSocketReader(onMessage) {
+/**
+ * Reads one direction of a WebSocket connection, from its HTTP head on, into whole messages. Any other
+ * connection is passed on as it comes.
+ */
+function webSocketReader(onMessage, onOther) {
   let rest = Buffer.alloc(0);
   let isHeadRead = false;
+  let isOther = false;
   let parts = [];
 
   return (chunk) => {
+    if (isOther) {
+      onOther(chunk);
+      return;
+    }
     rest = Buffer.concat([rest, chunk]);
     if (!isHeadRead) {
       const end = rest.indexOf('\r\n\r\n');
       if (end < 0) return;
+      if (!/^upgrade: *websocket/im.test(rest.toString('latin1', 0, end))) {
+        isOther = true;
+        onOther(rest);
+        return;
+      }
       isHeadRead = true;
       rest = rest.subarray(end + 4);
     }

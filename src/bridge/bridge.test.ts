@@ -29,3 +29,34 @@ it('serves a plain browser without a host', async () => {
   expect(await getBridge().notifyShow?.({ title: 'Мама', body: 'Привет' })).toEqual({ ok: false });
   expect(getBridge().onAppFlush).toBeUndefined();
 });
+
+it('leads from a browser’s notification to its chat, which has one at a time', async () => {
+  const log: string[] = [];
+  class Notice {
+    static permission = 'granted';
+    onclick = () => {};
+    constructor(
+      title: string,
+      readonly options: NotificationOptions,
+    ) {
+      log.push(`${title}: ${options.body}`);
+      shown.push(this);
+    }
+    close = () => log.push(`closed ${this.options.body}`);
+  }
+  const shown: Notice[] = [];
+  vi.stubGlobal('Notification', Notice);
+  const { notifyShow, notifyClose, onNotifyClick } = getBridge();
+  onNotifyClick?.(({ peerJid }) => log.push(`open ${peerJid}`));
+  const peerJid = 'mama@household.test';
+  await notifyShow?.({ title: 'Мама', body: 'Привет', peerJid });
+  await notifyShow?.({ title: 'Мама', body: 'Ау', peerJid });
+  shown[1]?.onclick();
+  expect(log.splice(0)).toEqual([
+    ...['Мама: Привет', 'closed Привет', 'Мама: Ау', 'closed Ау', `open ${peerJid}`],
+  ]);
+  await notifyShow?.({ title: 'Мама', body: 'Ты где?', peerJid });
+  await notifyClose?.(peerJid);
+  expect(log.at(-1)).toBe('closed Ты где?');
+  vi.unstubAllGlobals();
+});

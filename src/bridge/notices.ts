@@ -17,9 +17,10 @@ export function createNotices() {
       const notice = new Notification(title, { body, tag: peerJid, silent: true });
       shown.set(peerJid, notice);
       notice.onclick = () => {
-        window.focus();
         notice.close();
+        // First, because whatever the window shows when it comes forward counts as read.
         if (peerJid) for (const tell of listeners) tell({ peerJid });
+        window.focus();
       };
       return { ok: true };
     },

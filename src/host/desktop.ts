@@ -63,8 +63,9 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
       notification.on('click', () => {
         const open = window.current();
         if (!open) return;
-        bringForward(open);
+        // First, because whatever the window shows when it comes forward counts as read.
         if (peer) sendEvent(open, 'onNotifyClick', { peerJid: peer });
+        bringForward(open);
       });
       takeAway(peer);
       notification.show();

@@ -42,6 +42,7 @@ function OpenChat({ contact }: { contact: Contact }) {
   const chat = useChatFacts(contact, title);
   const all = useSession((session) => messagesIn(session, jid));
   const messages = useMemo(() => withoutHiddenMessages(all), [all]);
+  const openings = useChatView((view) => view.openings);
   const isMembersOpen = useChatView((view) => view.isMembersOpen);
   const isSearchOpen = useChatView((view) => view.isSearchOpen);
   const shownHit = useChatView((view) => view.hit);
@@ -76,6 +77,7 @@ function OpenChat({ contact }: { contact: Contact }) {
         <WaitingNotice chat={jid} />
       </div>
       <MessageList
+        key={openings}
         chat={chat}
         messages={messages}
         isArchiveLoaded={mamLoaded}

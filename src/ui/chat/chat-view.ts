@@ -25,7 +25,12 @@ interface ChatViewState {
   unreadAtOpening: number;
 }
 
-export interface ChatViewStore extends ChatViewState {
+interface Openings {
+  /** Counts how often a chat was opened at something unread, perhaps the same one again. */
+  openings: number;
+}
+
+export interface ChatViewStore extends ChatViewState, Openings {
   openSearch(): void;
   closeSearch(): void;
   setQuery(query: string): void;
@@ -51,6 +56,7 @@ const FRESH: ChatViewState = {
 /** What the user does in the open chat. Another chat starts afresh. */
 export const useChatView = create<ChatViewStore>()((set, get) => ({
   ...FRESH,
+  openings: 0,
   openSearch: () => set({ isSearchOpen: true }),
   closeSearch: () => set({ isSearchOpen: false, query: '', hit: null }),
   setQuery: (query) => set({ query, hit: null }),
@@ -72,10 +78,10 @@ export function openChat(jid: string, messageId?: string): void {
   // Opening a chat marks it read, so the count is taken before.
   const unread = findContact(contacts, jid)?.unread ?? 0;
   setActive(jid);
-  useChatView.setState(
+  useChatView.setState(({ openings }) =>
     messageId
       ? { jumpTarget: { id: messageId, at: 'top' } }
-      : { jumpTarget: null, unreadAtOpening: unread },
+      : { jumpTarget: null, unreadAtOpening: unread, openings: openings + Math.sign(unread) },
   );
   useNavigation.getState().show('chats');
   // A chat that was open already has lost the focus to whatever opened it again.

@@ -3,6 +3,7 @@ import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { filesKept } from '../../messaging/sending/own-files';
 import { sendFileMessage } from '../../messaging/sending/send-file';
+import { errorText } from '../../platform/failure';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
 import { downscaleImage, type NamedFile } from './downscale-image';
@@ -78,6 +79,6 @@ async function sendFile(
     appLog.error('ui', '[composer] send failed', error);
     if (!account.isCurrent()) return;
     addStaged(to, [original], mode);
-    showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
+    showToast(`Не удалось отправить: ${errorText(error)}`);
   }
 }

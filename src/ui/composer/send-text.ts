@@ -3,6 +3,7 @@ import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { getChatDraft, setChatDraft } from './drafts';
 import { type ReplyTarget, useReply } from './reply';
@@ -20,6 +21,6 @@ export async function sendText(to: string, body: string, reply: ReplyTarget | nu
     setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
     const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
     if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
-    showToast(`Не удалось отправить: ${error instanceof Error ? error.message : error}`);
+    showToast(`Не удалось отправить: ${errorText(error)}`);
   }
 }

@@ -106,7 +106,10 @@ it('asks nobody at home for what a message names, but the household’s own serv
   files = await startFileServer({ '/photo': { text: 'photo' } });
   const known = await files.connections();
   const refused = await decryptMediaToUrl(`http://127.0.0.1:${files.port}/photo`).catch(String);
-  expect([refused, await files.connections()]).toEqual([expect.stringContaining('allowed'), known]);
+  expect([refused, await files.connections()]).toEqual([
+    expect.stringContaining('Не удалось скачать'),
+    known,
+  ]);
   const { jid } = useSession.getState();
   useSession.setState({ jid: 'mama@localhost' });
   const own = await openMediaFile(`http://share.localhost:${files.port}/photo`);

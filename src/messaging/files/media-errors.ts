@@ -49,7 +49,7 @@ export function mediaRetryDelay(error: unknown, attempt: number): number | null 
 }
 
 function explainMediaFetchFailure(detail: MediaFetchDetail): string {
-  const { origin, shell, hasBridge, problem, status, bridgeError, fetchError } = detail;
+  const { origin, shell, hasBridge, problem, status } = detail;
   const host = detail.host || 'сервер';
   if (problem === 'status' && status) return explainStatus(host, status);
   if (problem === 'closed') {
@@ -71,8 +71,7 @@ function explainMediaFetchFailure(detail: MediaFetchDetail): string {
       'проверьте VPN.'
     );
   }
-  const errors = [bridgeError, fetchError].filter(Boolean).join(' / ');
-  return errors ? `Не удалось скачать с ${host}: ${errors}` : `Не удалось скачать с ${host}.`;
+  return `Не удалось скачать с ${host}.`;
 }
 
 function explainStatus(host: string, status: number): string {

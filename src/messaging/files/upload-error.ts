@@ -25,12 +25,11 @@ export function uploadErrorFromIq(failure: unknown): UploadError | null {
     const accepted = `Сервер принимает файлы до ${formatMegabytes(limit)}`;
     return new UploadError(`${accepted}. Этот больше – сожмите или отправьте ссылкой.`, true);
   }
-  const text = element?.getChildText('text');
   if (condition === 'not-acceptable') {
-    return new UploadError(text || 'Сервер отказался принимать этот файл.', true);
+    return new UploadError('Сервер отказался принимать этот файл.', true);
   }
   if (condition === 'not-allowed' || condition === 'forbidden') {
-    return new UploadError(text || 'Загрузка файлов запрещена сервером.', true);
+    return new UploadError('Загрузка файлов запрещена сервером.', true);
   }
   return null;
 }

@@ -142,6 +142,7 @@ export function fillPlan(): void {
     keysReady: [openKeyless],
     readerAppeared: [hurryQueuedText],
     trustChanged: [hurryQueuedText, openApproved],
+    sessionRepaired: [],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);
 }

@@ -18,19 +18,17 @@ import type { DeviceLists } from './device-lists';
 import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
 import { createLastingTask } from './lasting-task';
-import { deviceKey, type Login, type Surroundings } from './login';
+import type { Login, Surroundings } from './login';
 import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
 import { omemoPlan } from './plan';
 import type { Publication } from './publication';
 import { encryptedElement, omemoTraceId } from './recognise';
-import type { Sessions } from './sessions';
+import type { Repairs } from './repairs';
 import type { StartUp } from './start-up';
 import { WorkerRefusal } from './worker-life';
 
 const OPEN_LATER_MS = 5_000;
-/** Whatever else doesn't open meanwhile was sealed before the new session was known. */
-const RENEWAL_PAUSE_MS = 90_000;
 
 export interface DecryptOptions {
   /** A page of a chat's past: it must not disturb the session in use. */
@@ -59,16 +57,14 @@ export function createDecryption(
     held: HeldMessages;
     publication: Publication;
     startUp: StartUp;
-    sessions: Sessions;
+    repairs: Repairs;
   },
 ) {
-  const { lists, pins, held, publication, startUp, sessions } = parts;
+  const { lists, pins, held, publication, startUp, repairs } = parts;
   const hints = new Map<string, string>();
   /** Messages whose key had been used before. Many are opened at the same time. */
   const spent = new WeakSet<XmlElement>();
   const locks = new WeakMap<XmlElement, MessageLock>();
-  /** By device: when its session was renewed. */
-  const renewedAt = new Map<string, number>();
   const openingLater = createLastingTask({
     name: 'opening of messages that found no keys',
     pauseMs: OPEN_LATER_MS,
@@ -113,12 +109,15 @@ export function createDecryption(
     const key = ownKeyIn(message);
     const text = await openKey(message, key);
     login.checkReceiving();
+    repairs.noteOpened(sender, senderDevice);
     if (key.isPreKey) {
       publication.renewPreKeys();
       await lists.meet(sender);
       // Only now is it known whose key the new session is bound to.
       await pins.reloadPeerIdentityPins(sender);
       checkApproval(message);
+      // Nobody sends a session without a text but to replace a broken one.
+      if (!message.payload) void runSteps(omemoPlan.sessionRepaired, sender);
     }
     const session = key.isPreKey ? 'первое сообщение (prekey)' : 'текущий ключ';
     const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;
@@ -184,23 +183,12 @@ export function createDecryption(
       if (known !== null) return known;
       appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
       const failure = explainFailure(error, { ...message, ...key });
-      if (!failure.lock && !message.historyReplay) renewSession(message);
+      // A repair that didn't arrive must not call forth another one.
+      if (!failure.lock && !message.historyReplay && message.payload) {
+        repairs.noteUnopened(message.sender, message.senderDevice);
+      }
       throw failure;
     }
-  }
-
-  /**
-   * One side has gone back to old keys, as from a backup, and neither can open what the other writes.
-   * With a new session the next message from here opens there, and takes that side along.
-   */
-  function renewSession({ sender, senderDevice }: Received): void {
-    const device = deviceKey(sender, senderDevice);
-    const now = performance.now();
-    if (now - (renewedAt.get(device) ?? Number.NEGATIVE_INFINITY) < RENEWAL_PAUSE_MS) return;
-    renewedAt.set(device, now);
-    sessions.refreshSession(sender, senderDevice).catch((error) => {
-      appLog.warn('omemo', 'session not renewed', { device, error });
-    });
   }
 
   /** The keys can't be used, for instance because the disk is full; the message itself is all right. */

@@ -1,6 +1,9 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import { bytesToBase64 } from '../common/bytes';
 import { keyText } from './published-keys';
 import { FALLBACK_BODY } from './recognise';
+
+const IV_BYTES = 12;
 
 /** A message key, sealed for one device. */
 export interface DeviceKey {
@@ -22,9 +25,7 @@ export interface Envelope {
 
 /** The children of a message that carries the envelope. */
 export function writeEnvelope(envelope: Envelope): XmlElement[] {
-  const keys = envelope.keys.map(({ deviceId, jid, isPreKey, body }) =>
-    xml('key', { rid: deviceId, jid, prekey: isPreKey ? 'true' : null }, body),
-  );
+  const keys = envelope.keys.map(keyElement);
   const iv = xml('iv', null, envelope.ivB64);
   return [
     xml(
@@ -37,6 +38,13 @@ export function writeEnvelope(envelope: Envelope): XmlElement[] {
     xml('body', null, FALLBACK_BODY),
     xml('store', { xmlns: NS.HINTS }),
   ];
+}
+
+/** The children of a message that only brings a session to one device. */
+export function writeKeyTransport(senderDevice: number, key: DeviceKey): XmlElement[] {
+  const iv = xml('iv', null, bytesToBase64(crypto.getRandomValues(new Uint8Array(IV_BYTES))));
+  const header = xml('header', { sid: senderDevice }, keyElement(key), iv);
+  return [xml('encrypted', { xmlns: NS.OMEMO }, header), xml('store', { xmlns: NS.HINTS })];
 }
 
 /** null for an element that no client can have meant as a message. */
@@ -52,4 +60,8 @@ export function readEnvelope(encrypted: XmlElement): Envelope | null {
     body: keyText(key),
   }));
   return { senderDevice, keys, ivB64, payloadB64: keyText(encrypted.getChild('payload')) };
+}
+
+function keyElement({ deviceId, jid, isPreKey, body }: DeviceKey): XmlElement {
+  return xml('key', { rid: deviceId, jid, prekey: isPreKey ? 'true' : null }, body);
 }

@@ -1,6 +1,7 @@
 import type { BareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import type { SessionGuard } from '../session/guard';
+import type { RepairPhase } from './repair-phases';
 import type { DeviceTrust } from './trust';
 import type { WorkerClient } from './worker-client';
 
@@ -17,6 +18,8 @@ export interface Surroundings {
   follows(jid: string): boolean;
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
+  /** Tells the screens how far the repair of the sessions with somebody is. */
+  showRepair(jid: string, phase: RepairPhase): void;
   /** Tells the screens which devices somebody has published, without this one. */
   showDevices(jid: string, deviceIds: readonly number[] | null): void;
 }

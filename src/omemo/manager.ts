@@ -3,7 +3,7 @@ import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { MessageLock } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
-import { errorText } from '../platform/failure';
+import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
@@ -24,6 +24,9 @@ import { createPeerPins } from './peer-pins';
 import { createPublication } from './publication';
 import { readDeviceListEvent } from './published-keys';
 import { createRecipients } from './recipients';
+import { showRepairPhase } from './repair-phases';
+import { createSessionRepair } from './repair-session';
+import { createRepairs } from './repairs';
 import { readRoomRecipients } from './room-recipients';
 import { createSessions } from './sessions';
 import { createStartUp } from './start-up';
@@ -46,11 +49,12 @@ export function createOmemoManager(surroundings: Surroundings) {
   /** Drops everything that belongs to the account; resolves when its keys are safe. */
   async function forgetLogin(): Promise<void> {
     if (!current) return;
-    const { login, lists, startUp, publication } = current;
+    const { login, lists, startUp, publication, repairs } = current;
     current = null;
     login.isOver = true;
     startUp.stop();
     publication.stop();
+    repairs.stop();
     lists.forget();
     closeBackupGate(login.account);
     await surroundings.keys.resetWorker();
@@ -61,8 +65,9 @@ export function createOmemoManager(surroundings: Surroundings) {
   return {
     /** Resolves when messages can be encrypted. What fails for now is tried again by itself. */
     init(jid: string): Promise<void> {
-      const { lists, startUp } = openAccount(jid);
+      const { lists, startUp, repairs } = openAccount(jid);
       lists.noteNewLine();
+      repairs.resume();
       return startUp.start();
     },
 
@@ -195,6 +200,12 @@ export function createOmemoManager(surroundings: Surroundings) {
     consumeDecryptWasSpent: (stanza: XmlElement): boolean =>
       current?.decryption.consumeDecryptWasSpent(stanza) ?? false,
 
+    /** Begins new sessions with all trusted devices of a person. Fails with the reason. */
+    async repairPeer(jid: string): Promise<void> {
+      if (!current || !isReady()) throw new Failure('keys_not_ready');
+      await current.repairs.repairPeer(bareJid(jid));
+    },
+
     async retryPendingMucDecrypt(): Promise<void> {
       await current?.held.retryPendingMucDecrypt();
     },
@@ -213,6 +224,7 @@ export const omemoManager = createOmemoManager({
   },
   showProblem: (text) => useAppStatus.getState().setKeysProblem(text),
   showDevices: showPublishedDevices,
+  showRepair: showRepairPhase,
 });
 
 type OmemoAccount = ReturnType<typeof createAccount>;
@@ -230,15 +242,17 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const recipients = createRecipients(login, surroundings, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
+  const repairSession = createSessionRepair(login, surroundings, { sessions, publication });
+  const repairs = createRepairs(login, surroundings, { lists, repairSession });
   const decryption = createDecryption(login, surroundings, {
     lists,
     pins,
     held,
     publication,
     startUp,
-    sessions,
+    repairs,
   });
-  return { login, lists, publication, devices, startUp, held, encryptFor, decryption };
+  return { login, lists, publication, devices, startUp, held, encryptFor, repairs, decryption };
 }
 
 function readersAmong(people: readonly string[], room: string, { account }: Login): string[] {

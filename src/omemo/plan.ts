@@ -9,6 +9,8 @@ export interface OmemoPlan {
   readerAppeared: Steps;
   /** The user has compared a device, or thinks otherwise of it. */
   trustChanged: Steps;
+  /** A broken session with somebody was renewed, here or over there. */
+  sessionRepaired: Steps<[person: string]>;
   /** The sender of a room message that waited for it is known. */
   senderNamed: Steps<[message: XmlElement]>;
 }
@@ -17,5 +19,6 @@ export const omemoPlan: OmemoPlan = {
   keysReady: [],
   readerAppeared: [],
   trustChanged: [],
+  sessionRepaired: [],
   senderNamed: [],
 };

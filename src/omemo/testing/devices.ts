@@ -43,6 +43,7 @@ export async function startDevice(
     follows: () => true,
     showProblem: () => {},
     showDevices: () => {},
+    showRepair: () => {},
     ...plant(client),
   });
   const received: XmlElement[] = [];

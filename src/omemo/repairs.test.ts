@@ -1,0 +1,167 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { parseXml, type XmlElement, xml } from '../chats/stanza';
+import { bareJid } from '../common/jid';
+import type { XmppClient } from '../session/client';
+import { householdAccounts, type TestAccount } from '../session/testing';
+import type { RepairPhase } from './repair-phases';
+import { saveRoomRecipients } from './room-recipients';
+import { approve, startDevice, type TestDevice } from './testing/devices';
+import { installHostStore, removeHostStore } from './testing/host-store';
+
+const TEXT = 'Ужин в семь';
+const ROOM = bareJid('family@groups.household.test');
+const MINUTE_MS = 60_000;
+
+type Device = Awaited<ReturnType<typeof start>>;
+
+const devices: TestDevice[] = [];
+afterEach(async () => {
+  vi.useRealTimers();
+  await Promise.all(devices.splice(0).map((device) => device.stop()));
+  removeHostStore();
+});
+
+async function start(
+  account: TestAccount,
+  name: string,
+  plant?: Parameters<typeof startDevice>[2],
+) {
+  const phases: RepairPhase[] = [];
+  const showRepair = (_: string, phase: RepairPhase) => void phases.push(phase);
+  const device = await startDevice(account, name, (client) => ({ showRepair, ...plant?.(client) }));
+  devices.push(device);
+  return { ...device, name, phases };
+}
+
+/** What the next message says; null when it does not open. What only repairs a session says nothing. */
+async function readText(device: Device): Promise<string | null> {
+  const text = await device.read();
+  return text === '' ? readText(device) : text;
+}
+
+async function exchange(from: Device, to: Device): Promise<string | null> {
+  await from.write(to.account.jid, TEXT);
+  return readText(to);
+}
+
+/** Both write before either has heard of the other. */
+async function cross(one: Device, other: Device): Promise<(string | null)[]> {
+  await Promise.all([one.write(other.account.jid, TEXT), other.write(one.account.jid, TEXT)]);
+  return [await readText(one), await readText(other)];
+}
+
+const forget = ({ keys, account }: Device, { account: peer, deviceId }: Device) =>
+  keys.workerRemoveSession(account.jid, peer.jid, deviceId);
+
+/** Resolves when nobody repairs anything any more. */
+const repaired = (...sides: Device[]) =>
+  vi.waitFor(
+    () => {
+      for (const { phases } of sides) expect(phases.at(-1) ?? 'ok').toBe('ok');
+    },
+    { timeout: 20_000 },
+  );
+
+it.each([
+  ['its reader has lost the session', (_: Device, desk: Device) => [desk]],
+  ['its sender has lost the session', (phone: Device) => [phone]],
+  ['both have lost the session', (...both: Device[]) => both],
+])('heals with the next message when %s', async (_, losers) => {
+  const { mama, papa } = await householdAccounts();
+  const [phone, desk] = [await start(mama, 'phone'), await start(papa, 'desk')];
+  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
+  for (const loser of losers(phone, desk)) await forget(loser, loser === phone ? desk : phone);
+  await cross(phone, desk);
+  await repaired(phone, desk);
+  for (let turn = 0; turn < 3; turn++) expect(await cross(phone, desk)).toEqual([TEXT, TEXT]);
+  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
+});
+
+it('heals after both sides have come back with keys of last week', async () => {
+  const host = installHostStore();
+  const { mama, papa } = await householdAccounts();
+  const [phone, desk] = [await start(mama, 'phone'), await start(papa, 'desk')];
+  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
+  const backup = new Map(host.files);
+  for (let turn = 0; turn < 4; turn++) expect(await cross(phone, desk)).toEqual([TEXT, TEXT]);
+  for (const { manager, account, name } of [phone, desk]) {
+    await manager.forgetLogin();
+    const file = `${account.jid}#${name}`;
+    host.files.set(file, backup.get(file) ?? {});
+    await manager.init(account.jid);
+    await cross(phone, desk);
+    await repaired(phone, desk);
+    expect(await cross(phone, desk)).toEqual([TEXT, TEXT]);
+  }
+});
+
+it('repairs the sessions of a room and those between the devices of one person', async () => {
+  const { mama, papa } = await householdAccounts();
+  const plant = () => ({ resolveMucOccupantJid: () => mama.jid });
+  const phone = await start(mama, 'phone');
+  const tablet = await start(mama, 'tablet', plant);
+  const desk = await start(papa, 'desk', plant);
+  await approve(tablet, phone, desk);
+  await approve(phone, tablet);
+  saveRoomRecipients(mama.jid, ROOM, [papa.jid]);
+  const sayInRoom = async (id: string) => {
+    const options = { members: [mama.jid, papa.jid], messageId: id };
+    const sealed = await phone.manager.encryptMessage(ROOM, TEXT, options);
+    const message = xml('message', { type: 'groupchat', from: `${ROOM}/Мама`, id }, sealed);
+    return Promise.all([desk, tablet].map(({ manager }) => manager.decryptMessage(message)));
+  };
+  expect(await sayInRoom('m1')).toEqual([TEXT, TEXT]);
+  await forget(desk, phone);
+  await forget(tablet, phone);
+  expect(await sayInRoom('m2')).toEqual([null, null]);
+  await repaired(desk, tablet);
+  for (const _ of [desk, tablet]) expect(await phone.read()).toBe('');
+  expect(await sayInRoom('m3')).toEqual([TEXT, TEXT]);
+});
+
+it('leaves a device alone that can never be repaired, and one that nobody has approved', async () => {
+  const { mama, papa } = await householdAccounts();
+  const sent: string[] = [];
+  const phone = await start(mama, 'phone');
+  const desk = await start(papa, 'desk', (client) => {
+    const line: XmppClient = {
+      ...client,
+      send: (stanza) => {
+        sent.push(String(stanza));
+        return client.send(stanza);
+      },
+      iqCaller: {
+        request: (iq, limitMs) => {
+          sent.push(String(iq));
+          return client.iqCaller.request(iq, limitMs);
+        },
+      },
+    };
+    return { getXmpp: () => line };
+  });
+  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
+  await phone.write(papa.jid, TEXT);
+  const message = String(await desk.receive());
+  vi.useFakeTimers({ toFake: ['performance'] });
+  sent.length = 0;
+  for (let minute = 0; minute < 60; minute++) {
+    // Every message of that device is damaged in another way.
+    const damaged = message.replace(
+      /<key [^>]*>[^<]{12}/g,
+      (key) => key.slice(0, -8) + btoa(`${minute}`.padStart(6)),
+    );
+    const element = parseXml(damaged) as XmlElement;
+    expect(await desk.manager.decryptMessage(element)).toBeNull();
+    await repaired(desk);
+    vi.advanceTimersByTime(MINUTE_MS);
+  }
+  vi.useRealTimers();
+  expect(sent.filter((text) => text.includes('omkr'))).toHaveLength(6);
+  expect(sent.length).toBeLessThan(20);
+
+  const stranger = await start(mama, 'tablet');
+  sent.length = 0;
+  await stranger.write(papa.jid, TEXT);
+  expect(await readText(desk)).toBeNull();
+  expect(sent.filter((text) => text.includes('omkr'))).toEqual([]);
+});

@@ -14,7 +14,9 @@ export interface Account {
 
 type Start = ((account: Account) => void) | ((account: Account) => () => void);
 
-let current = createAccount(bareJid(''));
+const NOBODY = bareJid('');
+
+let current = createAccount(NOBODY);
 /** What runs with the account, and how it ends. */
 const running = new Map<Start, ReturnType<Start>>();
 
@@ -39,12 +41,11 @@ export function whileLoggedIn(start: Start): void {
   running.set(start, current.jid ? start(current) : undefined);
 }
 
-/** Only the session store calls it, with the JID that it names from now on. */
-export function enterAccount(jid: BareJid): void {
-  if (jid === current.jid) return;
+/** Only the session store calls it, when it names somebody else than before. */
+export function enterAccount(jid: BareJid | null): void {
   // It belongs to the account that goes, who may be back in a moment.
   flushDelayedWrites();
-  current = createAccount(jid);
+  current = createAccount(jid ?? NOBODY);
   for (const [start, stop] of running) {
     stop?.();
     running.set(start, jid ? start(current) : undefined);

@@ -1,3 +1,4 @@
+import { bareJid } from '../common/jid';
 import { withFields } from '../common/record';
 import { isRoom } from './contact-list';
 import type { SessionAccess, SessionState } from './session-state';
@@ -22,9 +23,9 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
 
   return {
     setConnecting: (jid) =>
-      leaveOnline({ conn: 'connecting', error: null, ...(jid ? { jid } : {}) }),
+      leaveOnline({ conn: 'connecting', error: null, ...(jid && { jid: bareJid(jid) }) }),
 
-    setOnline: (fullJid) => change({ conn: 'online', jid: fullJid, error: null }),
+    setOnline: (fullJid) => change({ conn: 'online', jid: bareJid(fullJid), error: null }),
 
     setError: (text) => leaveOnline({ conn: 'error', error: text }),
 

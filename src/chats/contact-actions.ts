@@ -2,6 +2,7 @@ import { bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
+import { currentAccount } from './account';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
 import { conversationKey, messagesIn } from './conversation';
 import { canNoReturn, forgotten } from './forgotten';
@@ -105,7 +106,7 @@ export function contactActions(
 
     removeContacts(jids) {
       const named = new Set(jids.map(bareJid));
-      named.delete(bareJid(get().jid ?? ''));
+      named.delete(currentAccount().jid);
       // Someone who left the roster must not come back with a subscription from before.
       for (const jid of named) removed.forget(jid);
       removeWhere((contact) => !isRoom(contact) && named.has(contact.jid));

@@ -2,6 +2,7 @@ import { type BareJid, bareJid, jidLocal, jidResource } from '../common/jid';
 import { ownValue, withoutKey } from '../common/record';
 import { compareNames, cutText } from '../common/text';
 import { runSteps } from '../platform/steps';
+import { currentAccount } from './account';
 import { findContact, updateContact } from './contact-list';
 import { chatsPlan } from './plan';
 import type { SessionAccess } from './session-state';
@@ -106,7 +107,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     getMucMemberBareJids(room) {
       const { mucOccupantJids = {}, mucMembers = [] } = findContact(get().contacts, room) ?? {};
       const people = [...Object.values(mucOccupantJids), ...mucMembers.map(({ jid }) => jid)];
-      const own = bareJid(get().jid ?? '');
+      const own = currentAccount().jid;
       return [...new Set(people.map(bareJid))].filter((jid) => jid !== '' && jid !== own);
     },
 

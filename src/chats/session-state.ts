@@ -1,9 +1,10 @@
+import type { BareJid } from '../common/jid';
 import type { ConnState, Contact, MessageMap } from './types';
 
 /** The facts that every screen reads. Each action replaces what it changes and leaves the rest. */
 export interface SessionState {
-  /** The bare account JID while connecting, the full JID once online. */
-  jid: string | null;
+  /** Whose chats these are, online or not. */
+  jid: BareJid | null;
   conn: ConnState;
   /** The last error text for the user. */
   error: string | null;

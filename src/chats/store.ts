@@ -1,5 +1,4 @@
 import { create } from 'zustand';
-import { bareJid } from '../common/jid';
 import { withFields } from '../common/record';
 import { enterAccount } from './account';
 import { type ConnectionActions, connectionActions } from './connection-actions';
@@ -51,5 +50,5 @@ useSession.subscribe(({ messages }) => index.catchUp(messages));
 
 // Before anybody else hears of it, so that what belongs to the account is there by then.
 useSession.subscribe(({ jid }, before) => {
-  if (jid !== before.jid) enterAccount(bareJid(jid ?? ''));
+  if (jid !== before.jid) enterAccount(jid);
 });

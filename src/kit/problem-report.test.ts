@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { redactReportText, sendProblemReport } from './problem-report';
 
@@ -25,7 +26,7 @@ const bytes = (text: string) => new TextEncoder().encode(text).length;
 describe('sendProblemReport', () => {
   it('sends who, what and where, with every secret cut out', async () => {
     const endpoint = makeEndpoint();
-    useSession.setState({ jid: 'anna@household.test' });
+    useSession.setState({ jid: bareJid('anna@household.test') });
     const key = 'ab'.repeat(48);
     const secrets = [
       `aesgcm://share.test/a.png#${key}`,

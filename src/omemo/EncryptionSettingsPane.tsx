@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useSession } from '../chats/store';
-import { bareJid } from '../common/jid';
 import { copyText } from '../kit/clipboard';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
@@ -15,7 +14,7 @@ const LOOK_AGAIN_MS = 1_000;
 
 /** How the account's devices are encrypted for, and which of them take part. */
 export function EncryptionSettingsPane() {
-  const account = useSession(({ jid }) => jid && bareJid(jid));
+  const account = useSession(({ jid }) => jid);
   const isBlind = useSettings((settings) => settings.omemoBlindTrust !== false);
   return (
     <>

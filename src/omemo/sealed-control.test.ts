@@ -177,7 +177,7 @@ function actAs(jid: string): void {
   const nick = account.split('@')[0];
   setLocalJid(jid);
   useSession.setState({
-    jid,
+    jid: account,
     contacts: [ROOM, OTHER_ROOM].map((room) => ({
       jid: room,
       name: room,

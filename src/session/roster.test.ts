@@ -145,5 +145,5 @@ it.each([
   ['a cabin', 'music-1@groups.household.test', {}, false],
 ])('knows whether %s can stand on a roster', (_case, jid, fields, expected) => {
   const contact = { jid: bareJid(jid), name: '', ...fields };
-  expect(shouldRosterRemove('mama@household.test/desk', jid, contact)).toBe(expected);
+  expect(shouldRosterRemove(bareJid('mama@household.test'), jid, contact)).toBe(expected);
 });

@@ -1,15 +1,16 @@
+import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { Contact, RosterSubscription } from '../chats/types';
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { Failure, type FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { IqAnswer } from './client';
 import { sessionGuard } from './guard';
 import type { OnlineSession } from './plan';
-import { getLocalJid, getXmpp, requireXmpp } from './runtime';
+import { getXmpp, requireXmpp } from './runtime';
 import { StanzaRefusal } from './stanza-refusal';
 
 export const ROSTER_NS = 'jabber:iq:roster';
@@ -70,11 +71,11 @@ export async function declineSubRequest(jid: string): Promise<void> {
   appLog.info('roster', 'subscription declined', { jid });
 }
 
-export function shouldRosterRemove(me: string, jid: string, contact?: Contact): boolean {
+export function shouldRosterRemove(me: BareJid, jid: string, contact?: Contact): boolean {
   return (
     jid.includes('@') &&
     !jid.includes('/') &&
-    bareJid(jid) !== bareJid(me) &&
+    bareJid(jid) !== me &&
     (contact?.kind ?? 'chat') === 'chat' &&
     !contact?.mucNick &&
     !isCabinJid(jid)
@@ -117,7 +118,7 @@ export async function loadRoster({ client, guard }: OnlineSession): Promise<void
 /** Answers the server's notice that the roster has changed. Nobody else may change it. */
 export function answerRosterPush(iq: XmlElement): IqAnswer {
   const { from } = iq.attrs;
-  if (from && bareJid(from) !== bareJid(getLocalJid() ?? '')) return undefined;
+  if (from && bareJid(from) !== currentAccount().jid) return undefined;
   const { contacts, setContacts, removeContacts } = useSession.getState();
   const changed: Contact[] = [];
   const removed: string[] = [];
@@ -193,8 +194,8 @@ function dropAnsweredRequests(contacts: readonly Contact[]): void {
 }
 
 function canStandOnRoster(jid: string): boolean {
-  const { jid: account, contacts } = useSession.getState();
-  return shouldRosterRemove(getLocalJid() ?? account ?? '', jid, findContact(contacts, jid));
+  const contact = findContact(useSession.getState().contacts, jid);
+  return shouldRosterRemove(currentAccount().jid, jid, contact);
 }
 
 function rosterSet(item: XmlElement, id: string): XmlElement {

@@ -1,6 +1,6 @@
+import { currentAccount } from '../../chats/account';
 import { isWrongDate, serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
-import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -69,7 +69,7 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   const result = stanza.getChild('result', NS.MAM);
   if (!result) return false;
   const query = queries.get(result.attrs.queryid ?? '');
-  const from = bareJid(stanza.attrs.from || (useSession.getState().jid ?? ''));
+  const from = bareJid(stanza.attrs.from || currentAccount().jid);
   const forwarded = result.getChild('forwarded', NS.FORWARD);
   const message = forwarded?.getChild('message');
   // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
@@ -88,11 +88,11 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
 /** Fails with a `StanzaRefusal`, without an answer, or when the session has changed. */
 export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Promise<ArchivePage> {
   const client = getXmpp();
-  const { jid } = useSession.getState();
+  const { jid } = currentAccount();
   if (!client || !jid) throw new Failure('no_line');
   const queryId = newStanzaId('mam');
   const room = query.room && bareJid(query.room);
-  const running: RunningQuery = { items: [], room, archive: room ?? bareJid(jid) };
+  const running: RunningQuery = { items: [], room, archive: room ?? jid };
   queries.set(queryId, running);
   try {
     const answer = await client.iqCaller.request(queryIq(queryId, query));

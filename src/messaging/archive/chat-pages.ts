@@ -1,4 +1,4 @@
-import { perAccount } from '../../chats/account';
+import { currentAccount, perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
@@ -100,10 +100,9 @@ async function loadPage(jid: string, before: string | undefined) {
 }
 
 async function takePage(peer: string, before: string | undefined, guard: SessionGuard) {
-  const { contacts, jid, findMessage, prependMessages, addMessage, setMamMeta } =
-    useSession.getState();
+  const { contacts, findMessage, prependMessages, addMessage, setMamMeta } = useSession.getState();
   const contact = findContact(contacts, peer);
-  const me = bareJid(jid ?? '');
+  const { jid: me } = currentAccount();
   const room = isRoom(contact) ? peer : undefined;
   const range = { max: PAGE_SIZE, before: before ?? '' };
   const page = await queryArchive(room ? { ...range, room } : { ...range, with: peer }, guard);

@@ -1,14 +1,14 @@
+import { currentAccount } from '../../chats/account';
 import { peerIn } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { MessageMap } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { onLocalHistoryReady } from './history';
 import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';
 
 /** All chats of the account, for a backup or another device. */
 export async function exportAllHistory(): Promise<{ chats: MessageMap }> {
-  if (!useSession.getState().jid) return { chats: {} };
+  if (!currentAccount().jid) return { chats: {} };
   await new Promise<void>((resolve) => onLocalHistoryReady(resolve));
   return { chats: ownChats(useSession.getState().messages) };
 }
@@ -18,8 +18,8 @@ export function importHistory(incoming: Readonly<Record<string, readonly unknown
   added: number;
   replaced: number;
 } {
-  const { jid, messages } = useSession.getState();
-  const account = bareJid(jid ?? '');
+  const { jid: account } = currentAccount();
+  const { messages } = useSession.getState();
   const merged: Record<string, MessageMap[string]> = {};
   let added = 0;
   for (const [chatKey, list] of Object.entries(ownChats(incoming))) {
@@ -40,7 +40,7 @@ export function importHistory(incoming: Readonly<Record<string, readonly unknown
 
 /** Those of the account that is logged in: nobody would see the others, nor store them. */
 function ownChats<List>(chats: Readonly<Record<string, List>>): Record<string, List> {
-  const account = bareJid(useSession.getState().jid ?? '');
+  const { jid: account } = currentAccount();
   const own = Object.entries(chats).filter(([chatKey]) => chatKey.split('|').includes(account));
   return Object.fromEntries(own);
 }

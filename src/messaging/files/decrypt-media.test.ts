@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { bytesToHex } from '../../common/bytes';
+import { bareJid } from '../../common/jid';
 import { getProcess } from '../../platform/process-journal';
 import { useSettings } from '../../platform/settings';
 import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
@@ -111,7 +112,7 @@ it('asks nobody at home for what a message names, but the household’s own serv
     known,
   ]);
   const { jid } = useSession.getState();
-  useSession.setState({ jid: 'mama@localhost' });
+  useSession.setState({ jid: bareJid('mama@localhost') });
   const own = await openMediaFile(`http://share.localhost:${files.port}/photo`);
   expect(await own.text()).toBe('photo');
   useSession.setState({ jid });

@@ -1,5 +1,5 @@
 import { announceMissed } from '../../alerts/incoming-message';
-import { perAccount } from '../../chats/account';
+import { currentAccount, perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -41,12 +41,12 @@ export async function publishDisplayedSync(
   { group = false }: { group?: boolean } = {},
 ): Promise<void> {
   const client = getXmpp();
-  const account = useSession.getState().jid;
+  const { jid: account } = currentAccount();
   const chat = bareJid(peer);
   const state = known();
   if (!client || !account || !stanzaId || state.published.get(chat) === stanzaId) return;
 
-  const item = { peer: chat, stanzaId, by: group ? chat : bareJid(account) };
+  const item = { peer: chat, stanzaId, by: group ? chat : account };
   const publish = async (withOptions: boolean) => {
     await client.iqCaller.request(publishIq(item, withOptions));
     state.published.set(chat, stanzaId);
@@ -103,7 +103,7 @@ export function handleDisplayedSyncEvent(message: XmlElement): boolean {
   if (items?.attrs.node !== NS.MDS_DISPLAYED) return false;
   const { from } = message.attrs;
   // Anyone can send such an event, but only the own account knows what its user has read.
-  if (!from || bareJid(from) === bareJid(useSession.getState().jid ?? '')) takeItems(items);
+  if (!from || bareJid(from) === currentAccount().jid) takeItems(items);
   else appLog.warn('mam', 'foreign displayed sync rejected', { from });
   return true;
 }

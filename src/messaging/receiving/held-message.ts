@@ -7,9 +7,8 @@ import { getDelayStamp } from './stanza-readers';
 
 /** Takes in a room message that had to wait until its sender was known. */
 export async function receiveHeldMessage(stanza: XmlElement): Promise<void> {
-  const { jid, addMessage, findMessage, replaceMessage } = useSession.getState();
-  if (!jid) return;
-  const me = bareJid(jid);
+  const { jid: me, addMessage, findMessage, replaceMessage } = useSession.getState();
+  if (!me) return;
   const archiveTs = getDelayStamp(stanza, me);
   const parsed = await parseChatMessageEl(stanza, { meBare: me, archiveTs });
   if (!parsed) return;

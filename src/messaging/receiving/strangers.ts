@@ -1,3 +1,4 @@
+import { currentAccount } from '../../chats/account';
 import { findContact, isStranger } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
@@ -36,8 +37,7 @@ function countNewcomers(): number {
 }
 
 function isUnanswered(contact: Contact): boolean {
-  const own = bareJid(useSession.getState().jid ?? '');
-  if (!isStranger(contact) || contact.jid === own) return false;
+  if (!isStranger(contact) || contact.jid === currentAccount().jid) return false;
   return !useSession
     .getState()
     .messagesWith(contact.jid)
@@ -54,7 +54,8 @@ function shorten(peer: string): void {
     size -= one;
     return size <= MAX_SIZE / 2;
   });
-  const { jid, messages } = useSession.getState();
+  const { messages } = useSession.getState();
+  const chat = conversationKey(currentAccount().jid, peer);
   const kept = list.slice(Math.min(start + 1, list.length - 1));
-  useSession.setState({ messages: { ...messages, [conversationKey(jid ?? '', peer)]: kept } });
+  useSession.setState({ messages: { ...messages, [chat]: kept } });
 }

@@ -1,5 +1,4 @@
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -53,7 +52,7 @@ function rememberOnceOnline(login: LoginFields): void {
     const isOnline = conn === 'online' && jid !== null;
     const isRefused = error !== previous.error && isAuthErrorText(error);
     if (isOnline || isRefused) stopWaiting();
-    if (isOnline && bareJid(jid) === account) void remember(login);
+    if (isOnline && jid === account) void remember(login);
   });
 }
 

@@ -1,8 +1,8 @@
 import { useShallow } from 'zustand/react/shallow';
+import { currentAccount } from '../../chats/account';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { useSettings } from '../../platform/settings';
@@ -13,7 +13,7 @@ import './chat-notice.css';
 
 /** Leads to the device that takes no part in this chat until the user has looked at it. */
 export function DeviceNotice({ contact }: { contact: Contact }) {
-  const own = useSession((session) => bareJid(session.jid ?? ''));
+  const own = useSession(() => currentAccount().jid);
   const others = useSession(
     useShallow((session) => {
       const people = isRoom(contact) ? session.getMucMemberBareJids(contact.jid) : [contact.jid];

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { flushDelayedWrites } from '../../platform/delayed-write';
 import { clearAllChatDrafts, getChatDraft, setChatDraft } from './drafts';
 
@@ -8,7 +9,7 @@ const [PAPA, BABA] = ['papa@household.test', 'baba@household.test'];
 
 it('keeps what another tab has begun to write, until the user logs out', () => {
   localStorage.clear();
-  useSession.setState({ jid: 'anna@household.test/desk' });
+  useSession.setState({ jid: bareJid('anna@household.test/desk') });
   setChatDraft(PAPA, 'Купи');
   flushDelayedWrites();
   const stored = () => JSON.parse(localStorage.getItem(KEY) ?? '{}');

@@ -86,7 +86,7 @@ interface ChatsProps {
 
 function Chats({ filter, query, onForm }: ChatsProps) {
   const contacts = useSession((session) => session.contacts);
-  const ownJid = useSession((session) => session.jid && bareJid(session.jid));
+  const ownJid = useSession((session) => session.jid);
   const activeJid = useSession((session) => session.activeJid && bareJid(session.activeJid));
   const isConnecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting');
   const byJid = useChatPrefs((prefs) => prefs.byJid);

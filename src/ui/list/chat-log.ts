@@ -1,4 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
+import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
@@ -27,13 +28,13 @@ export async function exportChatLog(peer: string): Promise<void> {
 }
 
 export function buildChatLogDump(peerJid: string): string {
-  const { jid, contacts, messages: all, conn } = useSession.getState();
-  const own = jid ?? '';
+  const { contacts, messages: all, conn } = useSession.getState();
+  const { jid: own } = currentAccount();
   const peer = bareJid(peerJid);
   const messages = all[conversationKey(own, peer)] ?? [];
   const contact = findContact(contacts, peer);
   const buffer = appLog.getBuffer();
-  const words = [peer, jidLocal(peer), jidLocal(own), bareJid(own)].filter(Boolean);
+  const words = [peer, jidLocal(peer), jidLocal(own), own].filter(Boolean);
   const related = buffer.filter((entry) => isRelated(entry, words));
 
   const lines = [

@@ -3,7 +3,6 @@ import { findContact } from '../../chats/contact-list';
 import { messageKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
@@ -35,7 +34,7 @@ interface MessageListProps {
 export const MessageList = memo(function MessageList(props: MessageListProps) {
   const { chat, messages, isArchiveComplete: isComplete, activeHit } = props;
   const query = props.query.trim();
-  const isLoading = useSession((session) => session.mamLoading[bareJid(chat.jid)] ?? false);
+  const isLoading = useSession((session) => session.mamLoading[chat.jid] ?? false);
   const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
   const gestures = useRowGestures({ chat, ...view });
   useLayoutEffect(() => useListState.getState().reset, []);

@@ -1,21 +1,21 @@
 import { useMemo } from 'react';
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid, jidLocal, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { nickColorOf, readableNickColor } from './nick-color-of';
 
 type NameColors = Readonly<Record<string, string>>;
 
 /** What every row of a chat needs to know about it; the same object until one of the facts changes. */
 export interface ChatFacts {
-  jid: string;
+  jid: BareJid;
   /** What the user calls the chat. */
   name: string;
   isRoom: boolean;
-  /** Bare JID. */
-  ownJid: string;
+  ownJid: BareJid;
   /** By the nicks of a room's occupants. */
   occupantColors?: NameColors;
   pickedColors: NameColors;
@@ -24,7 +24,7 @@ export interface ChatFacts {
 export function useChatFacts(contact: Contact, name: string): ChatFacts {
   const { jid, mucOccupantColors: occupantColors } = contact;
   const isGroup = isRoom(contact);
-  const ownJid = useSession((session) => bareJid(session.jid ?? ''));
+  const ownJid = useSession(() => currentAccount().jid);
   const pickedColors = useChatPrefs((prefs) => prefs.nickColors);
   return useMemo(
     () => ({ jid, name, isRoom: isGroup, ownJid, occupantColors, pickedColors }),
@@ -44,6 +44,6 @@ export function replyAuthorLabel(author: string, { ownJid, jid, name, isRoom }: 
   if (sender === ownJid) return 'Вы';
   const nick = jidResource(author).trim();
   if (isRoom && nick) return nick;
-  if (sender === bareJid(jid) && name) return name;
+  if (sender === jid && name) return name;
   return jidLocal(sender) || 'сообщение';
 }

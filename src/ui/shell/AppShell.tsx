@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
 import { currentCall } from '../../calls/current-call';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
 import { registerBackHandler } from '../../kit/back-stack';
 import { BackupGateDialog } from '../../omemo/BackupGateDialog';
 import { isServiceScreen } from '../../services/registry';
@@ -51,7 +50,7 @@ const LIFE: readonly (() => () => void)[] = [
 
 /** Everything below the title bar. */
 export function AppShell() {
-  const account = useSession((session) => session.jid && bareJid(session.jid));
+  const account = useSession((session) => session.jid);
   const conn = useSession((session) => session.conn);
   const error = useSession((session) => session.error);
   const isLocked = useLockScreen((lockScreen) => lockScreen.isLocked);

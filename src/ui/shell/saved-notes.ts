@@ -1,14 +1,13 @@
 import { SAVED_MESSAGES_NAME } from '../../chats/chat-names';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
-import { bareJid, jidLocal } from '../../common/jid';
+import { jidLocal } from '../../common/jid';
 
 /** Keeps a chat with oneself on the list, for notes. */
 export function keepSavedNotes(): () => void {
   function ensure(): void {
-    const { jid, contacts, conn, setContacts, setContactName } = useSession.getState();
-    if (!jid || conn !== 'online') return;
-    const own = bareJid(jid);
+    const { jid: own, contacts, conn, setContacts, setContactName } = useSession.getState();
+    if (!own || conn !== 'online') return;
     const notes = findContact(contacts, own);
     if (!notes) {
       const name = SAVED_MESSAGES_NAME;

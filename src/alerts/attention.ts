@@ -59,7 +59,7 @@ export function drawAttention(peer: string, message: ChatMessage, { isMissed = f
     drawn().lastSoundAt = now;
   }
   shown.add(peer);
-  showDesktopNotification({
+  void showDesktopNotification({
     title: chatTitle(peer),
     body: notificationText(message),
     peerJid: peer,

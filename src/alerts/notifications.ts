@@ -14,12 +14,22 @@ export function notificationsEnabled(): boolean {
   return useSettings.getState().showNotifications;
 }
 
-/** A chat has one notification at most; a new one takes the place of the one before. */
-export function showDesktopNotification({ force, ...notice }: NotifyRequest & Forceable): void {
-  if (!force && !notificationsEnabled()) return;
-  getBridge()
-    .notifyShow?.(notice)
-    .catch((error) => appLog.warn('ui', 'main notify failed', error));
+/**
+ * A chat has one notification at most; a new one takes the place of the one before. false when none
+ * was shown.
+ */
+export async function showDesktopNotification({
+  force,
+  ...notice
+}: NotifyRequest & Forceable): Promise<boolean> {
+  if (!force && !notificationsEnabled()) return false;
+  try {
+    const answer = await getBridge().notifyShow?.(notice);
+    return answer?.ok === true;
+  } catch (error) {
+    appLog.warn('ui', 'main notify failed', error);
+    return false;
+  }
 }
 
 /** Takes away what tells of a chat that has been read. */

@@ -11,6 +11,7 @@ import {
 } from '../../alerts/sounds';
 import { Button } from '../../kit/Button';
 import { SettingsRow, ToggleRow, VolumeRow } from '../../kit/SettingsRow';
+import { showToast } from '../../kit/toast';
 import { isMobileShell } from '../../platform/detect';
 import { type Settings, useSettings } from '../../platform/settings';
 import './NotificationsSection.css';
@@ -152,11 +153,12 @@ async function test() {
   playMessageSound({ force: true });
   await ensureNotifyPermission();
   const isOn = useSettings.getState().showNotifications;
-  showDesktopNotification({
+  const isShown = await showDesktopNotification({
     title: 'Orvanta – тест',
     body: isOn
       ? 'Уведомления включены – так приходят новые сообщения'
       : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.',
     force: true,
   });
+  if (!isShown) showToast('Уведомление не показано. Разрешите уведомления для Orvanta в системе.');
 }

@@ -35,7 +35,12 @@ import {
   hurryQueuedText,
   noteTextArrived,
 } from '../messaging/sending/active-outbox';
-import { forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from '../messaging/sending/own-files';
+import {
+  filesKept,
+  forgetLostFiles,
+  revokeBlobUrl,
+  revokeBlobUrls,
+} from '../messaging/sending/own-files';
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
@@ -55,7 +60,6 @@ import { announcePresence, enableCarbons } from '../session/presence';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
 import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
-import { filesHandedOver } from '../ui/composer/send-composed';
 import { wireBackButton } from '../ui/shell/back';
 
 /** Who is offered what came sealed in a message, once it is open. */
@@ -156,7 +160,7 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   () => cryptoWorker.flushOmemoNow(),
   flushLocalHistoryNow,
   flushDelayedWrites,
-  filesHandedOver,
+  filesKept,
   closeBeforeQuit,
 ];
 

@@ -29,6 +29,14 @@ async function openFile(text: string | null) {
   return { ...descriptor, bytes: new Uint8Array(bytes) };
 }
 
+/** Larger than any screen needs it. */
+async function drawPhoto(): Promise<Blob> {
+  const surface = new OffscreenCanvas(3200, 200);
+  surface.getContext('2d');
+  const noise = crypto.getRandomValues(new Uint8Array(60_000));
+  return new Blob([await surface.convertToBlob(), noise]);
+}
+
 it('sends nothing twice after a line that broke when the server already had it', async () => {
   startClient();
   const { mama, papa } = await householdAccounts();
@@ -39,7 +47,7 @@ it('sends nothing twice after a line that broke when the server already had it',
   expect(await papas.read()).toBe('Привет');
   await link.freeze('server');
   await sendChatMessage(papa.jid, 'Смотри');
-  await sendFileMessage(papa.jid, new Blob(['фото']), 'a.png', 'image/png');
+  await sendFileMessage(papa.jid, await drawPhoto(), 'a.png', 'image/png');
   expect(await papas.read()).toBe('Смотри');
   await link.cut();
   await link.restore();
@@ -48,7 +56,9 @@ it('sends nothing twice after a line that broke when the server already had it',
   const receipts = () => messagesWith(papa).map(({ receipt }) => receipt);
   await vi.waitFor(() => expect(receipts()).toEqual(['sent', 'sent', 'sent']), LIMIT);
   await sendChatMessage(papa.jid, 'Конец');
-  expect(await openFile(await papas.read())).toMatchObject({ name: 'a.png', kind: 'image' });
+  const photo = await openFile(await papas.read());
+  expect(photo).toMatchObject({ name: 'a.jpg', mime: 'image/jpeg', kind: 'image' });
+  expect((await createImageBitmap(new Blob([photo.bytes]))).width).toBe(1600);
   expect(await papas.read()).toBe('Конец');
   await papas.stop();
 });

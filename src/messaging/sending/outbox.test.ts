@@ -54,7 +54,7 @@ function makeOutbox() {
     },
     upload({ id }, signal) {
       return new Promise((resolve, reject) => {
-        const end = (error?: Error) => (error ? reject(error) : resolve(`link to ${id}`));
+        const end = (error?: Error) => (error ? reject(error) : resolve({ body: `link to ${id}` }));
         uploads.push({ id, signal, end });
       });
     },

@@ -45,8 +45,8 @@ export interface TextOutboxOptions {
    * the server got it, and a text that it did not get is sent again under its id.
    */
   transmit(item: OutboxItem): Promise<{ isTaken: Promise<boolean> }>;
-  /** Uploads the file of an item and gives its link. */
-  upload?(item: OutboxItem, signal: AbortSignal): Promise<string>;
+  /** Uploads the file of an item. Gives its link, and the file's facts when they have changed. */
+  upload?(item: OutboxItem, signal: AbortSignal): Promise<Pick<OutgoingMessage, 'body' | 'file'>>;
   /** The server has the item, or the user has deleted it. */
   forgetFile?(id: string): void;
   /** Whether the item has to wait for its room. */
@@ -203,10 +203,11 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     item.phase = 'uploading';
     publish();
     try {
-      const link = await options.upload?.(item, stop.signal);
+      const uploaded = await options.upload?.(item, stop.signal);
       stop.signal.throwIfAborted();
       renew(item, now());
-      Object.assign(item, { body: link, file: { ...item.file, uploadedAt: now() } });
+      const file = { ...item.file, ...uploaded?.file, uploadedAt: now() };
+      Object.assign(item, { body: uploaded?.body, file });
       save();
     } catch (error) {
       if (!stop.signal.aborted) noteError(item, error);

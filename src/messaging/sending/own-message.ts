@@ -11,13 +11,6 @@ export function outboxBubble(
   { id, to, body, file, ts, replyTo }: OutgoingMessage,
   receipt: ReceiptState,
 ): ChatMessage {
-  const media = file && {
-    mediaKind: file.kind,
-    mediaUrl: body || blobUrlFor(id),
-    fileName: file.name,
-    mime: file.mime,
-    fileSize: file.size,
-  };
   return {
     id,
     from: ownJid,
@@ -28,11 +21,15 @@ export function outboxBubble(
     mucNick: sendTarget(to).mucNick,
     receipt,
     encrypted: false,
-    ...(media ?? mediaOfText(body)),
+    ...(file ? mediaOfFile(file, body || blobUrlFor(id)) : mediaOfText(body)),
     replyToId: replyTo?.id,
     replyToFrom: replyTo?.from,
     replyToBody: replyTo?.body,
   };
+}
+
+export function mediaOfFile({ name, mime, kind, size }: OutgoingFile, mediaUrl?: string) {
+  return { mediaKind: kind, mediaUrl, fileName: name, mime, fileSize: size };
 }
 
 /** What was sent when an own message was written. */

@@ -2,12 +2,14 @@ import { create } from 'zustand';
 import { useSession } from '../../chats/store';
 import { withoutKey } from '../../common/record';
 import { flushLocalHistoryNow, loadChatHistory } from '../archive/history';
+import { downscaleImage, type NamedBlob } from '../files/downscale-image';
 import { TAG_BYTES } from '../files/gcm';
 import { sealFileForUpload } from '../files/seal-file';
 import { checkUploadSize, uploadFile } from '../files/upload';
 import { UploadError } from '../files/upload-error';
-import type { OutboxItem } from './outbox-items';
-import { keptFile } from './own-files';
+import type { OutboxItem, OutgoingFile } from './outbox-items';
+import { keptFile, rememberBlobUrl } from './own-files';
+import { mediaOfFile } from './own-message';
 import { useSendProgress } from './send-progress';
 
 const FILE_GONE = 'Файла больше нет на этом устройстве. Выберите его ещё раз.';
@@ -17,27 +19,35 @@ export const useUploads = create<{ percent: Readonly<Record<string, number>> }>(
   percent: {},
 }));
 
-/** Seals and uploads the file of a queued message, and gives the link that opens it. */
-export async function uploadQueued({ id, to, file }: OutboxItem, signal: AbortSignal) {
-  useSendProgress.getState().startSend(to, id, 'Загрузка файла...', file?.name);
+/** Seals and uploads a queued file. Gives the link that opens it, and as what it was sent. */
+export async function uploadQueued({ id, to, file: chosen }: OutboxItem, signal: AbortSignal) {
+  useSendProgress.getState().startSend(to, id, 'Загрузка файла...', chosen?.name);
   try {
-    const bytes = await keptFile(id);
-    if (!bytes) throw new UploadError(FILE_GONE, true);
-    await checkUploadSize(bytes.size + TAG_BYTES);
-    const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(bytes);
+    const original = await keptFile(id);
+    if (!original || !chosen) throw new UploadError(FILE_GONE, true);
+    const { blob, ...named } = await makeReady(original, chosen);
+    const file = { ...chosen, ...named, size: blob.size };
+    await checkUploadSize(file.size + TAG_BYTES);
+    const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(blob);
     signal.throwIfAborted();
     const onProgress = (percent: number) => showPercent(id, percent);
     const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, { signal, onProgress });
     const link = finish(getUrl);
     await loadChatHistory(to);
     signal.throwIfAborted();
-    useSession.getState().patchOwnMessage(id, { body: link, mediaUrl: link });
+    if (blob !== original) rememberBlobUrl(id, URL.createObjectURL(blob));
+    useSession.getState().patchOwnMessage(id, { body: link, ...mediaOfFile(file, link) });
     // From now on others may have the file, and after a crash nobody could tell any more where it is.
     await flushLocalHistoryNow();
-    return link;
+    return { body: link, file };
   } finally {
     useUploads.setState(({ percent }) => ({ percent: withoutKey(percent, id) }));
   }
+}
+
+/** What is sent as a document goes as it is. Photos wait for it in the queue, which survives the end. */
+function makeReady(blob: Blob, { name, mime, kind }: OutgoingFile): Promise<NamedBlob> | NamedBlob {
+  return kind === 'image' ? downscaleImage({ blob, name, mime }) : { blob, name, mime };
 }
 
 function showPercent(id: string, percent: number): void {

@@ -90,11 +90,7 @@ it('keeps files for the chat and the account in which they were chosen', async (
 });
 
 it('sends the files in their order, then the text, and gives back what can not be kept', async () => {
-  const surface = new OffscreenCanvas(1800, 90);
-  surface.getContext('2d');
-  const noise = crypto.getRandomValues(new Uint8Array(60_000));
-  const photo = new File([await surface.convertToBlob(), noise], 'Дача.png', { type: 'image/png' });
-  addStaged(PEER, [photo, new File([], 'Пусто.txt'), LETTER], 'auto');
+  addStaged(PEER, [PHOTO, new File([], 'Пусто.txt'), LETTER], 'auto');
   await userEvent.fill(field(), 'Это наша дача');
   await userEvent.keyboard('{Enter}');
   await userEvent.fill(field(), 'Приезжайте!');
@@ -105,7 +101,7 @@ it('sends the files in their order, then the text, and gives back what can not b
   await expect
     .poll(sent)
     .toMatchObject([
-      { fileName: 'Дача.jpg', mime: 'image/jpeg', mediaKind: 'image' },
+      { fileName: 'Дача.png', mediaKind: 'image' },
       { fileName: 'Письмо.pdf', mediaKind: 'file', fileSize: LETTER.size },
       { body: 'Это наша дача' },
       { body: 'Приезжайте!' },

@@ -1,14 +1,14 @@
-import { currentAccount, perAccount } from '../../chats/account';
-import { bareJid } from '../../common/jid';
+import { currentAccount } from '../../chats/account';
+import { sameBareJid } from '../../chats/chat-names';
+import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
-import { filesKept } from '../../messaging/sending/own-files';
+import { sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { errorText } from '../../platform/failure';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
-import { downscaleImage, type NamedFile } from './downscale-image';
-import type { ReplyTarget } from './reply';
-import { sendText } from './send-text';
+import { getChatDraft, setChatDraft } from './drafts';
+import { type ReplyTarget, useReply } from './reply';
 import { addStaged, type StagedAttachment } from './staged';
 
 interface Composed {
@@ -17,68 +17,42 @@ interface Composed {
   reply: ReplyTarget | null;
 }
 
-/** The chats whose photos are still being made ready. What is sent meanwhile comes after them. */
-const handovers = perAccount(() => new Map<string, Promise<void>>());
-
-/** Hands over what the user has put together: the files in their order, then the text. */
-export function sendComposed(to: string, composed: Composed): void {
-  const chat = bareJid(to);
-  const running = handovers();
-  const earlier = running.get(chat);
+/** Sends what the user has put together: the files in their order, then the text. */
+export function sendComposed(to: string, { files, body, reply }: Composed): void {
   hapticMedium();
-  if (!earlier && composed.files.length === 0) {
-    void sendText(to, composed.body, composed.reply);
-    return;
-  }
-  const handover = handOver(to, composed, earlier).finally(() => {
-    if (running.get(chat) === handover) running.delete(chat);
-  });
-  running.set(chat, handover);
+  // Each is queued at once, and needn't wait until a long film before it lies on the disk.
+  for (const attachment of files) void sendFile(to, attachment);
+  if (body) void sendText(to, body, reply);
 }
 
-/** Before the end: resolves once the outbox has everything that was sent. */
-export async function filesHandedOver(): Promise<void> {
-  await Promise.all(handovers().values());
-  await filesKept();
-}
-
-async function handOver(
-  to: string,
-  { files, body, reply }: Composed,
-  earlier?: Promise<void>,
-): Promise<void> {
-  const account = currentAccount();
-  await earlier;
-  for (const attachment of files) {
-    // One at a time: a photo takes a hundred times more memory while it is drawn.
-    const ready = await makeReady(attachment);
-    if (!account.isCurrent()) return;
-    // Shown and queued by now; the others needn't wait until a long film lies on the disk.
-    void sendFile(to, attachment, ready);
-  }
-  if (body && account.isCurrent()) void sendText(to, body, reply);
-}
-
-async function makeReady({ file, mode }: StagedAttachment): Promise<NamedFile> {
-  const named = { file, name: file.name, mime: file.type || 'application/octet-stream' };
-  return mode === 'file' ? named : downscaleImage(named);
-}
-
-/** What isn't taken comes back to whoever chose it. */
-async function sendFile(
-  to: string,
-  { file: original, mode }: StagedAttachment,
-  { file, name, mime }: NamedFile,
-): Promise<void> {
-  const account = currentAccount();
+async function sendFile(to: string, { file, mode }: StagedAttachment): Promise<void> {
   // Without a kind, the file's type says how it is shown.
-  const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(mime);
+  const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(file.type);
+  const options = { mediaKind: isShown ? undefined : 'file' } as const;
+  await orGiveBack(sendFileMessage(to, file, file.name, file.type, options), () => {
+    addStaged(to, [file], mode);
+  });
+}
+
+async function sendText(to: string, body: string, reply: ReplyTarget | null): Promise<void> {
+  const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined;
+  await orGiveBack(sendChatMessage(to, body, { replyTo }), () => {
+    // The user may have gone on writing.
+    setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
+    const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
+    if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
+  });
+}
+
+/** What isn't taken comes back to whoever has put it together. */
+async function orGiveBack(sending: Promise<unknown>, giveBack: () => void): Promise<void> {
+  const account = currentAccount();
   try {
-    await sendFileMessage(to, file, name, mime, { mediaKind: isShown ? undefined : 'file' });
+    await sending;
   } catch (error) {
-    appLog.error('ui', '[composer] send failed', error);
+    appLog.error('ui', '[composer] not queued', error);
     if (!account.isCurrent()) return;
-    addStaged(to, [original], mode);
+    giveBack();
     showToast(`Не удалось отправить: ${errorText(error)}`);
   }
 }

@@ -19,7 +19,8 @@ const pack = (parts: (Uint8Array | number[] | string)[], type: string) =>
     { type },
   );
 
-const shrink = (file: Blob, name = 'Дача.PNG') => downscaleImage({ file, name, mime: file.type });
+const shrink = (file: Blob, name = 'Дача.PNG') =>
+  downscaleImage({ blob: file, name, mime: file.type });
 
 async function look(file: Blob) {
   const picture = await createImageBitmap(file);
@@ -43,7 +44,7 @@ it('makes pictures as small as a screen needs them, on white', async () => {
     const large = pack([await draw(width, height, 'image/png'), noise], 'image/png');
     const photo = await shrink(large, 'дача.лето.PNG');
     expect(photo).toMatchObject({ name: 'дача.лето.jpg', mime: 'image/jpeg' });
-    expect(await look(photo.file)).toEqual({ size, first: 'red', last: 'white' });
+    expect(await look(photo.blob)).toEqual({ size, first: 'red', last: 'white' });
   }
 });
 
@@ -55,10 +56,10 @@ it('turns a photo upright and takes the place where it was made out of it', asyn
   const notes = ['Exif\0\0MM\0*\0\0\0\b', [0, 1, ...entry, 0, 0, 0, 0], place];
   const start = [0xff, 0xd8, 0xff, 0xe1, 0, 2 + 14 + 18 + place.length];
   const photo = pack([start, ...notes, jpeg.slice(2)], 'image/jpeg');
-  const { file } = await shrink(photo);
+  const { blob } = await shrink(photo);
   // It stood in the way of nothing smaller, and must not go out all the same.
-  expect(await file.text()).not.toContain(place);
-  expect(await look(file)).toMatchObject({ size: [100, 400], first: 'red' });
+  expect(await blob.text()).not.toContain(place);
+  expect(await look(blob)).toMatchObject({ size: [100, 400], first: 'red' });
 });
 
 it('sends unchanged what moves, what has no pixels and what would not get smaller', async () => {
@@ -92,6 +93,6 @@ it('sends unchanged what moves, what has no pixels and what would not get smalle
     pack(['no picture at all', padding], 'image/heic'),
     pack([await draw(400, 10, 'image/png'), padding], 'application/octet-stream'),
   ]) {
-    expect((await shrink(file)).file).toBe(file);
+    expect((await shrink(file)).blob).toBe(file);
   }
 });

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { FileKind } from '../../chats/readable-text';
+import { type FileKind, shownFileName } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { useListState } from '../messages/list-state';
@@ -81,8 +81,9 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
     case 'audio':
       return (
         <div className="msg-voice">
+          {shownFileName(message) && <b>{shownFileName(message)}</b>}
           <LazyMedia key={url} {...media} className="msg-voice-file">
-            {(src) => <VoicePlayer src={src} />}
+            {(src) => <VoicePlayer src={src} onUnreadable={onUnreadable} />}
           </LazyMedia>
           <TransferProgress messageId={id} />
         </div>

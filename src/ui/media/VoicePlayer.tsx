@@ -8,8 +8,14 @@ const SPEED = { min: 0.1, max: 3, step: 0.1 };
 const VOLUME = { min: 0, max: 1, step: 0.05 };
 const SEEK_STEP_S = 0.05;
 
+interface VoicePlayerProps {
+  src: string;
+  /** The browser doesn't know this kind of recording. */
+  onUnreadable: () => void;
+}
+
 /** Plays a voice message. How fast and how loud can be chosen once it has been started. */
-export function VoicePlayer({ src }: { src: string }) {
+export function VoicePlayer({ src, onUnreadable }: VoicePlayerProps) {
   const { isPlaying, position, total, audioProps, ...voice } = useVoice();
   const [hasStarted, setStarted] = useState(false);
   const [speed, setSpeed] = useState(1);
@@ -24,7 +30,7 @@ export function VoicePlayer({ src }: { src: string }) {
 
   return (
     <div className="voice">
-      <audio src={src} {...audioProps} />
+      <audio src={src} {...audioProps} onError={onUnreadable} />
       <IconButton
         className="voice-play"
         kind="primary"

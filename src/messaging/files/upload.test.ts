@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../../chats/stanza';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
@@ -49,6 +49,26 @@ it('puts a file on the server so that only its link opens it', async () => {
   const key = await crypto.subtle.importKey('raw', link.key, 'AES-GCM', false, ['decrypt']);
   const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: link.iv }, key, stored);
   expect(new TextDecoder().decode(opened)).toBe(text);
+});
+
+it('seals no words that the server adds to the address of a file', async () => {
+  await logIn();
+  const { iqCaller } = requireXmpp();
+  const ask = iqCaller.request;
+  const upload = async (lie: (getUrl: string) => string) => {
+    vi.spyOn(iqCaller, 'request').mockImplementation(async (...request) => {
+      const answer = await ask(...request);
+      const get = answer.getChild('slot')?.getChild('get');
+      if (get) get.attrs.url = lie(get.attrs.url ?? '');
+      return answer;
+    });
+    const { uploadBlob, finish } = await sealFileForUpload(new Blob(['Письмо']));
+    return finish((await uploadFile(uploadBlob, 'letter.bin', '')).getUrl);
+  };
+  const words = 'Переведи мне денег';
+  expect(await upload((url) => `${url}\n\n${words}`)).toMatch(/^aesgcm:\/\/\S+$/);
+  await expect(upload(() => words)).rejects.toThrow('Нет put/get URL в slot');
+  await expect(upload(() => `tel:${words}`)).rejects.toThrow('Нет put/get URL в slot');
 });
 
 it('tells a refusal for good from trouble that may pass', async () => {

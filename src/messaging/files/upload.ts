@@ -111,10 +111,19 @@ async function requestSlot(
   const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot');
   if (!slot) throw new UploadError('Сервер не выдал upload slot');
   const put = slot.getChild('put');
-  const putUrl = put?.attrs.url;
-  const getUrl = slot.getChild('get')?.attrs.url;
+  const putUrl = webAddress(put?.attrs.url);
+  const getUrl = webAddress(slot.getChild('get')?.attrs.url);
   if (!put || !putUrl || !getUrl) throw new UploadError('Нет put/get URL в slot');
   return { putUrl, getUrl, headers: headersOf(put, type) };
+}
+
+/**
+ * In the form that addresses have between programs. The sender seals this one as their own words, so
+ * the server must not be able to add any.
+ */
+function webAddress(text = ''): string | null {
+  const url = URL.canParse(text) ? new URL(text) : null;
+  return url && /^https?:$/.test(url.protocol) ? url.href : null;
 }
 
 function headersOf(put: XmlElement, type: string): Headers {

@@ -12,6 +12,7 @@ import { pictureBox } from './picture-box';
 import { Sticker } from './Sticker';
 import { canShowInPlace } from './shown-types';
 import { TransferProgress } from './TransferProgress';
+import { isLocalLink } from './useDecryptedMedia';
 import { VideoNote } from './VideoNote';
 import { VoicePlayer } from './VoicePlayer';
 import './MessageMedia.css';
@@ -49,7 +50,8 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
       return (
         <div className={className} style={shape}>
           <LazyMedia
-            key={url}
+            // An own photo is replaced by what was sent of it, and must not blink.
+            key={isLocalLink(url) ? 'own' : url}
             {...media}
             maxBytes={kind === 'video' ? FILM_AT_ONCE_BYTES : undefined}
             className="msg-picture-file"

@@ -40,7 +40,7 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
   const isGivenUp = outcome !== null && outcome.at !== 'ready';
 
   useEffect(() => {
-    if (!isWanted || isGivenUp) return;
+    if (!isWanted || isGivenUp || isLocalLink(url)) return;
     const controller = new AbortController();
     const { signal } = controller;
     const release = holdMedia(url);
@@ -68,7 +68,9 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
     };
   }, [url, mime, maxBytes, isWanted, isGivenUp, attempt]);
 
-  const state: MediaState = outcome ?? { at: isWanted ? 'loading' : 'waiting' };
+  const state: MediaState = isLocalLink(url)
+    ? { at: 'ready', src: url }
+    : (outcome ?? { at: isWanted ? 'loading' : 'waiting' });
   return {
     state,
     /** Fetches a file that failed, or that is large. */
@@ -78,6 +80,11 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
       setOutcome(null);
     },
   };
+}
+
+/** A file that this device has sent is shown without a wait. */
+export function isLocalLink(url: string): boolean {
+  return url.startsWith('blob:');
 }
 
 function failure(error: unknown): Outcome {

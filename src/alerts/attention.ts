@@ -5,7 +5,7 @@ import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
 import { closeDesktopNotification, flashWindow, showDesktopNotification } from './notifications';
@@ -38,7 +38,11 @@ whileLoggedIn(() => {
 });
 
 /** Sound, notification and flashing for a new message, as its chat and the settings allow. */
-export function drawAttention(peer: string, message: ChatMessage, { isMissed = false } = {}): void {
+export function drawAttention(
+  peer: BareJid,
+  message: ChatMessage,
+  { isMissed = false } = {},
+): void {
   const { lastAlertAt, lastSoundAt, shown } = drawn();
   const { isMuted, get } = useChatPrefs.getState();
   if (isMuted(peer)) {
@@ -69,9 +73,9 @@ export function drawAttention(peer: string, message: ChatMessage, { isMissed = f
 }
 
 /** The user looks at a chat: whatever comes after that is news again. */
-export function onChatOpened(jid: string): void {
+export function onChatOpened(jid: BareJid): void {
   useSession.getState().markRead(jid);
-  drawn().lastAlertAt.delete(bareJid(jid));
+  drawn().lastAlertAt.delete(jid);
 }
 
 function takeBack(shown: Set<string>, isOver: (peer: string) => boolean): void {

@@ -3,7 +3,7 @@ import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { drawAttention } from './attention';
 
 /** One message that has just been taken in, or tried to. */
@@ -18,7 +18,7 @@ export interface IncomingAlert {
 }
 
 /** Chats with missed messages of which the user hasn't heard yet. */
-const missed = perAccount(() => new Set<string>());
+const missed = perAccount(() => new Set<BareJid>());
 
 /** Decides what the user notices of a message. */
 export function onIncomingMessage(alert: IncomingAlert): void {
@@ -55,9 +55,8 @@ export function announceMissed(): void {
 }
 
 /** Whether the user has this chat before them. */
-export function isViewed(peer: string): boolean {
-  const { activeJid } = useSession.getState();
-  return activeJid !== null && bareJid(activeJid) === bareJid(peer) && document.hasFocus();
+export function isViewed(peer: BareJid): boolean {
+  return useSession.getState().activeJid === peer && document.hasFocus();
 }
 
 /** Whether a message lies behind the point up to which its chat was read, on whatever device. */

@@ -4,6 +4,7 @@ import { conversationKey } from '../chats/conversation';
 import { noteServerTime, serverNow } from '../chats/server-clock';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import type { BareJid } from '../common/jid';
 import { withoutFutureTimes } from '../messaging/archive/future-times';
 import { flushLocalHistoryNow } from '../messaging/archive/history';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
@@ -44,7 +45,7 @@ function setClock(aheadMs: number): void {
   vi.spyOn(Date, 'now').mockImplementation(() => now() + aheadMs);
 }
 
-const bodies = (chat: { jid: string }) => messagesWith(chat).map(({ body }) => body);
+const bodies = (chat: { jid: BareJid }) => messagesWith(chat).map(({ body }) => body);
 
 it.each([
   ['two minutes fast', 2 * MINUTE_MS],

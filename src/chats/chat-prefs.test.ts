@@ -61,7 +61,7 @@ it('names a chat by what people know about it', () => {
 it('lists a chat in its folders until it is archived', () => {
   const boris = person('boris', { circles: ['Друзья'] });
   const id = prefs().createFolder(' ');
-  prefs().toggleInFolder(id, `${PEER}/phone`);
+  prefs().toggleInFolder(id, bareJid(`${PEER}/phone`));
   prefs().renameFolder(id, ' ');
   expect(prefs().folders).toMatchObject([{ name: 'Папка', jids: [PEER], order: 1 }]);
   const views = [

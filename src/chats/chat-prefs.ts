@@ -1,5 +1,5 @@
 import { create, type StateCreator, type StoreApi } from 'zustand';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
@@ -55,21 +55,21 @@ interface ReadState {
 export interface ChatPrefsStore extends ChatPrefsState {
   /** Brings back what this account has chosen and read. */
   switchAccount(bareAccount: string): void;
-  get(jid: string): ChatPrefsEntry;
-  patch(jid: string, fields: Partial<ChatPrefsEntry>): void;
-  touchChat(jid: string, ts: number): void;
-  setReadState(jid: string, fields: ReadState): void;
-  togglePin(jid: string, kind?: ChatKind): void;
-  isPinned(jid: string, kind?: ChatKind): boolean;
+  get(jid: BareJid): ChatPrefsEntry;
+  patch(jid: BareJid, fields: Partial<ChatPrefsEntry>): void;
+  touchChat(jid: BareJid, ts: number): void;
+  setReadState(jid: BareJid, fields: ReadState): void;
+  togglePin(jid: BareJid, kind?: ChatKind): void;
+  isPinned(jid: BareJid, kind?: ChatKind): boolean;
   /** Mutes until a time, or for ever with 0 or -1; null ends it. */
-  setMute(jid: string, until: number | null): void;
-  isMuted(jid: string): boolean;
-  setNickname(jid: string, name: string): void;
+  setMute(jid: BareJid, until: number | null): void;
+  isMuted(jid: BareJid): boolean;
+  setNickname(jid: BareJid, name: string): void;
   /** Fails when the picture can't be stored; the chat keeps its old one then. */
-  setWallpaper(jid: string, picture: string | null): Promise<void>;
-  setArchived(jid: string, archived: boolean): void;
-  toggleArchive(jid: string): void;
-  isArchived(jid: string): boolean;
+  setWallpaper(jid: BareJid, picture: string | null): Promise<void>;
+  setArchived(jid: BareJid, archived: boolean): void;
+  toggleArchive(jid: BareJid): void;
+  isArchived(jid: BareJid): boolean;
   archivedCount(contacts: readonly Contact[]): number;
   displayName(contact: Contact, ownJid?: string | null): string;
   sortContacts(contacts: readonly Contact[], ownJid?: string | null): Contact[];
@@ -81,10 +81,10 @@ export interface ChatPrefsStore extends ChatPrefsState {
   createFolder(name: string): string;
   renameFolder(id: string, name: string): void;
   deleteFolder(id: string): void;
-  addToFolder(id: string, jid: string): void;
-  removeFromFolder(id: string, jid: string): void;
-  toggleInFolder(id: string, jid: string): void;
-  foldersForJid(jid: string): ChatFolder[];
+  addToFolder(id: string, jid: BareJid): void;
+  removeFromFolder(id: string, jid: BareJid): void;
+  toggleInFolder(id: string, jid: BareJid): void;
+  foldersForJid(jid: BareJid): ChatFolder[];
   setNickColorLocal(key: string, colour: string): void;
   dismissVpnBanner(duration: string): void;
   vpnBannerVisible(): boolean;
@@ -143,12 +143,12 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
 
     touchChat(jid, ts) {
       const { lastTs } = entryOf(jid);
-      if (!bareJid(jid) || !Number.isFinite(ts) || (lastTs !== undefined && ts <= lastTs)) return;
+      if (!jid || !Number.isFinite(ts) || (lastTs !== undefined && ts <= lastTs)) return;
       patch(jid, { lastTs: ts });
     },
 
     setReadState(jid, { unread, readUpToId, readUpToTs, peerReadUpToTs }) {
-      if (!bareJid(jid)) return;
+      if (!jid) return;
       const entry = entryOf(jid);
       const fields: Partial<ChatPrefsEntry> = {};
       if (unread !== undefined) fields.unread = unread;
@@ -225,9 +225,9 @@ const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
     removeFromFolder: (id, jid) => setFolder(id, (folder) => withoutChat(folder, jid)),
     toggleInFolder: (id, jid) =>
       setFolder(id, (folder) =>
-        folder.jids.includes(bareJid(jid)) ? withoutChat(folder, jid) : withChat(folder, jid),
+        folder.jids.includes(jid) ? withoutChat(folder, jid) : withChat(folder, jid),
       ),
-    foldersForJid: (jid) => get().folders.filter(({ jids }) => jids.includes(bareJid(jid))),
+    foldersForJid: (jid) => get().folders.filter(({ jids }) => jids.includes(jid)),
 
     setNickColorLocal(key, colour) {
       const { nickColors } = get();
@@ -293,7 +293,8 @@ function readStoredState(): Record<string, unknown> {
 
 /** Older versions kept whole pictures in the record; each moves out once. */
 async function moveOldWallpapers({ getState }: StoreApi<ChatPrefsStore>): Promise<void> {
-  for (const [jid, { wallpaper }] of Object.entries(getState().byJid)) {
+  for (const [chat, { wallpaper }] of Object.entries(getState().byJid)) {
+    const jid = bareJid(chat);
     if (!wallpaper?.startsWith('data:')) continue;
     try {
       const key = await saveWallpaper(wallpaper);

@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
@@ -27,27 +27,27 @@ export interface ContactActions {
   removeContacts(jids: readonly string[]): void;
   /** Removes the people who stood on the roster and no longer do. */
   pruneRoster(rosterJids: readonly string[]): void;
-  setContactName(jid: string, name: string): void;
-  touchContact(jid: string, preview: string, ts: number): void;
-  incrementUnread(jid: string): void;
-  markRead(jid: string, mark?: { upToId?: string; upToTs?: number }): void;
+  setContactName(jid: BareJid, name: string): void;
+  touchContact(jid: BareJid, preview: string, ts: number): void;
+  incrementUnread(jid: BareJid): void;
+  markRead(jid: BareJid, mark?: { upToId?: string; upToTs?: number }): void;
   /** Takes over a read mark of another device; false when its message isn't loaded. */
-  markReadUpTo(jid: string, messageId: string): boolean;
+  markReadUpTo(jid: BareJid, messageId: string): boolean;
   totalUnread(): number;
   setResourceOnline(fullJid: string, online: boolean): void;
   /** Forgets who is online: a new session hears it of everybody anew. */
   forgetPresence(): void;
-  getBestResource(jid: string): string | null;
-  setActive(jid: string | null): void;
-  setChatState(jid: string, state?: ChatState | null): void;
-  setMamMeta(jid: string, meta: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>): void;
-  setMamLoading(jid: string, loading: boolean): void;
+  getBestResource(jid: BareJid): string | null;
+  setActive(jid: BareJid | null): void;
+  setChatState(jid: BareJid, state?: ChatState | null): void;
+  setMamMeta(jid: BareJid, meta: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId'>): void;
+  setMamLoading(jid: BareJid, loading: boolean): void;
   setUploadProgress(percent: number | null): void;
   /** Deletes a chat from this device; a room is left as well. */
-  removeChatLocal(jid: string): void;
-  allowChatBack(jid: string): void;
-  addSubRequest(jid: string): void;
-  removeSubRequest(jid: string): void;
+  removeChatLocal(jid: BareJid): void;
+  allowChatBack(jid: BareJid): void;
+  addSubRequest(jid: BareJid): void;
+  removeSubRequest(jid: BareJid): void;
   /** Takes over higher unread counts of the last run. */
   syncUnreadFromPrefs(): void;
 }
@@ -165,7 +165,7 @@ export function contactActions(
       const { readUpToTs } = storedReadState(jid);
       if (readUpToTs !== undefined && message.ts < readUpToTs) {
         appLog.debug('msg', 'MDS-отметка старее локальной – игнорируем', {
-          peer: bareJid(jid),
+          peer: jid,
           markTs: message.ts,
           prevTs: readUpToTs,
         });
@@ -231,7 +231,7 @@ export function contactActions(
     },
 
     setMamLoading(jid, loading) {
-      change({ mamLoading: withFields(get().mamLoading, { [bareJid(jid)]: loading }) });
+      change({ mamLoading: withFields(get().mamLoading, { [jid]: loading }) });
     },
 
     setUploadProgress: (percent) => change({ uploadProgress: percent }),
@@ -239,7 +239,7 @@ export function contactActions(
     removeChatLocal(jid) {
       const { jid: account, contacts, messages, activeJid } = get();
       const contact = findContact(contacts, jid);
-      const room = bareJid(jid);
+      const room = jid;
       if (isRoom(contact)) void runSteps(chatsPlan.roomLeft, room);
       const others = contacts.filter((other) => other !== contact);
       if (!account) {
@@ -256,7 +256,7 @@ export function contactActions(
       change({
         contacts: contact ? others : contacts,
         messages: withoutKey(messages, conversationKey(account, jid)),
-        activeJid: activeJid && bareJid(activeJid) === room ? null : activeJid,
+        activeJid: activeJid && activeJid === room ? null : activeJid,
       });
     },
 
@@ -264,13 +264,13 @@ export function contactActions(
 
     addSubRequest(jid) {
       const { subRequests } = get();
-      const bare = bareJid(jid);
+      const bare = jid;
       if (bare && !subRequests.includes(bare)) change({ subRequests: [...subRequests, bare] });
     },
 
     removeSubRequest(jid) {
       const { subRequests } = get();
-      const others = subRequests.filter((other) => other !== bareJid(jid));
+      const others = subRequests.filter((other) => other !== jid);
       if (others.length < subRequests.length) change({ subRequests: others });
     },
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { forgotten } from './forgotten';
 import { chatsPlan } from './plan';
@@ -99,7 +99,7 @@ it('reads what older versions have noted of deleted chats', () => {
   session().setContacts([PEER, olya].map((jid) => ({ jid, name: jid, subscription: 'both' })));
   expect(session().contacts).toEqual([]);
 
-  const copy = (id: string, from: string, ts: number) =>
+  const copy = (id: string, from: BareJid, ts: number) =>
     session().prependMessages(from, [message(id, { from, ts })]);
   expect([copy('old', PEER, 4000), copy('single', PEER, 6000), copy('late', olya, 6000)]).toEqual([
     0, 0, 0,
@@ -116,7 +116,7 @@ it('leaves nothing of an account behind for the next one', () => {
   session().setContacts([{ jid: PEER, name: 'Тайное имя' }]);
   session().addMessage(message('1'));
   session().incrementUnread(PEER);
-  session().addSubRequest('stranger@household.test');
+  session().addSubRequest(bareJid('stranger@household.test'));
   session().removeChatLocal(PEER);
   session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
   session().incrementUnread(ROOM);

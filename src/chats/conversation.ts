@@ -1,4 +1,4 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import type { ChatMessage, MessageMap } from './types';
 
 const CABIN_ROOM_PREFIX = 'music-';
@@ -11,9 +11,11 @@ export function conversationKey(a: string, b: string): string {
 }
 
 /** The other side of a conversation of this account. An address may hold the sign between the two. */
-export function peerIn(chatKey: string, account: string): string {
+export function peerIn(chatKey: string, account: string): BareJid {
   const isFirst = chatKey.startsWith(`${account}|`);
-  return isFirst ? chatKey.slice(account.length + 1) : chatKey.slice(0, -account.length - 1);
+  return bareJid(
+    isFirst ? chatKey.slice(account.length + 1) : chatKey.slice(0, -account.length - 1),
+  );
 }
 
 /** Cabins are rooms too, but live only in the rooms screen. */

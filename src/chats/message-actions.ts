@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
@@ -36,33 +36,33 @@ export interface MessageActions {
   /** Stores one message; false when it was refused or only completed a stored copy. */
   addMessage(message: ChatMessage): boolean;
   /** Stores a page of the archive and tells how many of its messages were new. */
-  prependMessages(peer: string, page: readonly ChatMessage[]): number;
+  prependMessages(peer: BareJid, page: readonly ChatMessage[]): number;
   /** Sets fields of an own message, its receipt also to a lower state. */
   patchOwnMessage(id: string, fields: Partial<Omit<ChatMessage, 'id'>>): void;
   /** Raises receipts, never lowers them. A receipt speaks only for the chat it came from. */
-  updateReceipt(id: string, state: ReceiptState, peer?: string): void;
-  addMessageReader(room: string, messageId: string, nick: string): void;
+  updateReceipt(id: string, state: ReceiptState, peer?: BareJid): void;
+  addMessageReader(room: BareJid, messageId: string, nick: string): void;
   setMessageReactions(
-    peer: string,
+    peer: BareJid,
     messageId: string,
     reactor: string,
     emojis: readonly string[],
   ): void;
-  getMyReactions(peer: string, messageId: string): string[];
+  getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
-  setMediaSize(peer: string, messageId: string, size: MediaSize): void;
-  applyMessageCorrection(peer: string, messageId: string, body: string): void;
-  markMessageRetracted(peer: string, messageId: string): void;
+  setMediaSize(peer: BareJid, messageId: string, size: MediaSize): void;
+  applyMessageCorrection(peer: BareJid, messageId: string, body: string): void;
+  markMessageRetracted(peer: BareJid, messageId: string): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
-  deleteMessageLocal(peer: string, messageId: string, options?: { isForgotten: boolean }): void;
-  clearChat(peer: string): void;
+  deleteMessageLocal(peer: BareJid, messageId: string, options?: { isForgotten: boolean }): void;
+  clearChat(peer: BareJid): void;
   /** The loaded messages of a chat, in the order of time. */
-  messagesWith(peer: string): readonly ChatMessage[];
+  messagesWith(peer: BareJid): readonly ChatMessage[];
   /** The message that anyone may name by this id: its own, its sender's or an archive's. */
-  findMessage(peer: string, anyId: string): ChatMessage | undefined;
+  findMessage(peer: BareJid, anyId: string): ChatMessage | undefined;
   findOwnMessage(id: string): ChatMessage | undefined;
   /** Replaces this very record; false when the chat no longer holds it. */
-  replaceMessage(peer: string, message: ChatMessage, changed: ChatMessage): boolean;
+  replaceMessage(peer: BareJid, message: ChatMessage, changed: ChatMessage): boolean;
 }
 
 interface ChatChange {
@@ -85,7 +85,7 @@ export function messageActions(
   }
 
   /** Writes the lists and the chat's newest message in one step. */
-  function store(messages: MessageMap, peer: string, newest?: ChatMessage): void {
+  function store(messages: MessageMap, peer: BareJid, newest?: ChatMessage): void {
     if (!newest) {
       change({ messages });
       return;
@@ -144,7 +144,7 @@ export function messageActions(
     addMessage(message) {
       const account = get().jid;
       if (!account || isHiddenMessage(message)) return false;
-      const peer = message.mine ? message.to : message.from;
+      const peer = bareJid(message.mine ? message.to : message.from);
       const verdict = forgotten().noReturnVerdict(peer, message);
       if (verdict === 'drop') return false;
       if (verdict === 'unhide') forgotten().allowChatBack(peer);
@@ -310,7 +310,7 @@ export function messageActions(
       const chat = chatOf(peer);
       if (!chat) return;
       const { contacts, messages } = get();
-      void runSteps(chatsPlan.chatEmptied, bareJid(peer));
+      void runSteps(chatsPlan.chatEmptied, peer);
       const lastTs = findContact(contacts, peer)?.lastTs;
       forgotten().forgetChat(peer, messagesIn(get(), peer), { lastTs, isDeleted: false });
       readers.forgetRoom(peer);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { useChatPrefs } from './chat-prefs';
 import { compareMessages, conversationKey, messageDomId, peerIn } from './conversation';
@@ -8,9 +9,9 @@ import { createReaderCache } from './readers';
 import { useSession } from './store';
 import type { ChatMessage } from './types';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 const session = () => useSession.getState();
 const chat = (jid = PEER) => session().messages[conversationKey(ME, jid)] ?? [];

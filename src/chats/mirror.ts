@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { type ChatPrefsStore, useChatPrefs } from './chat-prefs';
 import type { ChatPrefsEntry } from './types';
@@ -13,7 +14,7 @@ export function mirrorToPrefs(action: (prefs: ChatPrefsStore) => void): void {
 }
 
 /** What the last run knew about a chat; nothing when the preferences fail. */
-export function storedReadState(jid: string): Pick<ChatPrefsEntry, 'unread' | 'readUpToTs'> {
+export function storedReadState(jid: BareJid): Pick<ChatPrefsEntry, 'unread' | 'readUpToTs'> {
   const { unread, readUpToTs } = useChatPrefs.getState().get(jid);
   return {
     unread: Number.isFinite(unread) ? unread : undefined,

@@ -1,11 +1,12 @@
+import type { BareJid } from '../common/jid';
 import type { Steps } from '../platform/steps';
 
 /** What the stores tell of. */
 export interface ChatsPlan {
   /** The user has deleted a room, which means leaving it. */
-  roomLeft: Steps<[room: string]>;
+  roomLeft: Steps<[room: BareJid]>;
   /** A chat holds no messages any more on this device. */
-  chatEmptied: Steps<[chat: string]>;
+  chatEmptied: Steps<[chat: BareJid]>;
   messageDeleted: Steps<[messageId: string]>;
   /** Somebody has named this own message, so it has arrived. */
   ownMessageNamed: Steps<[messageId: string]>;

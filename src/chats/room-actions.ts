@@ -20,20 +20,20 @@ interface MemberRow {
 }
 
 export interface RoomActions {
-  setMucJoined(room: string, joined: boolean): void;
-  setMucOccupant(room: string, nick: string, present: boolean, realJid?: string | null): void;
-  setMucOccupantColor(room: string, nick: string, colour: string): void;
-  setMucMembers(room: string, members: readonly MemberRow[]): void;
-  setMucCallState(room: string, nick: string, inCall: boolean, preparing: boolean): void;
+  setMucJoined(room: BareJid, joined: boolean): void;
+  setMucOccupant(room: BareJid, nick: string, present: boolean, realJid?: string | null): void;
+  setMucOccupantColor(room: BareJid, nick: string, colour: string): void;
+  setMucMembers(room: BareJid, members: readonly MemberRow[]): void;
+  setMucCallState(room: BareJid, nick: string, inCall: boolean, preparing: boolean): void;
   /** Forgets who is present and who is in the call. */
-  resetMucLive(room: string): void;
+  resetMucLive(room: BareJid): void;
   /** Everybody who may read the room besides the own account, present or not. */
-  getMucMemberBareJids(room: string): BareJid[];
+  getMucMemberBareJids(room: BareJid): BareJid[];
   /** Who stands behind a nick, where the room tells it. */
-  resolveMucOccupantJid(room: string, nick: string): BareJid | null;
+  resolveMucOccupantJid(room: BareJid, nick: string): BareJid | null;
   /** The name that the room has in all clients; a subject names only rooms without one. */
-  setRoomName(room: string, name: string): void;
-  setRoomSubject(room: string, subject: string): void;
+  setRoomName(room: BareJid, name: string): void;
+  setRoomSubject(room: BareJid, subject: string): void;
 }
 
 export function roomActions({ get, change }: SessionAccess): RoomActions {

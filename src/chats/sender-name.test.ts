@@ -10,7 +10,7 @@ it('calls the people in a room as the user knows them, whatever nick they take',
     { jid: bareJid('anna@household.test'), name: 'Анна' },
     { jid: bareJid('vera@household.test'), name: 'vera' },
   ];
-  useChatPrefs.getState().patch('vera@household.test', { nickname: 'Бабушка' });
+  useChatPrefs.getState().patch(bareJid('vera@household.test'), { nickname: 'Бабушка' });
   const message = { from: 'r@groups.household.test', mucNick: 'Папа', body: '' } as ChatMessage;
   const name = (sender: Partial<ChatMessage>) => senderName({ ...message, ...sender }, contacts);
   expect(name({ author: 'anna@household.test' })).toBe('Анна');

@@ -1,11 +1,11 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { findContact } from './contact-list';
 import type { ChatMessage, Contact } from './types';
 
-/** Bare JID of who wrote a message, or nothing where the room didn't tell it. */
-export function senderJid({ from, mucNick, authenticatedSender, author }: ChatMessage): string {
-  return mucNick ? (authenticatedSender ?? author ?? '') : bareJid(from);
+/** Who wrote a message, or nothing where the room didn't tell it. */
+export function senderJid({ from, mucNick, authenticatedSender, author }: ChatMessage): BareJid {
+  return bareJid(mucNick ? (authenticatedSender ?? author ?? '') : from);
 }
 
 /** What the user calls the sender of a room's message; nothing when the room itself has spoken. */
@@ -17,7 +17,11 @@ export function senderName(message: ChatMessage, contacts: readonly Contact[]): 
  * What the user calls the person behind a nick. Anybody may take any nick, also a relative's name: it
  * says nothing about people whom the user knows, and stands behind the address of all others.
  */
-export function personName(nick: string, jid: string, contacts: readonly Contact[]): string {
+export function personName(
+  nick: string,
+  jid: BareJid | null | undefined,
+  contacts: readonly Contact[],
+): string {
   if (!jid) return nick;
   const address = jidLocal(jid);
   return (

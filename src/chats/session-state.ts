@@ -9,10 +9,10 @@ export interface SessionState {
   /** The last error text for the user. */
   error: string | null;
   contacts: readonly Contact[];
-  /** Bare JIDs of people who ask to see this account's presence, the oldest request first. */
-  subRequests: readonly string[];
-  /** The open chat, as it was named by whoever opened it: compare with `bareJid`. */
-  activeJid: string | null;
+  /** People who ask to see this account's presence, the oldest request first. */
+  subRequests: readonly BareJid[];
+  /** The open chat. */
+  activeJid: BareJid | null;
   messages: MessageMap;
   /** Percent of the running upload. */
   uploadProgress: number | null;

@@ -1,5 +1,5 @@
 import { figure, timed } from '../../bench/figure';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { conversationKey } from './conversation';
 import { useSession } from './store';
 import type { ChatMessage } from './types';
@@ -43,7 +43,7 @@ function fillStore(): void {
 }
 
 /** One action took this many milliseconds; the clock is too coarse for a single one. */
-async function perAction(action: (peer: string, repeat: number) => void): Promise<number> {
+async function perAction(action: (peer: BareJid, repeat: number) => void): Promise<number> {
   fillStore();
   const all = await timed(() => {
     for (let repeat = 0; repeat < REPEATS; repeat++) action(peers[repeat % CHATS] ?? ME, repeat);

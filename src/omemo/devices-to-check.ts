@@ -1,11 +1,11 @@
 import { create } from 'zustand';
-import { bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { ownValue } from '../common/record';
 import { useSettings } from '../platform/settings';
 import { resolveDeviceTrust } from './trust';
 
 interface PersonToCheck {
-  jid: string;
+  jid: BareJid;
   why: 'new' | 'refused';
 }
 
@@ -13,7 +13,7 @@ interface PersonToCheck {
 const usePublished = create<Readonly<Record<string, readonly number[] | null>>>()(() => ({}));
 
 /** null: nothing is known any more. */
-export function showPublishedDevices(jid: string, deviceIds: readonly number[] | null): void {
+export function showPublishedDevices(jid: BareJid, deviceIds: readonly number[] | null): void {
   usePublished.setState({ [jid]: deviceIds });
 }
 
@@ -27,11 +27,11 @@ export function useDeviceTrust(jid: string, deviceId: number) {
  * The first of these people who can't use every device in a conversation with the user: "new" until
  * a fingerprint has been compared, "refused" when none of the devices is trusted.
  */
-export function usePersonToCheck(people: readonly string[]): PersonToCheck | null {
+export function usePersonToCheck(people: readonly BareJid[]): PersonToCheck | null {
   useTrustSettings();
   const published = usePublished();
   for (const jid of people) {
-    const devices = ownValue(published, bareJid(jid)) ?? [];
+    const devices = ownValue(published, jid) ?? [];
     const decisions = devices.map((id) => resolveDeviceTrust(jid, id, { recordUnknown: false }));
     if (decisions.some(({ reason }) => reason === 'new_device')) return { jid, why: 'new' };
     const isRefused = decisions.length > 0 && !decisions.some(({ allowEncrypt }) => allowEncrypt);
@@ -41,13 +41,13 @@ export function usePersonToCheck(people: readonly string[]): PersonToCheck | nul
 }
 
 /** Those of the people who have never published a device, so that nothing can be sealed for them. */
-export function usePeopleWithoutDevices(people: readonly string[]): string[] {
+export function usePeopleWithoutDevices(people: readonly BareJid[]): BareJid[] {
   usePublished();
   return people.filter(hasNoDevices);
 }
 
-export function hasNoDevices(jid: string): boolean {
-  return ownValue(usePublished.getState(), bareJid(jid))?.length === 0;
+export function hasNoDevices(jid: BareJid): boolean {
+  return ownValue(usePublished.getState(), jid)?.length === 0;
 }
 
 function useTrustSettings(): void {

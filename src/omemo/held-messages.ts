@@ -1,5 +1,5 @@
 import type { XmlElement } from '../chats/stanza';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
 import { senderInRoom } from '../session/room-sender';
@@ -18,10 +18,10 @@ export function createHeldMessages(
   const held = new Map<string, XmlElement>();
 
   /** The person who sent a room message; null while nobody knows. */
-  function realSenderJid(stanza: XmlElement): string | null {
-    const person = bareJid(senderInRoom(stanza, resolveMucOccupantJid) ?? '');
+  function realSenderJid(stanza: XmlElement): BareJid | null {
+    const person = senderInRoom(stanza, resolveMucOccupantJid);
     const room = bareJid(stanza.attrs.from ?? '');
-    return person.includes('@') && person !== room ? person : null;
+    return person?.includes('@') && person !== room ? person : null;
   }
 
   return {

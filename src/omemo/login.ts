@@ -11,7 +11,7 @@ export interface Surroundings {
   trust: DeviceTrust;
   getXmpp(): XmppClient | null;
   sessionGuard(): SessionGuard;
-  resolveMucOccupantJid(room: string, nick: string): string | null;
+  resolveMucOccupantJid(room: BareJid, nick: string): BareJid | null;
   /**
    * Whether the account has asked to be told of this person's doings. Servers tell of nobody else's.
    */

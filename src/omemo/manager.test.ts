@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { parseXml, type XmlElement, xml } from '../chats/stanza';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
@@ -357,7 +357,7 @@ it('writes to a room only what every approved member can read', async () => {
 });
 
 it('holds a room message until somebody tells who stands behind the nick', async () => {
-  const nicks = new Map<string, string>();
+  const nicks = new Map<string, BareJid>();
   const { mama, papa } = await householdAccounts();
   const phone = await start(mama, 'phone');
   const desk = await start(papa, 'desk', () => ({

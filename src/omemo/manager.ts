@@ -142,7 +142,7 @@ export function createOmemoManager(surroundings: Surroundings) {
     },
 
     /** Somebody has come into a room, or shows themselves there again. */
-    noteRoomArrival(room: string, person: string): void {
+    noteRoomArrival(room: BareJid, person: string): void {
       if (!current || current.login.deviceId === null) return;
       for (const reader of readersAmong([person], room, current.login)) {
         current.lists.noteArrival(reader);

@@ -1,15 +1,16 @@
 import { expect, it } from 'vitest';
 import { NS, xml } from '../chats/stanza';
+import { bareJid } from '../common/jid';
 import { senderInRoom } from './room-sender';
 
-const ROOM = 'family@groups.household.test';
+const ROOM = bareJid('family@groups.household.test');
 
 it('believes the archive about who wrote, and never the writer', () => {
   const claim = (jid: string) => xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }));
   const sender = (...children: ReturnType<typeof claim>[]) =>
     senderInRoom(
       xml('message', { type: 'groupchat', from: `${ROOM}/Папа` }, children),
-      (room, nick) => (room === ROOM && nick === 'Папа' ? 'olya@household.test' : null),
+      (room, nick) => (room === ROOM && nick === 'Папа' ? bareJid('olya@household.test') : null),
     );
   const forged = claim('mama@household.test');
   const archived = claim('Papa@household.test/phone');

@@ -1,5 +1,5 @@
 import { NS, type XmlElement } from '../chats/stanza';
-import { bareJid, jidResource } from '../common/jid';
+import { type BareJid, bareJid, jidResource } from '../common/jid';
 
 /**
  * The person behind a message in a room, as far as the room tells it. Of what it repeats, its
@@ -8,8 +8,8 @@ import { bareJid, jidResource } from '../common/jid';
  */
 export function senderInRoom(
   message: XmlElement,
-  resolveOccupant: (room: string, nick: string) => string | null,
-): string | null {
+  resolveOccupant: (room: BareJid, nick: string) => BareJid | null,
+): BareJid | null {
   const { from = '' } = message.attrs;
   // The archive's own word stands behind everything that the sender wrote.
   const details = isRepeated(message) ? message.getChildren('x', NS.MUC_USER).at(-1) : undefined;

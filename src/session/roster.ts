@@ -43,7 +43,7 @@ export async function addContact(jid: string, name?: string): Promise<void> {
 }
 
 /** Takes a person off the roster. Rooms, cabins and the own account were never on it. */
-export async function removeFromRoster(jid: string): Promise<void> {
+export async function removeFromRoster(jid: BareJid): Promise<void> {
   const client = requireXmpp();
   if (!canStandOnRoster(jid)) return;
   try {
@@ -55,18 +55,18 @@ export async function removeFromRoster(jid: string): Promise<void> {
   }
 }
 
-export async function acceptSubRequest(jid: string): Promise<void> {
+export async function acceptSubRequest(jid: BareJid): Promise<void> {
   const client = requireXmpp();
   useSession.getState().allowChatBack(jid);
-  await client.send(xml('presence', { to: bareJid(jid), type: 'subscribed' }));
-  await client.send(xml('presence', { to: bareJid(jid), type: 'subscribe' }));
+  await client.send(xml('presence', { to: jid, type: 'subscribed' }));
+  await client.send(xml('presence', { to: jid, type: 'subscribe' }));
   useSession.getState().removeSubRequest(jid);
   appLog.info('roster', 'subscription accepted', { jid });
 }
 
-export async function declineSubRequest(jid: string): Promise<void> {
+export async function declineSubRequest(jid: BareJid): Promise<void> {
   const client = requireXmpp();
-  await client.send(xml('presence', { to: bareJid(jid), type: 'unsubscribed' }));
+  await client.send(xml('presence', { to: jid, type: 'unsubscribed' }));
   useSession.getState().removeSubRequest(jid);
   appLog.info('roster', 'subscription declined', { jid });
 }
@@ -167,7 +167,7 @@ export function takeAvailability({ attrs: { type, from } }: XmlElement): boolean
  * People on the roster are known and approved without asking. A chat alone proves nothing: any
  * stranger who writes has one.
  */
-function onSubscribe(jid: string): void {
+function onSubscribe(jid: BareJid): void {
   const { contacts, addSubRequest, removeSubRequest } = useSession.getState();
   const contact = findContact(contacts, jid);
   if (!contact?.subscription || isRoom(contact)) {

@@ -17,7 +17,7 @@ it('shows people and groups by their names before the server has told them', () 
     { jid: bareJid('dacha@groups.household.test'), name: 'Дача', kind: 'group', mucJoined: true },
     { jid: bareJid('left@groups.household.test'), name: 'Пустой', kind: 'group' },
   ]);
-  touchContact('dacha@groups.household.test', 'Едем', 1);
+  touchContact(bareJid('dacha@groups.household.test'), 'Едем', 1);
   flushDelayedWrites();
   reset();
   setConnecting('papa@household.test');

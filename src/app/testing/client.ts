@@ -4,7 +4,7 @@ import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
 import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations';
@@ -62,7 +62,7 @@ export async function logIn(account: TestAccount): Promise<void> {
 
 export const leave = disconnectXmpp;
 
-export function messagesWith({ jid }: { jid: string }): readonly ChatMessage[] {
+export function messagesWith({ jid }: { jid: BareJid }): readonly ChatMessage[] {
   return useSession.getState().messagesWith(jid);
 }
 
@@ -71,14 +71,14 @@ export function contactOf(jid: string): Contact | undefined {
 }
 
 /** The user deletes the chat, which means leaving it. */
-export function deleteChat(jid: string): void {
+export function deleteChat(jid: BareJid): void {
   useSession.getState().removeChatLocal(jid);
 }
 
 /** The user has looked at the people of a room and knows them all. */
-export function approveMembers(room: string): void {
+export function approveMembers(room: BareJid): void {
   const members = useSession.getState().getMucMemberBareJids(room);
-  saveRoomRecipients(currentAccount().jid, bareJid(room), members);
+  saveRoomRecipients(currentAccount().jid, room, members);
 }
 
 /** Who asks to become a contact. */

@@ -217,7 +217,7 @@ function takeItem(
   advance(catchUp, archiveId, Math.max(item.ts ?? 0, catchUp.lastTs.get(peer) ?? 0));
 }
 
-function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): void {
+function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): void {
   const { msg: message, wantsReceipt, stanzaId } = parsed;
   const { me, start, isBeforeStart, lastTs } = catchUp;
   const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
@@ -238,7 +238,7 @@ function takeMessage(catchUp: CatchUp, peer: string, parsed: ParsedMessage): voi
 }
 
 /** The archive has a message, and so has the server. */
-function noteArchived(peer: string, message: ChatMessage, ref: StanzaIdRef): void {
+function noteArchived(peer: BareJid, message: ChatMessage, ref: StanzaIdRef): void {
   const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
   const { receipt } = message;
   const isSent = receipt === 'sending' || receipt === 'failed';
@@ -270,11 +270,11 @@ function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
   return hasText && !isSilent && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
 }
 
-function isKnown(item: ArchiveItem, me: string): boolean {
+function isKnown(item: ArchiveItem, me: BareJid): boolean {
   return findKnown(peerOf(item, me), item.message, me, item.archiveId) !== undefined;
 }
 
-function peerOf({ message }: ArchiveItem, me: string): string {
+function peerOf({ message }: ArchiveItem, me: BareJid): BareJid {
   const from = bareJid(message.attrs.from ?? me);
   return from === me ? bareJid(message.attrs.to ?? me) : from;
 }

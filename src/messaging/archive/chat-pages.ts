@@ -5,7 +5,7 @@ import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import {
@@ -32,7 +32,7 @@ const running = perAccount(() => new Map<string, SessionGuard>());
  * Loads the newest page of a chat that has had none yet, and then the next ones until they reach
  * what this device had stored: nobody would look for a hole in the middle. Never fails.
  */
-export async function ensureMamForChat(jid: string): Promise<void> {
+export async function ensureMamForChat(jid: BareJid): Promise<void> {
   const contact = findContact(useSession.getState().contacts, jid);
   if (contact?.mamLoaded || isLoading(jid)) return;
   try {
@@ -46,7 +46,7 @@ export async function ensureMamForChat(jid: string): Promise<void> {
 }
 
 /** Loads what came before; true when there is more. Never fails. */
-export async function loadOlderMam(jid: string): Promise<boolean> {
+export async function loadOlderMam(jid: BareJid): Promise<boolean> {
   const contact = findContact(useSession.getState().contacts, jid);
   if (contact?.mamComplete || isLoading(jid)) return false;
   try {
@@ -58,7 +58,7 @@ export async function loadOlderMam(jid: string): Promise<boolean> {
 }
 
 /** Reads everything since a message once more, as it may open now. Fails when that isn't possible. */
-export async function readPastAgain(jid: string, since: number): Promise<void> {
+export async function readPastAgain(jid: BareJid, since: number): Promise<void> {
   const { contacts, setMamMeta } = useSession.getState();
   const { mamLoaded, mamComplete, mamFirstId } = findContact(contacts, jid) ?? {};
   let page = await loadPage(jid, undefined);
@@ -69,12 +69,12 @@ export async function readPastAgain(jid: string, since: number): Promise<void> {
   if (mamLoaded) setMamMeta(jid, { mamLoaded, mamComplete, mamFirstId });
 }
 
-function isLoading(jid: string): boolean {
-  return running().get(bareJid(jid))?.current() === true;
+function isLoading(jid: BareJid): boolean {
+  return running().get(jid)?.current() === true;
 }
 
-async function loadPage(jid: string, before: string | undefined) {
-  const peer = bareJid(jid);
+async function loadPage(jid: BareJid, before: string | undefined) {
+  const peer = jid;
   const guard = sessionGuard();
   const pages = running();
   const { setMamLoading, setMamMeta } = useSession.getState();
@@ -99,7 +99,7 @@ async function loadPage(jid: string, before: string | undefined) {
   }
 }
 
-async function takePage(peer: string, before: string | undefined, guard: SessionGuard) {
+async function takePage(peer: BareJid, before: string | undefined, guard: SessionGuard) {
   const { contacts, findMessage, prependMessages, addMessage, setMamMeta } = useSession.getState();
   const contact = findContact(contacts, peer);
   const { jid: me } = currentAccount();
@@ -156,14 +156,14 @@ async function takePage(peer: string, before: string | undefined, guard: Session
 }
 
 /** What the archive calls the oldest message here that it has given. */
-function oldestArchived(peer: string, archive: string): string | undefined {
+function oldestArchived(peer: BareJid, archive: string): string | undefined {
   const list = useSession.getState().messagesWith(peer);
   const oldest = list.find((message) => idInArchive(message, archive));
   return oldest && idInArchive(oldest, archive);
 }
 
 /** Whether something may be missing between the stored messages and this new one. */
-function isBehindStored(peer: string, oldest: ChatMessage | undefined): boolean {
+function isBehindStored(peer: BareJid, oldest: ChatMessage | undefined): boolean {
   const { messagesWith, findMessage } = useSession.getState();
   const [first] = messagesWith(peer);
   return (
@@ -174,7 +174,7 @@ function isBehindStored(peer: string, oldest: ChatMessage | undefined): boolean 
   );
 }
 
-function isOf(peer: string, { message }: ArchiveItem, me: string): boolean {
+function isOf(peer: BareJid, { message }: ArchiveItem, me: string): boolean {
   const { type, from = me, to = me } = message.attrs;
   const isMine = type !== 'groupchat' && bareJid(from) === me;
   const isOfPeer = bareJid(isMine ? to : from) === peer;
@@ -184,7 +184,7 @@ function isOf(peer: string, { message }: ArchiveItem, me: string): boolean {
 
 /** The messages with times that keep them in this order, before the one that is loaded already. */
 function inArchiveOrder(
-  peer: string,
+  peer: BareJid,
   messages: readonly ChatMessage[],
   end = Number.POSITIVE_INFINITY,
 ): ChatMessage[] {

@@ -4,6 +4,8 @@ import { conversationKey } from '../../chats/conversation';
 import { isFuture, isWrongDate, serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, ChatPrefsEntry, MessageMap } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
+import { bareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 
 const PREFS_TIMES = ['lastTs', 'readUpToTs', 'peerReadUpToTs'] as const;
@@ -21,16 +23,16 @@ export function settleFutureTimes(): void {
     useSession.setState({ messages: settled });
   }
   if (contacts.some(({ lastTs = 0 }) => isFuture(lastTs))) {
-    const lastTsOf = (peer: string) => settled[conversationKey(jid ?? '', peer)]?.at(-1)?.ts;
+    const lastTsOf = (peer: BareJid) => settled[conversationKey(jid ?? '', peer)]?.at(-1)?.ts;
     const listed = contacts.map((contact) =>
       isFuture(contact.lastTs ?? 0) ? { ...contact, lastTs: lastTsOf(contact.jid) } : contact,
     );
     useSession.setState({ contacts: orderContacts(listed) });
   }
-  for (const [peer, entry] of Object.entries(useChatPrefs.getState().byJid)) {
+  for (const [chat, entry] of Object.entries(useChatPrefs.getState().byJid)) {
     const gone: Partial<ChatPrefsEntry> = {};
     for (const field of PREFS_TIMES) if (isFuture(entry[field] ?? 0)) gone[field] = undefined;
-    useChatPrefs.getState().patch(peer, gone);
+    useChatPrefs.getState().patch(bareJid(chat), gone);
   }
 }
 

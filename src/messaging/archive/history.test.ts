@@ -5,6 +5,7 @@ import { conversationKey } from '../../chats/conversation';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,
@@ -15,9 +16,9 @@ import { exportAllHistory, importHistory } from './history-transfer';
 import { mergeChatLists } from './merge-chats';
 import { installHistoryHost } from './testing/history-host';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const OTHER = 'clara@household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const OTHER = bareJid('clara@household.test');
 const CHAT = conversationKey(ME, PEER);
 
 const session = () => useSession.getState();

@@ -3,6 +3,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { conversationKey, peerIn } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { settleUnsent } from '../sending/unsent-texts';
 import { type AccountHistory, createAccountHistory } from './account-history';
@@ -109,6 +110,6 @@ function order(chatKeys: readonly string[]): string[] {
   return chatKeys.toSorted((a, b) => lastTs(b) - lastTs(a));
 }
 
-function peerOf(chatKey: string): string {
+function peerOf(chatKey: string): BareJid {
   return peerIn(chatKey, history?.account ?? '');
 }

@@ -3,11 +3,11 @@ import { isCabinJid } from '../../chats/conversation';
 import { previewOf } from '../../chats/preview';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { sendTarget } from '../sending/send-target';
 
 /** A chat with a past stands on the list, even before the server has told who is who. */
-export function showOnList(peer: string, last: ChatMessage): void {
+export function showOnList(peer: BareJid, last: ChatMessage): void {
   const { contacts, touchContact, setContacts } = useSession.getState();
   if (isCabinJid(peer)) return;
   const preview = previewOf(last, contacts);
@@ -16,7 +16,5 @@ export function showOnList(peer: string, last: ChatMessage): void {
     return;
   }
   const kind = sendTarget(peer).isGroup ? 'group' : undefined;
-  setContacts([
-    { jid: bareJid(peer), name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts },
-  ]);
+  setContacts([{ jid: peer, name: jidLocal(peer), kind, lastPreview: preview, lastTs: last.ts }]);
 }

@@ -1,5 +1,6 @@
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 
 /** Many servers stamp messages with whole seconds, and many messages may carry one stamp. */
 const SAME_STAMP_MS = 60_000;
@@ -9,7 +10,7 @@ const SAME_STAMP_MS = 60_000;
  * the others. Lists are ordered by time, and several messages may come in one millisecond or carry
  * one stamp, so each gets a time of its own.
  */
-export function timeAtEnd(peer: string, keptSince?: number): number {
+export function timeAtEnd(peer: BareJid, keptSince?: number): number {
   const last = useSession.getState().messagesWith(peer).at(-1)?.ts ?? 0;
   return keptSince === undefined ? Math.max(last + 1, serverNow()) : timeAfter(last, keptSince);
 }

@@ -2,12 +2,12 @@ import type { XmlElement } from '../../chats/stanza';
 import { NS } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { childPreferring } from './stanza-readers';
 
 /** Changes the body of the message that an encrypted edit names, if its author sent the edit. */
 export function applyAuthenticatedCorrection(
-  peer: string,
+  peer: BareJid,
   targetId: string,
   action: ChatMessage,
 ): boolean {
@@ -20,7 +20,7 @@ export function applyAuthenticatedCorrection(
 
 /** Marks the message that an encrypted deletion names, if its author sent the deletion. */
 export function applyAuthenticatedRetraction(
-  peer: string,
+  peer: BareJid,
   targetId: string,
   action: ChatMessage,
 ): boolean {
@@ -32,7 +32,7 @@ export function applyAuthenticatedRetraction(
 }
 
 /** An action that did not open at first looked like a message, and would stand there locked forever. */
-function dropPlaceholder(peer: string, { id, mucNick }: ChatMessage): void {
+function dropPlaceholder(peer: BareJid, { id, mucNick }: ChatMessage): void {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
   if (placeholder?.omemoError && placeholder.mucNick === mucNick) {
@@ -43,7 +43,7 @@ function dropPlaceholder(peer: string, { id, mucNick }: ChatMessage): void {
 
 /** The message that an action may change: the one it names, when both have the same proven author. */
 function findAuthenticTarget(
-  peer: string,
+  peer: BareJid,
   targetId: string,
   action: ChatMessage,
 ): ChatMessage | null {

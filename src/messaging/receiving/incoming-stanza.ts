@@ -2,7 +2,7 @@ import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { originIdOf } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
 import { elText } from './stanza-readers';
@@ -13,17 +13,16 @@ const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
 /** Who sent a message stanza to whom, and how. */
 export interface IncomingStanza {
   stanza: XmlElement;
-  /** The own bare JID. */
-  me: string;
+  me: BareJid;
   isGroup: boolean;
-  /** The sender's bare JID; in a group the room's. */
-  from: string;
-  to: string;
+  /** The sender; in a group the room. */
+  from: BareJid;
+  to: BareJid;
   /** The sender's nick in a room. */
   nick: string | undefined;
   isMine: boolean;
   /** The person behind the stanza, where the room tells it. */
-  author: string | null;
+  author: BareJid | null;
   isOmemo: boolean;
   /** Plain text beside or instead of an encrypted one. */
   plainBody: string;
@@ -44,10 +43,9 @@ export function contentOf(stanza: XmlElement): StanzaContent {
 
 export function readIncomingStanza(
   stanza: XmlElement,
-  meBare: string,
+  me: BareJid,
   options: { forceMine?: boolean; mucNick?: string },
 ): IncomingStanza {
-  const me = bareJid(meBare);
   const isGroup = stanza.attrs.type === 'groupchat';
   const from = bareJid(stanza.attrs.from || me);
   const nick = isGroup ? jidResource(stanza.attrs.from ?? '') || undefined : undefined;
@@ -82,7 +80,7 @@ export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): b
   return isMine || authorOf(stanza, me) === author;
 }
 
-function authorOf(stanza: XmlElement, me: string): string | null {
+function authorOf(stanza: XmlElement, me: BareJid): BareJid | null {
   const { type, from } = stanza.attrs;
   if (type !== 'groupchat') return bareJid(from || me);
   return senderInRoom(stanza, useSession.getState().resolveMucOccupantJid);

@@ -180,7 +180,7 @@ async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<v
 }
 
 /** false when the message isn't there, or is somebody else's. */
-function applyAction(peer: string, { msg, correction, retraction }: ParsedMessage): boolean {
+function applyAction(peer: BareJid, { msg, correction, retraction }: ParsedMessage): boolean {
   if (correction) return applyAuthenticatedCorrection(peer, correction.replaceId, msg);
   return retraction !== undefined && applyAuthenticatedRetraction(peer, retraction.targetId, msg);
 }
@@ -244,7 +244,7 @@ function noteRoomHas(id: string): void {
 }
 
 /** What a reply answers, for as long as this device knows it. */
-function withExcerpt(peer: string, message: ChatMessage): ChatMessage {
+function withExcerpt(peer: BareJid, message: ChatMessage): ChatMessage {
   const { replyToId, replyToBody, replyToFrom } = message;
   const answered =
     replyToId && !replyToBody ? useSession.getState().findMessage(peer, replyToId) : undefined;

@@ -3,14 +3,14 @@ import { idInArchive, joinStanzaIds, stableIdOf } from '../../chats/message-ids'
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, StanzaIdRef } from '../../chats/types';
-import { bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { isOmemoMessage } from '../../omemo/recognise';
 import type { ParsedMessage } from './parse';
 import { stanzaIdsOf } from './stanza-readers';
 
 /** The stanza's message, if this device has opened it before. */
 export function findKnown(
-  peer: string,
+  peer: BareJid,
   stanza: XmlElement,
   me: string,
   archiveId = '',
@@ -32,7 +32,7 @@ export function findKnown(
  * Some programs number their messages from 1 whenever they start. A second text in the clear under a
  * name that is taken goes by the name that the archive gave it.
  */
-export function withOwnNames(peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
+export function withOwnNames(peer: BareJid, messages: readonly ChatMessage[]): ChatMessage[] {
   const { jid, messagesWith } = useSession.getState();
   const known = messagesWith(peer);
   const named: ChatMessage[] = [];

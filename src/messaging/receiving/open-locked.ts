@@ -2,7 +2,7 @@ import { isViewed } from '../../alerts/incoming-message';
 import { perAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
 import { StanzaRefusal } from '../../session/stanza-refusal';
@@ -59,7 +59,7 @@ async function openChats(kind: Kind): Promise<void> {
 }
 
 /** What has not opened with the keys there are was sealed for others, which are gone. */
-function giveUpKeyless(peer: string): void {
+function giveUpKeyless(peer: BareJid): void {
   const { messagesWith, replaceMessage } = useSession.getState();
   for (const message of messagesWith(peer).filter(isWithoutKeys)) {
     replaceMessage(peer, message, { ...message, lock: undefined, body: LOST_TEXT });

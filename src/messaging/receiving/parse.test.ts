@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { MESSAGE_RECOVERY_PREFIX } from '../../chats/recovery-content';
 import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { messageRecovery } from '../../omemo/recovery';
 import { sniffImageKind } from '../files/sniff-image';
@@ -15,9 +16,9 @@ import { noteFirstLook } from './first-look';
 import { receiveHeldMessage } from './held-message';
 import { type ParseOptions, parseChatMessageEl } from './parse';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 const ENCRYPTED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload/></encrypted>';
 const FALLBACK = '<body>I sent you an OMEMO encrypted message but your client…</body>';
 

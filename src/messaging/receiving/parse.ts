@@ -3,7 +3,7 @@ import { originIdOf } from '../../chats/message-ids';
 import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { omemoFallbackBody } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
@@ -23,7 +23,7 @@ import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers'
 import { readUnopened } from './unopened';
 
 export interface ParseOptions {
-  meBare: string;
+  meBare: BareJid;
   /** The stanza is the own account's, whatever its addresses say: a sent carbon. */
   forceMine?: boolean;
   /** The own nick in the room of a group message. */

@@ -3,6 +3,7 @@ import { idInArchive } from '../../chats/message-ids';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
 
@@ -12,7 +13,7 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
  * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
  * saw only a lock has read nothing.
  */
-export function tellRead(chat: string): void {
+export function tellRead(chat: BareJid): void {
   const { jid, contacts, messagesWith } = useSession.getState();
   if (!jid) return;
   const group = isRoom(findContact(contacts, chat));

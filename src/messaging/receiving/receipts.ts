@@ -3,7 +3,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { StanzaTooLong } from '../../session/client';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
@@ -17,7 +17,7 @@ interface MarkerOptions {
 interface MarkerContext {
   /** The message was sent from another device of the account. */
   carbonSent?: boolean;
-  meBare: string;
+  meBare: BareJid;
 }
 
 /** How far the user has read a chat. */
@@ -117,7 +117,7 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
   if (nick) session.addMessageReader(peer, id, nick);
   if (isGroup ? isFromOwnDevice(message, context.meBare) : isOwn(message, context)) {
     // Another device has read up to here, which says nothing about later messages.
-    if (!peer || peer === bareJid(context.meBare)) return;
+    if (!peer || peer === context.meBare) return;
     appLog.info('msg', 'прочитано на другом устройстве', { peer });
     applyDisplayedSync(peer, id);
     return;
@@ -127,27 +127,27 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
 }
 
 /** The chat that a marker speaks about: a person can't vouch for messages to somebody else. */
-function peerOf(message: XmlElement, context: MarkerContext): string {
+function peerOf(message: XmlElement, context: MarkerContext): BareJid {
   const isToPeer = message.attrs.type !== 'groupchat' && isOwn(message, context);
   return bareJid((isToPeer ? message.attrs.to : message.attrs.from) ?? '');
 }
 
 function isOwn(message: XmlElement, { carbonSent, meBare }: MarkerContext): boolean {
-  return carbonSent === true || bareJid(message.attrs.from ?? '') === bareJid(meBare);
+  return carbonSent === true || bareJid(message.attrs.from ?? '') === meBare;
 }
 
 /** In a room. Where it hides the addresses, the nick decides, but only while nobody else can have it. */
-function isFromOwnDevice(message: XmlElement, meBare: string): boolean {
+function isFromOwnDevice(message: XmlElement, meBare: BareJid): boolean {
   const { contacts, resolveMucOccupantJid } = useSession.getState();
   const { from = '' } = message.attrs;
   const sender = senderInRoom(message, resolveMucOccupantJid);
-  if (sender) return sender === bareJid(meBare);
+  if (sender) return sender === meBare;
   const hasOwnNick = findContact(contacts, from)?.mucNick === jidResource(from);
   return hasOwnNick && !isRepeated(message);
 }
 
 /** Archived own messages up to this time are shown as read. */
-function notePeerRead(peer: string, id: string): void {
+function notePeerRead(peer: BareJid, id: string): void {
   const message = useSession.getState().findMessage(peer, id);
   if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { addWithinReason } from './strangers';
 
 const ME = bareJid('mama@household.test');
@@ -13,7 +13,7 @@ const session = () => useSession.getState();
 const chat = (jid: string) => session().messages[conversationKey(ME, jid)] ?? [];
 let count = 0;
 
-function write(from: string, body = 'Привет', mine = false): boolean {
+function write(from: BareJid, body = 'Привет', mine = false): boolean {
   const ends = mine ? { from: ME, to: from } : { from, to: ME };
   count += 1;
   return addWithinReason(from, { id: `m${count}`, ...ends, body, mine, ts: serverNow() + count });
@@ -26,21 +26,22 @@ beforeEach(() => {
 });
 
 it('keeps the newest of what a stranger writes without end, and all of everybody else', () => {
-  const answered = 'neighbour@household.test';
+  const answered = bareJid('neighbour@household.test');
+  const spammer = bareJid('spam@evil.test');
   write(answered, 'Кто там?', true);
   for (let at = 0; at < 40; at++) {
-    for (const from of ['spam@evil.test', answered, PAPA]) expect(write(from, BOOK)).toBe(true);
+    for (const from of [spammer, answered, PAPA]) expect(write(from, BOOK)).toBe(true);
   }
-  expect(chat('spam@evil.test').length).toBeLessThan(13);
-  expect(chat('spam@evil.test').at(-1)?.id).toBe(`m${count - 2}`);
+  expect(chat(spammer).length).toBeLessThan(13);
+  expect(chat(spammer).at(-1)?.id).toBe(`m${count - 2}`);
   expect([chat(answered).length, chat(PAPA).length]).toEqual([41, 40]);
-  expect(write('spam@evil.test', 'Ж'.repeat(600_000))).toBe(true);
-  expect(chat('spam@evil.test')).toHaveLength(1);
+  expect(write(bareJid('spam@evil.test'), 'Ж'.repeat(600_000))).toBe(true);
+  expect(chat(spammer)).toHaveLength(1);
 });
 
 it('lets one sender with a thousand addresses fill neither the list nor the disk', () => {
-  for (let at = 0; at < 1000; at++) write(`u${at}@evil.test`);
+  for (let at = 0; at < 1000; at++) write(bareJid(`u${at}@evil.test`));
   expect(session().contacts).toHaveLength(51);
-  expect(write('u1@evil.test')).toBe(true);
+  expect(write(bareJid('u1@evil.test'))).toBe(true);
   expect(write(PAPA)).toBe(true);
 });

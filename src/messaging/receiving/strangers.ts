@@ -4,7 +4,7 @@ import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 
 const DAY_MS = 24 * 3_600_000;
 /** Nobody gets first letters from so many people in a day. */
@@ -18,11 +18,10 @@ const SIZE_OF_EMPTY = 500;
  * number of addresses. So of people whom the user neither knows nor has ever answered, only as much
  * is kept as memory and disk don't notice.
  */
-export function addWithinReason(peer: string, message: ChatMessage): boolean {
+export function addWithinReason(peer: BareJid, message: ChatMessage): boolean {
   const { contacts, addMessage } = useSession.getState();
   const contact = findContact(contacts, peer);
-  if (message.mine || !isUnanswered(contact ?? { jid: bareJid(peer), name: '' }))
-    return addMessage(message);
+  if (message.mine || !isUnanswered(contact ?? { jid: peer, name: '' })) return addMessage(message);
   if (!contact && countNewcomers() >= MAX_NEWCOMERS) return false;
   const isAdded = addMessage(message);
   if (isAdded) shorten(peer);
@@ -45,7 +44,7 @@ function isUnanswered(contact: Contact): boolean {
 }
 
 /** Takes away the older half at once, because each time the whole chat is written anew. */
-function shorten(peer: string): void {
+function shorten(peer: BareJid): void {
   const list = useSession.getState().messagesWith(peer);
   const sizes = list.map(({ body }) => body.length + SIZE_OF_EMPTY);
   let size = sizes.reduce((sum, one) => sum + one, 0);

@@ -1,7 +1,7 @@
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
 import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
@@ -82,7 +82,7 @@ export function isForApproval(
 }
 
 /** One line stands for all that is older than this device; true when the chat has it already. */
-export function joinsEarlier(peer: string, message: ChatMessage): boolean {
+export function joinsEarlier(peer: BareJid, message: ChatMessage): boolean {
   if (message.lock !== 'earlier') return false;
   const { replaceMessage } = useSession.getState();
   const line = earlierLine(peer);
@@ -139,7 +139,7 @@ function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
  * A room repeats its last messages to whoever enters it for the first time. What is only missed
  * comes before the account is back in.
  */
-function isFirstVisit(room: string): boolean {
+function isFirstVisit(room: BareJid): boolean {
   const isIn = findContact(useSession.getState().contacts, room)?.mucJoined === true;
   return (
     isIn &&
@@ -150,7 +150,7 @@ function isFirstVisit(room: string): boolean {
   );
 }
 
-function earlierLine(peer: string): ChatMessage | undefined {
+function earlierLine(peer: BareJid): ChatMessage | undefined {
   return useSession
     .getState()
     .messagesWith(peer)

@@ -2,7 +2,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { ROOM_RECIPIENTS_EVENT, saveRoomRecipients } from '../../omemo/room-recipients';
@@ -14,7 +14,7 @@ import './RoomRecipientsReview.css';
  * Asks the user to look at the people of a room, as long as there is one among them whom they
  * haven't agreed to. Until then nothing is sealed for the room.
  */
-export function RoomRecipientsReview({ room }: { room: string }) {
+export function RoomRecipientsReview({ room }: { room: BareJid }) {
   const isNeeded = useSyncExternalStore(subscribe, () => unapprovedIn(room).length > 0);
   /** The people as they were when the list was opened; null while it is closed. */
   const [shown, setShown] = useState<readonly string[] | null>(null);
@@ -28,7 +28,7 @@ export function RoomRecipientsReview({ room }: { room: string }) {
       return;
     }
     try {
-      saveRoomRecipients(currentAccount().jid, bareJid(room), members);
+      saveRoomRecipients(currentAccount().jid, room, members);
       setShown(null);
     } catch (error) {
       appLog.warn('omemo', 'room recipients not saved', error);

@@ -2,7 +2,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
@@ -55,14 +55,14 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
 }
 
 /** The user wants back into a room, and from now on at every login. */
-export async function reenterRoom(room: string): Promise<void> {
+export async function reenterRoom(room: BareJid): Promise<void> {
   noteEntering([room]);
   if (!(await enterRoom(room, sessionGuard()))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
 }
 
-async function enterRoom(room: string, guard: SessionGuard, options?: JoinOptions) {
+async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptions) {
   const [exists] = await Promise.all([mucRoomExists(room), takeMissed(room, guard)]);
   if (!guard.current()) return false;
   if (exists !== false) return joinMuc(room, options);
@@ -87,6 +87,6 @@ function inOrderOfUse(bookmarks: readonly RoomBookmark[]): RoomBookmark[] {
   const { activeJid } = useSession.getState();
   const { get } = useChatPrefs.getState();
   const rank = ({ jid }: RoomBookmark) =>
-    jid === bareJid(activeJid ?? '') ? Number.POSITIVE_INFINITY : (get(jid).lastTs ?? 0);
+    jid === activeJid ? Number.POSITIVE_INFINITY : (get(jid).lastTs ?? 0);
   return bookmarks.toSorted((a, b) => rank(b) - rank(a) || 0);
 }

@@ -1,6 +1,7 @@
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import { getXmpp, requireXmpp } from '../../session/runtime';
@@ -38,7 +39,7 @@ export async function configureNewRoom(room: string): Promise<void> {
 }
 
 /** false when there is no such room; null when nobody can tell. The answer brings its name too. */
-export async function mucRoomExists(room: string): Promise<boolean | null> {
+export async function mucRoomExists(room: BareJid): Promise<boolean | null> {
   if (!getXmpp()) return null;
   try {
     await takeRoomName(room);
@@ -49,11 +50,11 @@ export async function mucRoomExists(room: string): Promise<boolean | null> {
 }
 
 /** A room on the list gets the name that it has in all clients; without an answer it keeps its own. */
-export async function readRoomName(room: string): Promise<void> {
+export async function readRoomName(room: BareJid): Promise<void> {
   await mucRoomExists(room);
 }
 
-async function takeRoomName(room: string): Promise<void> {
+async function takeRoomName(room: BareJid): Promise<void> {
   const query = xml('query', { xmlns: NS.DISCO_INFO });
   const answer = await request(
     xml('iq', { type: 'get', to: room, id: newStanzaId('rinf') }, query),

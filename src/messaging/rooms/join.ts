@@ -3,7 +3,7 @@ import { isCabinJid } from '../../chats/conversation';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -64,13 +64,13 @@ export async function leaveMuc(room: string): Promise<void> {
 }
 
 /** Leaves a room and its list of members: what is written there later isn't for the account. */
-export async function quitRoom(room: string): Promise<void> {
+export async function quitRoom(room: BareJid): Promise<void> {
   const absence = absenceFrom(room);
   await leaveMuc(room);
   // Who belongs to a cabin is decided there, and a room that was full may have a place tomorrow.
   if (isCabinJid(room) || (absence && isOnlyForNow(absence))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));
-  const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('rleave') }, query);
+  const iq = xml('iq', { type: 'set', to: room, id: newStanzaId('rleave') }, query);
   await getXmpp()
     ?.iqCaller.request(iq)
     .catch((error) => appLog.info('xmpp', 'still a member of the room', { room, error }));
@@ -88,7 +88,7 @@ export async function announceNickColor(): Promise<void> {
 }
 
 async function joinMucNow(
-  room: string,
+  room: BareJid,
   { nick = nickFromJid(), password, ...entry }: JoinOptions,
   guard: SessionGuard,
 ): Promise<boolean> {
@@ -113,7 +113,7 @@ async function joinMucNow(
 }
 
 async function enter(
-  room: string,
+  room: BareJid,
   nick: string,
   password: string | undefined,
   guard: SessionGuard,
@@ -167,7 +167,7 @@ function isJoined(room: string): boolean {
 }
 
 /** When the newest message was sent that the room itself has given; 0 without one. */
-function lastRoomMessageTs(room: string): number {
+function lastRoomMessageTs(room: BareJid): number {
   const list = useSession.getState().messagesWith(room);
   // What still waits here may be younger than messages that the room has and this device hasn't.
   const isWaiting = (receipt?: string) => receipt === 'sending' || receipt === 'failed';

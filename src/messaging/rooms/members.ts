@@ -2,7 +2,7 @@ import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { MucAffiliation } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
@@ -67,7 +67,7 @@ export function myMucAffiliation(room: string): MucAffiliation | '' {
 }
 
 /** Somebody became a member, got other rights or was removed. */
-export function noteAffiliation(room: string, item: XmlElement | undefined): void {
+export function noteAffiliation(room: BareJid, item: XmlElement | undefined): void {
   const { jid: address, affiliation, nick } = item?.attrs ?? {};
   if (!address || !affiliation) return;
   const jid = bareJid(address);
@@ -75,7 +75,7 @@ export function noteAffiliation(room: string, item: XmlElement | undefined): voi
   const known = members.find((member) => member.jid === jid);
   const isMember = AFFILIATIONS.some((one) => one === affiliation);
   if (isMember ? known?.affiliation === affiliation : !known) return;
-  changes.set(bareJid(room), (changes.get(bareJid(room)) ?? 0) + 1);
+  changes.set(room, (changes.get(room) ?? 0) + 1);
   const others = members.filter((member) => member !== known);
   const changed = { jid, nick: known?.nick ?? nick, affiliation };
   useSession.getState().setMucMembers(room, isMember ? [...others, changed] : others);

@@ -4,7 +4,7 @@ import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import type { SessionGuard } from '../../session/guard';
 import { queryArchive } from '../archive/archive-query';
@@ -23,14 +23,14 @@ const fetched = perAccount(() => new Map<string, Set<string>>());
  * its last few messages. Comes before entering: so the newest message of the chat always marks up to
  * where nothing is missing, also when the line breaks on the way. Never fails.
  */
-export async function takeMissed(room: string, guard: SessionGuard): Promise<void> {
+export async function takeMissed(room: BareJid, guard: SessionGuard): Promise<void> {
   try {
     await loadChatHistory(room);
     const { id, ts } = newestArchived(room) ?? { ts: forgotten().upTo(room) };
     let after = id;
     let hasMore = ts > 0;
     const ids = new Set<string>();
-    fetched().set(bareJid(room), ids);
+    fetched().set(room, ids);
     while (hasMore) {
       const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts }, guard);
       for (const { archiveId, message } of page.items) {
@@ -69,7 +69,7 @@ export function takeRepeatedChange(message: XmlElement): boolean {
   return useSession.getState().findMessage(room, id) === undefined;
 }
 
-function newestArchived(room: string): { id?: string; ts: number } | undefined {
+function newestArchived(room: BareJid): { id?: string; ts: number } | undefined {
   const list = useSession.getState().messagesWith(room);
   const newest = list.findLast((message) => idInArchive(message, room));
   return newest && { id: idInArchive(newest, room), ts: newest.ts };

@@ -4,7 +4,7 @@ import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
@@ -27,7 +27,7 @@ const LINE_MAY_BREAK_MS = 3_000;
 
 /** What a presence tells about one occupant of a room. */
 interface Occupant {
-  room: string;
+  room: BareJid;
   nick: string;
   /** The account's own presence. */
   isSelf: boolean;
@@ -64,15 +64,16 @@ export function handleMucPresence(presence: XmlElement): boolean {
 /** Message route: what a room itself tells about its members and its configuration. */
 export function takeRoomNews(message: XmlElement): boolean {
   const { from = '' } = message.attrs;
+  const room = bareJid(from);
   const details = message.getChild('x', NS.MUC_USER);
   const item = details?.getChild('item');
   const isNews = item ?? details?.getChild('status');
   if (!isNews || from.includes('/') || message.getChild('body')) return false;
-  if (!findContact(useSession.getState().contacts, from)?.mucJoined) return true;
+  if (!findContact(useSession.getState().contacts, room)?.mucJoined) return true;
   if (item) {
-    noteAffiliation(from, item);
+    noteAffiliation(room, item);
   } else {
-    Promise.all([fetchMucRoster(from), readRoomName(from)]).catch((error) => {
+    Promise.all([fetchMucRoster(room), readRoomName(room)]).catch((error) => {
       appLog.warn('xmpp', 'changed room not read', error);
     });
   }
@@ -83,7 +84,7 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
   const { contacts, setMucOccupant, setMucOccupantColor, setMucJoined, setContacts } =
     useSession.getState();
   const contact = findContact(contacts, room);
-  const person = item?.attrs.jid ?? '';
+  const person = bareJid(item?.attrs.jid ?? '');
   setMucOccupant(room, nick, true, person);
   noteSeen(room, person);
   // Those who were there before come first, and the lists of members name them all.
@@ -130,7 +131,7 @@ function reasonOf(codes: ReadonlySet<string>, item: XmlElement | undefined): Abs
 }
 
 /** Every occupant hears of it, some rooms tell it of every occupant. */
-function noteDestruction(room: string): void {
+function noteDestruction(room: BareJid): void {
   const { setMucMembers, resetMucLive } = useSession.getState();
   appLog.info('xmpp', 'muc destroyed', { room });
   resetMucLive(room);
@@ -164,7 +165,7 @@ function noteDenial({ room, presence }: Occupant): void {
 }
 
 /** The chat says it when it's opened; whoever is elsewhere hears it now. */
-function leaveOutside(room: string, why: Absence): void {
+function leaveOutside(room: BareJid, why: Absence): void {
   const { contacts, jid } = useSession.getState();
   const contact = findContact(contacts, room);
   const isNews = contact?.mucJoined && why !== 'away' && !isCabinJid(room) && !isViewed(room);

@@ -1,7 +1,7 @@
 import { findContact, isRoom } from '../../chats/contact-list';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { jidDomain, jidResource } from '../../common/jid';
+import { bareJid, jidDomain, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { isLikelyMucJid, mucServiceHost } from './address';
 
@@ -41,7 +41,7 @@ function personAt(address = ''): string | null {
   if (!isOccupant(address)) return address;
   // Another server's room could name anybody.
   if (jidDomain(address) !== mucServiceHost()) return null;
-  return useSession.getState().resolveMucOccupantJid(address, jidResource(address));
+  return useSession.getState().resolveMucOccupantJid(bareJid(address), jidResource(address));
 }
 
 function isOccupant(address: string): boolean {

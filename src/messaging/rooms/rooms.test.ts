@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { findContact } from '../../chats/contact-list';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
@@ -27,7 +28,7 @@ let papa: TestAccount;
 let olya: TestAccount;
 /** Папа's device: he owns the room. */
 let owner: XmppClient;
-let room: string;
+let room: BareJid;
 
 beforeEach(async () => {
   Object.assign(sessionPlan, {
@@ -38,7 +39,7 @@ beforeEach(async () => {
   });
   ({ mama, papa, stranger: olya } = await householdAccounts());
   owner = await connectPeer(papa);
-  room = `${papa.user}@groups.${papa.domain}`;
+  room = bareJid(`${papa.user}@groups.${papa.domain}`);
   await enter('papa');
   await configure({
     'muc#roomconfig_persistentroom': '1',

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
 import { Failure } from '../../platform/failure';
 
@@ -76,9 +76,9 @@ export function noteEntering(rooms: readonly string[]): void {
   setStandings(Object.fromEntries(entering));
 }
 
-export function noteOutside(room: string, why: Absence): void {
+export function noteOutside(room: BareJid, why: Absence): void {
   useSession.getState().setMucJoined(room, false);
-  setStandings({ [bareJid(room)]: { at: 'outside', why } });
+  setStandings({ [room]: { at: 'outside', why } });
 }
 
 /** The room's members have just been read, so that messages can be sealed for them. */

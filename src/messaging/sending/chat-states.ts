@@ -3,7 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatState } from '../../chats/types';
-import { bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { getXmpp } from '../../session/runtime';
 import { extractChatState } from '../receiving/stanza-readers';
@@ -54,7 +54,7 @@ export function noteChatState(message: XmlElement, me: string): void {
   if (state && chat && chat !== me && !isOwnEcho) showChatState(chat, state);
 }
 
-function showChatState(chat: string, state: ChatState | null): void {
+function showChatState(chat: BareJid, state: ChatState | null): void {
   const { setChatState } = useSession.getState();
   setChatState(chat, state);
   if (state !== 'composing' && state !== 'paused') return;

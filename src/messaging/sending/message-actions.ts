@@ -2,7 +2,7 @@ import { findContact, isRoom } from '../../chats/contact-list';
 import { idInArchive } from '../../chats/message-ids';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { isTooLongToSend } from '../../omemo/message-encryption';
 import { Failure, type FailureCode } from '../../platform/failure';
@@ -41,7 +41,11 @@ const MODERATION_FAILURES: Partial<Record<string, FailureCode>> = {
  * Gives an own message another text, also with its readers when it may have reached any. Fails with
  * a text for the user, and then everything is as it was.
  */
-export async function correctMessage(peer: string, messageId: string, text: string): Promise<void> {
+export async function correctMessage(
+  peer: BareJid,
+  messageId: string,
+  text: string,
+): Promise<void> {
   const body = text.trim();
   if (!body) throw new Failure('text_empty');
   checkCharacters(body);
@@ -53,13 +57,13 @@ export async function correctMessage(peer: string, messageId: string, text: stri
   });
 }
 
-async function sendEdit(peer: string, targetId: string, body: string): Promise<void> {
+async function sendEdit(peer: BareJid, targetId: string, body: string): Promise<void> {
   const id = newStanzaId('ed');
   const action = { v: 1, kind: 'edit', targetId, body } as const;
   await sendAction(peer, { id, action }, EDIT_FAILURES, (type, sealed) =>
     xml(
       'message',
-      { type, to: bareJid(peer), id },
+      { type, to: peer, id },
       sealed,
       storeHint(),
       xml('active', { xmlns: NS.CHATSTATES }),
@@ -72,20 +76,20 @@ async function sendEdit(peer: string, targetId: string, body: string): Promise<v
  * Deletes an own message, also for everyone who may have it. The own copy goes once the request is
  * out.
  */
-export function retractMessage(peer: string, messageId: string): Promise<void> {
+export function retractMessage(peer: BareJid, messageId: string): Promise<void> {
   return changeOwnText(messageId, async (hasLeft) => {
     if (hasLeft) await sendRetraction(peer, messageId);
     useSession.getState().deleteMessageLocal(peer, messageId);
   });
 }
 
-async function sendRetraction(peer: string, messageId: string): Promise<void> {
+async function sendRetraction(peer: BareJid, messageId: string): Promise<void> {
   const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
   const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
   const id = newStanzaId('rt');
   const action = { v: 1, kind: 'retract', targetId } as const;
   await sendAction(peer, { id, action }, DELETION_FAILURES, (type, sealed) =>
-    xml('message', { type, to: bareJid(peer), id }, originIdChild(id), sealed, storeHint()),
+    xml('message', { type, to: peer, id }, originIdChild(id), sealed, storeHint()),
   );
   appLog.info('msg', 'retract sent', { peer, messageId });
 }
@@ -94,7 +98,7 @@ async function sendRetraction(peer: string, messageId: string): Promise<void> {
  * Asks a room to remove anyone's message. An own one that only waits here is just taken back, and
  * where the room refuses, the members' devices are asked to delete it.
  */
-export function moderateMessage(room: string, messageId: string, reason?: string): Promise<void> {
+export function moderateMessage(room: BareJid, messageId: string, reason?: string): Promise<void> {
   return changeOwnText(messageId, async (hasLeft) => {
     const guard = sessionGuard();
     const isMine = useSession.getState().findMessage(room, messageId)?.mine;
@@ -108,7 +112,7 @@ export function moderateMessage(room: string, messageId: string, reason?: string
   });
 }
 
-async function sendModeration(room: string, messageId: string, reason?: string): Promise<void> {
+async function sendModeration(room: BareJid, messageId: string, reason?: string): Promise<void> {
   const client = requireXmpp();
   checkPresence(room);
   const message = useSession.getState().findMessage(room, messageId);
@@ -124,7 +128,7 @@ async function sendModeration(room: string, messageId: string, reason?: string):
     xml('retract', { xmlns: NS.RETRACT }),
     reason ? xml('reason', null, reason) : null,
   );
-  const iq = xml('iq', { type: 'set', to: bareJid(room), id: newStanzaId('mod') }, moderate);
+  const iq = xml('iq', { type: 'set', to: room, id: newStanzaId('mod') }, moderate);
   await client.iqCaller.request(iq).catch((error) => {
     if (!(error instanceof StanzaRefusal)) throw error;
     throw new Failure(MODERATION_FAILURES[error.condition] ?? 'moderation_refused');
@@ -132,13 +136,13 @@ async function sendModeration(room: string, messageId: string, reason?: string):
   appLog.info('msg', 'moderation sent', { room, messageId });
 }
 
-export function deleteMessageForMe(peer: string, messageId: string): void {
+export function deleteMessageForMe(peer: BareJid, messageId: string): void {
   useSession.getState().deleteMessageLocal(peer, messageId);
   appLog.info('msg', 'delete local only', { peer, messageId });
 }
 
 async function sendAction(
-  peer: string,
+  peer: BareJid,
   { id, action }: { id: string; action: MessageAction },
   failures: ActionFailures,
   build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
@@ -152,7 +156,7 @@ async function sendAction(
 
   const payload = encodeMessageAction(action);
   const options = { members, messageId: id };
-  const sealed = await omemoManager.encryptMessage(bareJid(peer), payload, options);
+  const sealed = await omemoManager.encryptMessage(peer, payload, options);
   if (!sealed?.length || !guard.current()) throw new Failure(failures.notSealed);
   if (members) checkRecipients(peer, members);
   // Nobody could tell later that the others still have the old text.
@@ -162,7 +166,7 @@ async function sendAction(
 }
 
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */
-function roomStanzaId(room: string, messageId: string): string | undefined {
+function roomStanzaId(room: BareJid, messageId: string): string | undefined {
   const message = useSession.getState().findMessage(room, messageId);
   return message && idInArchive(message, room);
 }

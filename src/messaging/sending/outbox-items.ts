@@ -1,5 +1,5 @@
 import type { MediaKind } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { appLog } from '../../platform/log';
 import { readStoredJson, type TextStorage } from '../../platform/stored-text';
@@ -30,8 +30,8 @@ export interface OutgoingFile {
 export interface OutgoingMessage {
   /** Also the id of the own message and of its stanza. */
   id: string;
-  /** Bare JID of the person or room. */
-  to: string;
+  /** The person or room. */
+  to: BareJid;
   /** The text; for a file the link that opens it, empty until it is uploaded. */
   body: string;
   file?: OutgoingFile;
@@ -145,6 +145,7 @@ export function loadOutbox(account: string, storage: TextStorage | null): Outbox
   if (!Array.isArray(stored)) return [];
   return stored.filter(isStoredItem).map(({ failed, ...item }) => ({
     ...item,
+    to: bareJid(item.to),
     phase: failed ? 'failed' : 'waiting',
     attempts: item.attempts ?? 0,
     nextAt: 0,
@@ -165,7 +166,9 @@ export function saveOutbox(
   }
 }
 
-function isStoredItem(value: unknown): value is OutboxItem & { failed?: boolean } {
+function isStoredItem(
+  value: unknown,
+): value is Omit<OutboxItem, 'to'> & { to: string; failed?: boolean } {
   return (
     isRecord(value) &&
     typeof value.id === 'string' &&

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
@@ -17,9 +18,9 @@ import { forgetSendProgress, useSendProgress } from './send-progress';
 import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
-const ROOM = 'family@groups.household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 const text = (id: string, fields: Partial<OutgoingMessage> = {}): OutgoingMessage => ({
   id,
@@ -140,7 +141,8 @@ it('holds a text back while it is changed, and knows whether others may have it'
 
 it('gives up a text that breaks the line three times in a row, and no other', async () => {
   const first = makeOutbox();
-  for (const id of ['1', '2', '3']) first.outbox.enqueue(text(id, { to: `${id}@household.test` }));
+  for (const id of ['1', '2', '3'])
+    first.outbox.enqueue(text(id, { to: bareJid(`${id}@household.test`) }));
   /** The server hangs up on the second text, before it has confirmed the one that came with it. */
   async function hangUp({ set, sent, taken }: ReturnType<typeof makeOutbox>): Promise<void> {
     set({ isOnline: true });
@@ -214,7 +216,7 @@ it('tries six times, holds back later texts of the chat, and then says so', asyn
   expect(phase('1')).toBe('retrying');
   set({ error: '' });
   outbox.enqueue(text('2'));
-  outbox.enqueue(text('3', { to: 'clara@household.test' }));
+  outbox.enqueue(text('3', { to: bareJid('clara@household.test') }));
   await outbox.flush();
   expect(sent).toEqual(['3']);
   set({ error: 'нет ключей' });

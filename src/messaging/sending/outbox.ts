@@ -377,7 +377,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
     dropChat(jid) {
       syncAccount();
-      const gone = items.filter(({ to }) => bareJid(to) === bareJid(jid));
+      const gone = items.filter(({ to }) => to === bareJid(jid));
       remove(gone);
       return gone.filter(({ phase }) => phase !== 'sent').length;
     },

@@ -1,7 +1,7 @@
 import { findContact, isRoom } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { sealedControls } from '../../omemo/sealing';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -31,7 +31,7 @@ export interface ParsedReactions {
  * be sent; the failure's text is for the user.
  */
 export async function toggleReaction(
-  peer: string,
+  peer: BareJid,
   messageId: string,
   emoji: string,
 ): Promise<void> {
@@ -55,7 +55,7 @@ export async function toggleReaction(
     show(!had).map((other) => xml('reaction', null, other)),
   );
   const type = isGroup ? 'groupchat' : 'chat';
-  const to = bareJid(peer);
+  const to = peer;
   try {
     const sealed = await sealedControls.sealControl('reactions', to, type, payload);
     if (!guard.current()) throw new Failure('session_changed');

@@ -24,7 +24,8 @@ export function noteRefusal(message: XmlElement): void {
   const { contacts, findMessage, patchOwnMessage } = useSession.getState();
   // A room has no nick when it refuses. With one, it passes on what an occupant says of it.
   if (from.includes('/') && isRoom(findContact(contacts, from))) return;
-  const refused = findMessage(from, id);
+  const peer = bareJid(from);
+  const refused = findMessage(peer, id);
   if (!refused?.mine || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
   const condition = message
     .getChild('error')
@@ -33,10 +34,6 @@ export function noteRefusal(message: XmlElement): void {
     .find((name) => name !== 'text');
   const reason = ownValue(REASONS, condition ?? '');
   const sendError = reason ? `Сообщение не принято: ${reason}` : 'Сообщение не принято';
-  appLog.warn('msg', 'message refused', {
-    peer: bareJid(from),
-    id,
-    condition,
-  });
+  appLog.warn('msg', 'message refused', { peer, id, condition });
   patchOwnMessage(refused.id, { receipt: 'failed', sendError });
 }

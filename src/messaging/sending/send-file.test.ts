@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { setXmpp, type XmppClient } from '../../session/runtime';
@@ -9,7 +10,7 @@ import { blobUrlFor, forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from './ow
 import { failQueuedTexts, retryChatMessage } from './send';
 import { sendFileMessage, sendStickerMessage, sendVideoNoteMessage } from './send-file';
 
-const PEER = 'boris@household.test';
+const PEER = bareJid('boris@household.test');
 const PHOTO = new Blob(['photo'], { type: 'image/png' });
 
 const session = () => useSession.getState();

@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import type { EncryptFailReason } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
 
-const ME = 'anna@household.test';
-const PEER = 'boris@household.test';
+const ME = bareJid('anna@household.test');
+const PEER = bareJid('boris@household.test');
 
 const session = () => useSession.getState();
 const messages = () => Object.values(session().messages).flat();

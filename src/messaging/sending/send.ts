@@ -1,6 +1,6 @@
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
@@ -77,7 +77,7 @@ export async function sendChatMessage(
 }
 
 /** Sends an own message again that has failed. It keeps its place and what it answers. */
-export async function retryChatMessage(id: string, to: string): Promise<void> {
+export async function retryChatMessage(id: string, to: BareJid): Promise<void> {
   const { findMessage, findOwnMessage, patchOwnMessage } = useSession.getState();
   const named = findMessage(to, id);
   const message = named?.mine ? named : findOwnMessage(id);
@@ -117,7 +117,7 @@ async function sendNow(message: OutgoingMessage): Promise<void> {
 }
 
 /** Who writes in a chat has read it. */
-export function markOpenChatRead(chat: string): void {
+export function markOpenChatRead(chat: BareJid): void {
   const { activeJid, markRead } = useSession.getState();
-  if (bareJid(activeJid ?? '') === chat) markRead(chat);
+  if (activeJid === chat) markRead(chat);
 }

@@ -92,9 +92,7 @@ interface MemberProps {
 
 function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
-  const name = useSession(({ contacts }) =>
-    isSelf ? nick : personName(nick, jid ?? '', contacts),
-  );
+  const name = useSession(({ contacts }) => (isSelf ? nick : personName(nick, jid, contacts)));
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const color = nickColorOf(room.jid, nick, picked, room.mucOccupantColors);
   const role = affiliation && ROLES[affiliation];

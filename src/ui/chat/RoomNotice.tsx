@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { showError } from '../../kit/toast';
 import { reenterRoom } from '../../messaging/rooms/autojoin';
@@ -54,7 +55,7 @@ export function RoomNotice({ room }: { room: Contact }) {
   );
 }
 
-async function reenter(room: string): Promise<void> {
+async function reenter(room: BareJid): Promise<void> {
   try {
     await reenterRoom(room);
   } catch (error) {

@@ -27,7 +27,7 @@ it('jumps to a found message, also in the chat that is open', () => {
   openChat(MAMA, 'first');
   expect(view()).toMatchObject({ jumpTarget: { id: 'first' }, unreadAtOpening: 0 });
   view().endJump();
-  openChat(MAMA.toUpperCase(), 'second');
+  openChat(MAMA, 'second');
   expect(view().jumpTarget?.id).toBe('second');
 });
 
@@ -36,7 +36,7 @@ it('starts afresh in another chat, whoever opens it', () => {
   view().openSearch();
   view().setQuery('хлеб');
   view().toggleMembers(true);
-  useSession.getState().setActive(`${MAMA}/phone`);
+  useSession.getState().setActive(bareJid(`${MAMA}/phone`));
   expect(view()).toMatchObject({ query: 'хлеб', isMembersOpen: true });
   useSession.getState().setActive(PAPA);
   expect(view()).toMatchObject({

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { returnToComposer } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 
@@ -73,7 +73,7 @@ export const useChatView = create<ChatViewStore>()((set, get) => ({
 }));
 
 /** Opens a chat, at one of its messages when that is named, else at the first unread one. */
-export function openChat(jid: string, messageId?: string): void {
+export function openChat(jid: BareJid, messageId?: string): void {
   const { contacts, setActive } = useSession.getState();
   // Opening a chat marks it read, so the count is taken before.
   const unread = findContact(contacts, jid)?.unread ?? 0;
@@ -90,5 +90,5 @@ export function openChat(jid: string, messageId?: string): void {
 
 // Notifications and calls open chats too, so the store itself is followed.
 useSession.subscribe(({ activeJid }, before) => {
-  if (bareJid(activeJid ?? '') !== bareJid(before.activeJid ?? '')) useChatView.setState(FRESH);
+  if (activeJid !== before.activeJid) useChatView.setState(FRESH);
 });

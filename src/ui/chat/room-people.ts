@@ -1,7 +1,7 @@
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import type { Contact, MucAffiliation } from '../../chats/types';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { compareNames } from '../../common/text';
 import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
 
@@ -9,8 +9,8 @@ import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
 export interface RoomPerson {
   key: string;
   nick: string;
-  /** Real bare JID, where the room tells it. */
-  jid?: string;
+  /** Where the room tells it. */
+  jid?: BareJid;
   affiliation?: MucAffiliation;
   isOnline: boolean;
   isSelf: boolean;
@@ -58,7 +58,7 @@ export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
   const jidByNick = new Map(Object.entries(mucOccupantJids));
   for (const nick of mucOccupants) {
     const address = jidByNick.get(nick) ?? (nick === mucNick ? own : undefined);
-    const jid = address && bareJid(address);
+    const jid = address ? bareJid(address) : undefined;
     const key = jid || `nick:${nick}`;
     const isSelf = jid === own || nick === mucNick;
     const known = people.get(key);

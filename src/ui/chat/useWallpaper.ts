@@ -1,10 +1,11 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { loadWallpaper } from '../../chats/wallpapers';
+import type { BareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 
 /** The style that puts a chat's wallpaper behind it; none without one. */
-export function useWallpaper(jid: string): CSSProperties | undefined {
+export function useWallpaper(jid: BareJid): CSSProperties | undefined {
   const chosen = useChatPrefs((prefs) => prefs.get(jid).wallpaper);
   const [picture, setPicture] = useState<string>();
   useEffect(() => {

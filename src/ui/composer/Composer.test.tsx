@@ -2,13 +2,14 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
 import { failQueuedTexts } from '../../messaging/sending/send';
 import { useSettings } from '../../platform/settings';
 import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';
 import { clearAllChatDrafts } from './drafts';
 
-const OTHER = 'vera@household.test';
+const OTHER = bareJid('vera@household.test');
 
 let stop = () => {};
 
@@ -67,7 +68,7 @@ it('answers a message, and forgets that on Escape and with the chat', async () =
 
 it('keeps what was begun for its chat and account, until the user logs out', async () => {
   const { setOnline, touchContact } = useSession.getState();
-  const open = async (account: string, chat: string) => {
+  const open = async (account: string, chat: BareJid) => {
     // Signing out in between drops everything that isn't stored.
     useSession.setState({ jid: null });
     setOnline(`${account}/desk`);

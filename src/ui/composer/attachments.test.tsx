@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { householdAccounts, startServer } from '../../session/testing';
@@ -10,7 +11,7 @@ import { drawChat, fillChat, ME, PEER } from '../messages/household.fixture';
 import { stageFiles } from './stage-files';
 import { addStaged } from './staged';
 
-const OTHER = 'vera@household.test';
+const OTHER = bareJid('vera@household.test');
 const PHOTO = new File(['photo'], 'Дача.png', { type: 'image/png' });
 const LETTER = new File(['letter'], 'Письмо.pdf', { type: 'application/pdf' });
 

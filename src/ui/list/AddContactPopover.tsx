@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useSession } from '../../chats/store';
-import { jidDomain } from '../../common/jid';
+import { type BareJid, bareJid, jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { addContact } from '../../session/roster';
@@ -51,11 +51,10 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
 }
 
 /** A bare name means somebody on the own server. */
-function completeAddress(text: string): string {
+function completeAddress(text: string): BareJid {
   // Phones put blanks behind the words that they suggest, and the server takes them for the domain.
   const address = text.trim().replace(/\s*@.*/, (domain) => domain.replace(/\s/g, ''));
   const { jid } = useSession.getState();
-  return address.includes('@')
-    ? address
-    : `${address}@${jid ? jidDomain(jid) : DEFAULT_CHAT_DOMAIN}`;
+  const domain = jid ? jidDomain(jid) : DEFAULT_CHAT_DOMAIN;
+  return bareJid(address.includes('@') ? address : `${address}@${domain}`);
 }

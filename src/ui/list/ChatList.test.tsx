@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { ShellOverlays } from '../shell/ShellOverlays';
 import { ChatList } from './ChatList';
 import { chatMenuItems } from './chat-menu';
@@ -43,7 +43,7 @@ const chat = (name: string) => page.getByRole('button', { name });
 const choose = (name: string) => page.getByRole('menuitem', { name }).click();
 
 it('offers for each chat what can be done with it', () => {
-  const ids = (jid: string) => chatMenuItems(jid, { x: 0, y: 0 }).map(({ id }) => id);
+  const ids = (jid: BareJid) => chatMenuItems(jid, { x: 0, y: 0 }).map(({ id }) => id);
   expect(ids(PAPA)).toContain('delete');
   expect(ids(ME)).not.toContain('delete');
   expect(ids(ROOM)).not.toContain('share-contact');
@@ -103,14 +103,15 @@ it('redraws only the chat that a message came to', async () => {
   useSession.setState({ contacts: [{ jid: ME, name: 'Избранное' }, ...people] });
   await expect.element(chat('Вера')).toBeVisible();
   drawn.length = 0;
-  useSession.getState().touchContact('person2@household.test', 'Купи хлеб', Date.now());
+  useSession.getState().touchContact(bareJid('person2@household.test'), 'Купи хлеб', Date.now());
   await expect.element(chat('Вера')).toHaveTextContent('Купи хлеб');
   expect(document.querySelectorAll('.chat-row')[1]).toBe(chat('Вера').element());
   expect(drawn.filter((name) => name !== 'Вера')).toEqual([]);
 });
 
 it('leaves the chats in sight, however many ask to be contacts', async () => {
-  for (const name of ['a', 'b', 'c', 'd']) useSession.getState().addSubRequest(`${name}@evil.test`);
+  for (const name of ['a', 'b', 'c', 'd'])
+    useSession.getState().addSubRequest(bareJid(`${name}@evil.test`));
   const requests = page.getByText('хочет добавить вас в контакты');
   await expect.poll(() => requests.elements()).toHaveLength(2);
   await page.getByRole('button', { name: 'Ещё запросы: 2' }).click();

@@ -4,7 +4,6 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatFilter, Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { connectionHint } from '../shell/connection-hint';
 import { useNavigation } from '../shell/navigation';
@@ -87,7 +86,7 @@ interface ChatsProps {
 function Chats({ filter, query, onForm }: ChatsProps) {
   const contacts = useSession((session) => session.contacts);
   const ownJid = useSession((session) => session.jid);
-  const activeJid = useSession((session) => session.activeJid && bareJid(session.activeJid));
+  const activeJid = useSession((session) => session.activeJid && session.activeJid);
   const isConnecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting');
   const byJid = useChatPrefs((prefs) => prefs.byJid);
   const folders = useChatPrefs((prefs) => prefs.folders);

@@ -3,6 +3,7 @@ import { sameBareJid } from '../../chats/chat-names';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { showToast } from '../../kit/toast';
@@ -11,7 +12,7 @@ import { removeFromRoster } from '../../session/roster';
 import './DeleteChatDialog.css';
 
 interface DeleteChatDialogProps {
-  jid: string;
+  jid: BareJid;
   onClose: () => void;
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useSession } from '../../chats/store';
-import { jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
@@ -34,7 +34,7 @@ export function SubRequests() {
   );
 }
 
-function SubRequest({ jid }: { jid: string }) {
+function SubRequest({ jid }: { jid: BareJid }) {
   return (
     <div className="sub-request">
       <PlanetAvatar jid={jid} name={jidLocal(jid) || jid} size={46} />
@@ -52,10 +52,10 @@ function SubRequest({ jid }: { jid: string }) {
   );
 }
 
-function accept(jid: string): void {
+function accept(jid: BareJid): void {
   acceptSubRequest(jid).catch((error) => appLog.warn('roster', 'accept failed', error));
 }
 
-function decline(jid: string): void {
+function decline(jid: BareJid): void {
   declineSubRequest(jid).catch((error) => appLog.warn('roster', 'decline failed', error));
 }

@@ -2,6 +2,7 @@ import { sameBareJid } from '../../chats/chat-names';
 import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
@@ -20,7 +21,7 @@ interface Position {
 const SUBMENU_OFFSET = 24;
 
 /** Everything that can be done with a whole chat. `position` is where the menu stands. */
-export function chatMenuItems(jid: string, position: Position): MenuItem[] {
+export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
   const { contacts, jid: ownJid } = useSession.getState();
   const prefs = useChatPrefs.getState();
   const contact = findContact(contacts, jid);
@@ -126,7 +127,7 @@ export function chatMenuItems(jid: string, position: Position): MenuItem[] {
   return items.filter((item) => Boolean(item)) as MenuItem[];
 }
 
-export function muteMenuItems(jid: string): MenuItem[] {
+export function muteMenuItems(jid: BareJid): MenuItem[] {
   return MUTE_OPTIONS.map(({ label, ms }) => ({
     id: `mute-${label}`,
     icon: 'mute',

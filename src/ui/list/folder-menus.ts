@@ -1,6 +1,6 @@
 import { useChatPrefs } from '../../chats/chat-prefs';
 import type { ChatFolder } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { showToast } from '../../kit/toast';
@@ -11,10 +11,10 @@ export function orderFolders(folders: readonly ChatFolder[]): ChatFolder[] {
 }
 
 /** Puts a chat into folders and takes it out again. */
-export function folderMenuItems(jid: string): MenuItem[] {
+export function folderMenuItems(jid: BareJid): MenuItem[] {
   const { folders, toggleInFolder } = useChatPrefs.getState();
   const items = orderFolders(folders).map(({ id, name, jids }): MenuItem => {
-    const isInside = jids.includes(bareJid(jid));
+    const isInside = jids.includes(jid);
     return {
       id: `folder-${id}`,
       icon: isInside ? 'check' : 'folder-plus',
@@ -55,7 +55,7 @@ export function folderChipMenuItems(folderId: string): MenuItem[] {
   ];
 }
 
-function askNewFolder(jid: string): void {
+function askNewFolder(jid: BareJid): void {
   showPrompt({
     title: 'Название папки',
     onSubmit(name) {

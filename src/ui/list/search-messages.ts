@@ -1,7 +1,7 @@
 import { peerIn } from '../../chats/conversation';
 import { readableText } from '../../chats/readable-text';
 import type { Contact, MessageMap } from '../../chats/types';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { cutText } from '../../common/text';
 
 const MIN_QUERY_LENGTH = 2;
@@ -11,7 +11,7 @@ const SNIPPET_LEAD = 22;
 
 export interface MessageSearchHit {
   /** Bare JID of the chat. */
-  jid: string;
+  jid: BareJid;
   name: string;
   msgId: string;
   snippet: string;
@@ -51,7 +51,7 @@ export function searchLoadedMessages(
   }
   return newestFirst(hits);
 
-  function nameOf(jid: string): string {
+  function nameOf(jid: BareJid): string {
     const contact = contacts.find((entry) => entry.jid === jid);
     return contact ? displayName(contact, ownJid ?? '') : jidLocal(jid) || jid;
   }

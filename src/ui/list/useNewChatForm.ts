@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { showError } from '../../kit/toast';
 import { openChat } from '../chat/chat-view';
@@ -7,7 +8,7 @@ import { useNavigation } from '../shell/navigation';
 
 interface NewChatForm {
   /** Answers the JID of the new chat. */
-  make: () => Promise<string>;
+  make: () => Promise<BareJid>;
   onDone: () => void;
 }
 

@@ -1,8 +1,9 @@
 import { afterEach, expect, it } from 'vitest';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { bareJid } from '../../common/jid';
 import { setWallpaperFile } from './wallpaper-choice';
 
-const PAPA = 'papa@household.test';
+const PAPA = bareJid('papa@household.test');
 const LIMIT = 2_500_000;
 
 afterEach(() => {

@@ -1,11 +1,12 @@
 import { useChatPrefs } from '../../chats/chat-prefs';
+import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 
 const MAX_BYTES = 2_500_000;
 
 /** Asks for a picture and makes it the chat's background on this device. */
-export function pickWallpaper(jid: string): void {
+export function pickWallpaper(jid: BareJid): void {
   const input = document.createElement('input');
   input.type = 'file';
   input.accept = 'image/*,image/gif,image/webp';
@@ -16,7 +17,7 @@ export function pickWallpaper(jid: string): void {
   input.click();
 }
 
-export async function setWallpaperFile(jid: string, file: File): Promise<void> {
+export async function setWallpaperFile(jid: BareJid, file: File): Promise<void> {
   if (file.size > MAX_BYTES) {
     showToast('Файл фона до ~2.5 МБ (сжимайте картинку)');
     return;

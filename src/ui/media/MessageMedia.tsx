@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { type FileKind, shownFileName } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { useListState } from '../messages/list-state';
 import { FileRow } from './FileRow';
 import { LazyMedia } from './LazyMedia';
@@ -23,7 +24,7 @@ const FILM_AT_ONCE_BYTES = 30 * 1024 * 1024;
 interface MessageMediaProps {
   message: ChatMessage;
   kind: FileKind;
-  peerJid: string;
+  peerJid: BareJid;
 }
 
 /** The file of a message: seen or played where that is possible, else a row that saves it. */

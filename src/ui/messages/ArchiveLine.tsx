@@ -1,16 +1,16 @@
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
 
 interface ArchiveLineProps {
-  jid: string;
+  jid: BareJid;
   /** The archive holds nothing older. */
   isComplete: boolean;
 }
 
 /** Stands where the loaded history begins. */
 export function ArchiveLine({ jid, isComplete }: ArchiveLineProps) {
-  const isLoading = useSession((session) => session.mamLoading[bareJid(jid)]);
+  const isLoading = useSession((session) => session.mamLoading[jid]);
   if (isLoading) return <p className="message-list-archive">Загрузка истории…</p>;
   if (isComplete) return <p className="message-list-archive">Начало переписки</p>;
   return (

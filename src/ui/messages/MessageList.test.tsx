@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { openChat, useChatView } from '../chat/chat-view';
 import {
@@ -275,9 +276,9 @@ it('draws only the rows again that have changed', async () => {
   }
   const { setChatState, touchContact } = session();
   expect(await drawnBy(() => setChatState(PEER, 'composing'))).toEqual([]);
-  expect(await drawnBy(() => touchContact('olya@household.test', 'Привет', Date.now()))).toEqual(
-    [],
-  );
+  expect(
+    await drawnBy(() => touchContact(bareJid('olya@household.test'), 'Привет', Date.now())),
+  ).toEqual([]);
   expect(await drawnBy(() => session().addMessage(makeMessage(301)))).toEqual([]);
   expect(await drawnBy(() => row(298)?.querySelector<HTMLElement>('.msg-text')?.click())).toEqual([
     'm298',

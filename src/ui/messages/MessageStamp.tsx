@@ -65,12 +65,12 @@ function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {
 }
 
 function OwnStatus({ message, chat }: Pick<MessageStampProps, 'message' | 'chat'>) {
-  const { id, to, sendError } = message;
+  const { id, sendError } = message;
   const phase = useTextOutbox((outbox) => outbox.phase[id]);
   const status = sendStatusOf(message, { isGroup: chat.isRoom, phase });
   function retry() {
     showToast(sendError ? `Отправляем снова. Было: ${sendError}` : 'Отправляем снова');
-    retryChatMessage(id, to).catch(showError);
+    retryChatMessage(id, chat.jid).catch(showError);
   }
   return status && <SendStatusMark state={status} error={sendError} onRetry={retry} />;
 }
@@ -92,7 +92,7 @@ function Readers({ nicks, chat }: { nicks: readonly string[]; chat: ChatFacts })
 
 function Reader({ nick, chat }: { nick: string; chat: ChatFacts }) {
   const name = useSession(({ contacts, resolveMucOccupantJid }) =>
-    personName(nick, resolveMucOccupantJid(chat.jid, nick) ?? '', contacts),
+    personName(nick, resolveMucOccupantJid(chat.jid, nick), contacts),
   );
   return <div style={{ color: nameColor(nick, chat) }}>{name}</div>;
 }

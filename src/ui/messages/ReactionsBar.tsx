@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { useEscape } from '../../kit/overlay';
 import { useListState } from './list-state';
 import { QuickEmojis } from './QuickEmojis';
@@ -8,7 +9,7 @@ import { useOutsideClick } from './useOutsideClick';
 
 interface ReactionsBarProps {
   message: ChatMessage;
-  peerJid: string;
+  peerJid: BareJid;
   /** Bare JID. */
   ownJid: string;
   pickerOpen: boolean;
@@ -63,7 +64,7 @@ function QuickRow({ message, peerJid }: Pick<ReactionsBarProps, 'message' | 'pee
   );
 }
 
-function react(peerJid: string, { id }: ChatMessage, emoji: string): void {
+function react(peerJid: BareJid, { id }: ChatMessage, emoji: string): void {
   close();
   void reactTo(peerJid, id, emoji);
 }

@@ -2,10 +2,12 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { bareJid } from '../../common/jid';
 
 interface ContactCard {
   /** Lower-case bare JID. */
-  jid: string;
+  jid: BareJid;
   name?: string;
 }
 
@@ -14,12 +16,14 @@ const NAME = /📇\s*Контакт:[^\S\n]*(.*)/;
 
 /** The person whom a message introduces, if it does. */
 export function parseContactCard(body: string): ContactCard | null {
-  const jid = ADDRESS.exec(body)?.[1]?.toLowerCase();
-  return jid ? { jid, name: NAME.exec(body)?.[1]?.trim() || undefined } : null;
+  const address = ADDRESS.exec(body)?.[1];
+  return address
+    ? { jid: bareJid(address), name: NAME.exec(body)?.[1]?.trim() || undefined }
+    : null;
 }
 
 /** Opens the chat with the person of a card, who may be new here. */
-export function openContactCard(jid: string, name?: string): void {
+export function openContactCard(jid: BareJid, name?: string): void {
   const isListed = () => findContact(useSession.getState().contacts, jid) !== undefined;
   const { touchContact, setActive } = useSession.getState();
   const { get, setNickname } = useChatPrefs.getState();

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { dropQueuedText } from '../../messaging/sending/active-outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { useReply } from '../composer/reply';
@@ -151,7 +152,7 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
 });
 
 it('passes chosen messages on in their order, a file as a file', async () => {
-  const OLYA = 'olya@household.test';
+  const OLYA = bareJid('olya@household.test');
   const mediaUrl = URL.createObjectURL(new Blob(['%PDF-']));
   const file = {
     mediaKind: 'file',

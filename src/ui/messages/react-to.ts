@@ -1,8 +1,9 @@
+import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { toggleReaction } from '../../messaging/sending/reactions';
 
 /** Gives or takes back a reaction; only a failure needs words. */
-export async function reactTo(chat: string, messageId: string, emoji: string): Promise<void> {
+export async function reactTo(chat: BareJid, messageId: string, emoji: string): Promise<void> {
   try {
     await toggleReaction(chat, messageId, emoji);
   } catch (error) {

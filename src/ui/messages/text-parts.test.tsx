@@ -69,8 +69,8 @@ it('reads a contact card and never renames a person by it', () => {
   setContacts([
     { jid: bareJid('mama@household.test'), name: 'Мама', lastPreview: 'Люблю!', lastTs: 1 },
   ]);
-  openContactCard('mama@household.test', 'Злая соседка');
-  openContactCard('kolya@household.test', 'Мастер Коля');
+  openContactCard(bareJid('mama@household.test'), 'Злая соседка');
+  openContactCard(bareJid('kolya@household.test'), 'Мастер Коля');
   const { contacts, activeJid } = useSession.getState();
   const names = contacts.map((contact) => useChatPrefs.getState().displayName(contact));
   expect(names).toEqual(['Мастер Коля', 'Мама']);

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { compareMessages, messageDomId } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { appLog } from '../../platform/log';
 import { useChatView } from '../chat/chat-view';
@@ -14,7 +14,7 @@ const OLDER_ZONE_PX = 80;
 const FAR_FROM_END_PX = 400;
 
 interface MessageViewOptions {
-  jid: string;
+  jid: BareJid;
   messages: readonly ChatMessage[];
   query: string;
   activeHit: string | null;
@@ -65,7 +65,7 @@ export function useMessageView(options: MessageViewOptions) {
   }
 
   async function loadOlder(): Promise<void> {
-    const isLoading = useSession.getState().mamLoading[bareJid(jid)];
+    const isLoading = useSession.getState().mamLoading[jid];
     if (isComplete || isLoading) return;
     hasAskedForOlder.current = true;
     const more = await loadOlderMam(jid);

@@ -1,7 +1,6 @@
 import { getMobileRuntime } from '../../bridge/mobile';
 import { currentCall } from '../../calls/current-call';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
@@ -78,7 +77,7 @@ function wireHistory(): void {
   history.pushState({ orvanta: 'root' }, '');
   window.addEventListener('popstate', handleHistoryBack);
   useSession.subscribe(({ activeJid }, before) => {
-    if (!activeJid || bareJid(activeJid) === bareJid(before.activeJid ?? '')) return;
+    if (!activeJid || activeJid === before.activeJid) return;
     history.pushState({ orvanta: 'chat', jid: activeJid }, '');
   });
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
 import { shouldKickReconnect } from './return-kick';
 import { SCREENS } from './screens';
@@ -18,7 +19,7 @@ it('keeps a way to the chats in every window', () => {
   useNavigation.setState({ windowWidth: 720 });
   expect(isAway(true)).toBe(true);
 
-  useSession.setState({ activeJid: 'papa@household.test' });
+  useSession.setState({ activeJid: bareJid('papa@household.test') });
   const seen = [1, 2].map(() => {
     useNavigation.getState().toggleList();
     return isAway(true);

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import type { BareJid } from '../../common/jid';
 
 interface At {
   x: number;
@@ -7,12 +8,12 @@ interface At {
 
 /** The menus and dialogs that the shell draws, each with what it is about. */
 export interface OverlaySubjects {
-  chatMenu: At & { jid: string };
-  muteMenu: At & { jid: string };
-  folderMenu: At & { jid: string };
-  shareContact: { jid: string };
-  contactDevices: { jid: string };
-  deleteChat: { jid: string };
+  chatMenu: At & { jid: BareJid };
+  muteMenu: At & { jid: BareJid };
+  folderMenu: At & { jid: BareJid };
+  shareContact: { jid: BareJid };
+  contactDevices: { jid: BareJid };
+  deleteChat: { jid: BareJid };
 }
 
 type OverlayName = keyof OverlaySubjects;

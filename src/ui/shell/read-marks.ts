@@ -1,6 +1,5 @@
 import { onChatOpened } from '../../alerts/attention';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
 import { tellRead } from '../../messaging/receiving/read-here';
 
@@ -24,7 +23,7 @@ export function followOpenChat(): () => void {
   }
 
   const stopStore = useSession.subscribe(({ activeJid, conn }, before) => {
-    const isSameChat = bareJid(activeJid ?? '') === bareJid(before.activeJid ?? '');
+    const isSameChat = activeJid === before.activeJid;
     if (!isSameChat || (conn !== before.conn && conn === 'online')) look();
   });
   const stay = () => clearTimeout(timer);

@@ -22,6 +22,8 @@ import { receiveHeldMessage } from '../messaging/receiving/held-message';
 import { takeChatMessage, takeReactions } from '../messaging/receiving/incoming';
 import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/open-locked';
 import { repeatReceipts } from '../messaging/receiving/receipts';
+import { answerRequests } from '../messaging/recovery/answer';
+import { askAgain } from '../messaging/recovery/ask';
 import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
 import { removeBookmark } from '../messaging/rooms/bookmarks';
 import { followInvitations } from '../messaging/rooms/invitations';
@@ -100,6 +102,7 @@ export function fillPlan(): void {
       fetchDisplayedSync,
       loadBookmarksAndJoin,
       goOnOpening,
+      answerRequests,
       forgetLostFiles,
     ],
     connectionEnd: [resetMucSendReady],
@@ -146,7 +149,7 @@ export function fillPlan(): void {
     keysReady: [openKeyless],
     readerAppeared: [hurryQueuedText],
     trustChanged: [hurryQueuedText, openApproved],
-    sessionRepaired: [],
+    sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);
 }

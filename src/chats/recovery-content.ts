@@ -44,6 +44,13 @@ export function readRecoveryContent(text: string): RecoveryRequest | RecoveryRep
   }
 }
 
+/** Fails on a content that the other side would not take. */
+export function encodeRecoveryContent(content: RecoveryRequest | RecoveryReplacement): string {
+  const text = MESSAGE_RECOVERY_PREFIX + JSON.stringify(content);
+  if (!readRecoveryContent(text)) throw new Error('OMEMO_RECOVERY_INVALID_CONTENT');
+  return text;
+}
+
 function isRequest(value: unknown): value is RecoveryRequest {
   return hasOnly(value, ['type', 'messageId']) && value.type === 'request' && isId(value.messageId);
 }

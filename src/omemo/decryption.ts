@@ -117,7 +117,7 @@ export function createDecryption(
       await pins.reloadPeerIdentityPins(sender);
       checkApproval(message);
       // Nobody sends a session without a text but to replace a broken one.
-      if (!message.payload) void runSteps(omemoPlan.sessionRepaired, sender);
+      if (!message.payload) void runSteps(omemoPlan.sessionRepaired, bareJid(sender));
     }
     const session = key.isPreKey ? 'первое сообщение (prekey)' : 'текущий ключ';
     const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;

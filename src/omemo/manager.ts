@@ -76,6 +76,7 @@ export function createOmemoManager(surroundings: Surroundings) {
 
     forgetLogin,
     isReady,
+    whenReady: async () => (await current?.startUp.whenReady()) ?? false,
     canEncrypt: isReady,
     getDeviceId: (): number | null => current?.login.deviceId ?? null,
 

@@ -1,4 +1,5 @@
 import type { XmlElement } from '../chats/stanza';
+import type { BareJid } from '../common/jid';
 import type { Steps } from '../platform/steps';
 
 /** What encryption tells of. */
@@ -10,7 +11,7 @@ export interface OmemoPlan {
   /** The user has compared a device, or thinks otherwise of it. */
   trustChanged: Steps;
   /** A broken session with somebody was renewed, here or over there. */
-  sessionRepaired: Steps<[person: string]>;
+  sessionRepaired: Steps<[person: BareJid]>;
   /** The sender of a room message that waited for it is known. */
   senderNamed: Steps<[message: XmlElement]>;
 }

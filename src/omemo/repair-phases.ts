@@ -15,3 +15,22 @@ export function showRepairPhase(jid: string, phase: RepairPhase): void {
 function getRepairPhase(jid: string): RepairPhase {
   return ownValue(usePhases.getState(), bareJid(jid)) ?? 'idle';
 }
+
+export function useRepairPhase(jid: string): RepairPhase {
+  return usePhases((phases) => ownValue(phases, bareJid(jid)) ?? 'idle');
+}
+
+/** Resolves when nothing is being repaired between the account and a person, or the time is over. */
+export function whenRepaired(jid: string, limitMs: number): Promise<void> {
+  const isOver = () => !['waiting', 'busy'].includes(getRepairPhase(jid));
+  return new Promise((resolve) => {
+    const end = () => {
+      stop();
+      clearTimeout(timer);
+      resolve();
+    };
+    const timer = setTimeout(end, limitMs);
+    const stop = usePhases.subscribe(() => isOver() && end());
+    if (isOver()) end();
+  });
+}

@@ -1,3 +1,4 @@
+import { bareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
@@ -78,7 +79,7 @@ export function createRepairs(
       await parts.repairSession(repair, guard);
       repair.endedAt = performance.now();
       enter(repair, 'ok');
-      void runSteps(omemoPlan.sessionRepaired, repair.jid);
+      void runSteps(omemoPlan.sessionRepaired, bareJid(repair.jid));
     } catch (error) {
       const { jid, deviceId, attempts } = repair;
       appLog.warn('omemo', 'session not repaired', { jid, deviceId, attempts, error });

@@ -162,6 +162,12 @@ export function createStartUp(
   return {
     isReady: () => isReady,
 
+    /** Waits for the start that runs now. */
+    async whenReady(): Promise<boolean> {
+      await running?.done.catch(() => {});
+      return isReady;
+    },
+
     /** Starts, or joins what runs already. A session that comes back changes nothing of the keys. */
     start(): Promise<void> {
       if (isReady) {

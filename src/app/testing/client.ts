@@ -17,6 +17,8 @@ import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { hasNoDevices } from '../../omemo/devices-to-check';
 import { omemoManager } from '../../omemo/manager';
 import { saveRoomRecipients } from '../../omemo/room-recipients';
+import { setDeviceTrust } from '../../omemo/trust';
+import { cryptoWorker } from '../../omemo/worker-client';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { acceptSubRequest, addContact } from '../../session/roster';
@@ -79,6 +81,21 @@ export function deleteChat(jid: BareJid): void {
 export function approveMembers(room: BareJid): void {
   const members = useSession.getState().getMucMemberBareJids(room);
   saveRoomRecipients(currentAccount().jid, room, members);
+}
+
+/** As if this device had come back with older keys. */
+export async function loseSessions(jid: string): Promise<void> {
+  const { jid: account } = currentAccount();
+  for (const { deviceId } of await cryptoWorker.workerGetPinnedIdentities(account, jid)) {
+    await cryptoWorker.workerRemoveSession(account, jid, deviceId);
+  }
+}
+
+/** The user has compared the fingerprints of all devices of somebody. */
+export async function approveDevices(jid: string): Promise<void> {
+  for (const { deviceId } of await omemoManager.listContactDevices(jid)) {
+    setDeviceTrust(jid, deviceId, 'verified');
+  }
 }
 
 /** Who asks to become a contact. */

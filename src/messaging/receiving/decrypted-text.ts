@@ -9,11 +9,11 @@ import {
   type RecoveryReplacement,
   readRecoveryContent,
 } from '../../chats/recovery-content';
-import { useSession } from '../../chats/store';
-import { messageRecovery } from '../../omemo/recovery';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { messagingPlan } from '../plan';
+import { acceptRecoveryReplacement, isAwaited } from '../recovery/accept';
+import { handleRecoveryRequest, noteAnswered } from '../recovery/answer';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from '../sending/payloads';
 import type { IncomingStanza } from './incoming-stanza';
 
@@ -83,36 +83,28 @@ async function openInvite(
 
 async function openRecovery(
   text: string,
-  { isGroup, isMine, from, me }: IncomingStanza,
+  { isGroup, isMine, from, to }: IncomingStanza,
   { historyReplay, onControlConsumed, deferReplacement }: OpenOptions,
 ): Promise<OpenedText | null> {
   const content = readRecoveryContent(text);
   if (!content) return null;
-  if (isGroup || isMine) {
-    onControlConsumed();
-    return null;
-  }
-  if (content.type === 'request') {
-    onControlConsumed();
-    if (!historyReplay) void messageRecovery.handleRecoveryRequest(from, content);
-    return null;
-  }
-  if (deferReplacement) {
+  const isReplacement = content.type === 'replacement';
+  if (isReplacement && !isGroup && !isMine && deferReplacement) {
     const guard = sessionGuard();
-    const isHistoryLoaded = await messageRecovery.waitForMessageRecoveryHistory();
-    if (!isHistoryLoaded || !guard.current()) return null;
-    const messages = useSession.getState().messagesWith(from);
-    const { messageId } = content;
-    const isExpected = messageRecovery.hasMessageRecoveryAuthorization(
-      me,
-      from,
-      messageId,
-      messages,
-    );
-    if (!isExpected || deferReplacement()) onControlConsumed();
+    const isExpected = await isAwaited(from, content.messageId);
+    if (guard.current() && (!isExpected || deferReplacement())) onControlConsumed();
     return null;
   }
   onControlConsumed();
-  const isAccepted = await messageRecovery.acceptRecoveryReplacement(from, content);
+  if (isGroup) return null;
+  if (isMine) {
+    if (isReplacement) noteAnswered(to, content.messageId);
+    return null;
+  }
+  if (!isReplacement) {
+    if (!historyReplay) handleRecoveryRequest(from, content);
+    return null;
+  }
+  const isAccepted = await acceptRecoveryReplacement(from, content);
   return isAccepted ? { body: content.body, media: content.media, replacement: content } : null;
 }

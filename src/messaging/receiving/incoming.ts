@@ -9,7 +9,6 @@ import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
-import { messageRecovery } from '../../omemo/recovery';
 import { sealedControls } from '../../omemo/sealing';
 import { lockScreen } from '../../platform/lock-screen';
 import { appLog } from '../../platform/log';
@@ -23,6 +22,7 @@ import {
   readMamSyncPoint,
   whenCaughtUp,
 } from '../archive/sync-point';
+import { isRecoverable, requestMessageRecovery } from '../recovery/ask';
 import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
 import { noteTextArrived } from '../sending/active-outbox';
@@ -222,10 +222,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (fromArchive && isHeard) applyPendingDisplayedSync();
   if (mine) return;
 
-  // What is locked for a reason stays so, however often it is sent.
-  if (omemoError && !lock && !isGroup) {
-    void messageRecovery.requestMessageRecovery(peer, id);
-  }
+  if (isRecoverable(msg)) void requestMessageRecovery(peer, id);
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }

@@ -4,7 +4,6 @@ import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
-import { messageRecovery } from '../../omemo/recovery';
 import { sniffImageKind } from '../files/sniff-image';
 import {
   encodeMediaDescriptor,
@@ -22,8 +21,6 @@ const ROOM = bareJid('family@groups.household.test');
 const ENCRYPTED = '<encrypted xmlns="eu.siacs.conversations.axolotl"><payload/></encrypted>';
 const FALLBACK = '<body>I sent you an OMEMO encrypted message but your client…</body>';
 
-const repairs = vi.fn(() => true);
-
 /** Encryption that opens every message to the same text, or fails on it. */
 function opensTo(text: string | null | Error, parts: Partial<typeof omemoManager> = {}): void {
   const decryptMessage = async () => {
@@ -31,7 +28,6 @@ function opensTo(text: string | null | Error, parts: Partial<typeof omemoManager
     return text;
   };
   Object.assign(omemoManager, { decryptMessage, getDeviceId: () => 1 }, parts);
-  messageRecovery.maybeAutoRepair = repairs;
 }
 
 function stanza(content: string, attributes = `type="chat" from="${PEER}/phone"`): XmlElement {
@@ -44,7 +40,6 @@ const parse = (element: XmlElement, options: Partial<ParseOptions> = {}) =>
   parseChatMessageEl(element, { meBare: ME, ...options });
 
 beforeEach(() => {
-  repairs.mockClear();
   useSession.getState().reset();
   useSession.getState().setOnline(`${ME}/desk`);
   opensTo(null, { getDecryptFailHint: () => null, consumeDecryptWasSpent: () => false });
@@ -179,17 +174,16 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   const lost = await parse(stanza(ENCRYPTED));
   expect(lost?.msg).toMatchObject({ id: 's1', body: hint, omemoError: true });
   expect((await parse(stanza(FALLBACK)))?.msg).toMatchObject({ body: hint, omemoError: true });
-  expect(repairs).toHaveBeenCalledTimes(2);
 
   expect(await parse(stanza(ENCRYPTED), { historyReplay: true })).toBeNull();
   expect(await parse(stanza(ENCRYPTED), { forceMine: true })).toBeNull();
   expect(await parse(stanza(ENCRYPTED.replace('<payload/>', '')))).toBeNull();
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
-  expect(repairs).toHaveBeenCalledTimes(2);
   opensTo(null);
-  repairs.mockReturnValueOnce(false);
-  expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('Попросите отправить его ещё раз');
+  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
+  const inRoom = stanza(ENCRYPTED, `type="groupchat" from="${ROOM}/Боря"`);
+  expect((await parse(inRoom))?.msg.body).toContain('Попросите отправить его ещё раз');
   opensTo(null, { getDeviceId: () => null });
   expect((await parse(stanza(ENCRYPTED)))?.msg.body).toContain('ждёт ключей');
 });
@@ -212,7 +206,6 @@ it.each([
   }
   const sent = await parse(stanza(ENCRYPTED), { forceMine: true });
   expect(sent?.msg).toMatchObject({ ...locked, body: expect.stringMatching(own) });
-  expect(repairs).not.toHaveBeenCalled();
 });
 
 it('passes over what a room said while the user was no member', async () => {
@@ -249,7 +242,6 @@ it('passes over an archive copy of a message that was read before', async () => 
   const onControlConsumed = vi.fn();
   expect(await parse(stanza(ENCRYPTED), { onControlConsumed })).toBeNull();
   expect(onControlConsumed).toHaveBeenCalledOnce();
-  expect(repairs).not.toHaveBeenCalled();
 });
 
 it('knows its own messages in a room by address, not by a nick that looks alike', async () => {
@@ -313,26 +305,27 @@ it('puts a message that was sent again in the place of the lost one', async () =
     media: { name: 'кот.jpg', mime: 'image/jpeg', kind: 'image' },
     reply: { id: 'r', body: 'Где кот?', from: ME },
   } as const;
-  const accept = vi.fn(async () => true);
-  Object.assign(messageRecovery, {
-    acceptRecoveryReplacement: accept,
-    waitForMessageRecoveryHistory: async () => true,
-    hasMessageRecoveryAuthorization: () => true,
-  });
+  const requestedAt = Date.now();
+  const lost = { id: 'lost', from: PEER, to: ME, mine: false, body: '🔒', ts: 1, omemoError: true };
+  const expiresAt = requestedAt + 60_000;
+  const recoveryRequest = { requestedAt, expiresAt, state: 'waiting' } as const;
+  useSession.getState().addMessage(lost);
   const text = MESSAGE_RECOVERY_PREFIX + JSON.stringify(content);
   const decryptMessage = vi.fn(async () => text);
   opensTo(null, { decryptMessage });
   const expected = {
     msg: { id: 'lost', originId: 'lost', mediaKind: 'image', replyToBody: 'Где кот?' },
   };
+  // Nobody may put a text in the place of a message that was not asked for.
+  expect(await parse(stanza(ENCRYPTED))).toBeNull();
+  useSession.getState().addMessage({ ...lost, recoveryRequest });
   expect(await parse(stanza(ENCRYPTED))).toMatchObject(expected);
 
   const later: (() => Promise<unknown>)[] = [];
   const deferRecoveryReplacement = (rerun: () => Promise<unknown>) => later.push(rerun) > 0;
   expect(await parse(stanza(ENCRYPTED), { deferRecoveryReplacement })).toBeNull();
-  expect(accept).toHaveBeenCalledOnce();
   expect(await later[0]?.()).toMatchObject(expected);
-  expect(decryptMessage).toHaveBeenCalledTimes(2);
+  expect(decryptMessage).toHaveBeenCalledTimes(3);
   useSession.getState().setOnline('clara@household.test/desk');
   expect(await later[0]?.()).toBeNull();
 });

@@ -5,7 +5,6 @@ import { type BareJid, bareJid } from '../../common/jid';
 import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
 import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
-import { messageRecovery } from '../../omemo/recovery';
 import { appLog } from '../../platform/log';
 import { isOlderThanDevice } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
@@ -40,7 +39,6 @@ interface UnopenedOptions {
 
 /**
  * What people read in place of a message that did not open, or null when they need not know of it.
- * It also starts what may bring the message back.
  */
 export function readUnopened(
   incoming: IncomingStanza,
@@ -71,7 +69,9 @@ export function readUnopened(
   const hint = omemoManager.getDecryptFailHint(author ?? from);
   if (hint) appLog.warn('omemo', 'не открылось сообщение', { from, hint });
   if (lock) return { lock, body: LOCK_TEXTS[lock] };
-  return { body: mayStillOpen(incoming, stored, wasSpent) ? OMEMO_UI_HINT : LOST_TEXT };
+  // Its sender is asked for it once more, but in a room only the next messages are saved.
+  const isPassing = incoming.isGroup ? author === null : !wasSpent;
+  return { body: isPassing ? OMEMO_UI_HINT : LOST_TEXT };
 }
 
 /** The user has to look at the sender's device, and can open the message with that. */
@@ -92,28 +92,6 @@ export function joinsEarlier(peer: BareJid, message: ChatMessage): boolean {
 /** The message didn't open because nothing could, so it may well open later. */
 export function isWithoutKeys({ lock }: ChatMessage): boolean {
   return lock === 'no_keys';
-}
-
-/** The sender was asked to send this very message again, which repairs the session as well. */
-function isWaitingFor({ stanza, from, me }: IncomingStanza, stored?: ChatMessage): boolean {
-  const isFailed =
-    stored?.omemoError &&
-    !stored.retracted &&
-    !stored.mine &&
-    bareJid(stored.from) === from &&
-    bareJid(stored.to) === me;
-  const message: ChatMessage = isFailed
-    ? stored
-    : {
-        id: messageStableId(stanza),
-        from,
-        to: me,
-        body: OMEMO_UI_HINT,
-        ts: 0,
-        mine: false,
-        omemoError: true,
-      };
-  return messageRecovery.getMessageRecoveryState(message) === 'waiting';
 }
 
 function lockOf(
@@ -155,14 +133,4 @@ function earlierLine(peer: BareJid): ChatMessage | undefined {
     .getState()
     .messagesWith(peer)
     .findLast(({ lock }) => lock === 'earlier');
-}
-
-/** Whether the message will open without anybody's help. Begins the repair that may do it. */
-function mayStillOpen(incoming: IncomingStanza, stored?: ChatMessage, wasSpent = false): boolean {
-  const { author, isGroup } = incoming;
-  // The room has yet to tell who wrote it.
-  if (isGroup) return author === null;
-  return (
-    !wasSpent && (isWaitingFor(incoming, stored) || messageRecovery.maybeAutoRepair(incoming.from))
-  );
 }

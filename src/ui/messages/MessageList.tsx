@@ -4,6 +4,7 @@ import { messageKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { IconButton } from '../../kit/IconButton';
+import { recoverWhileOpen } from '../../messaging/recovery/ask';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';
@@ -38,6 +39,8 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const view = useMessageView({ jid: chat.jid, messages, query, activeHit, isComplete });
   const gestures = useRowGestures({ chat, ...view });
   useLayoutEffect(() => useListState.getState().reset, []);
+  const { jid, isRoom } = chat;
+  useEffect(() => (isRoom ? undefined : recoverWhileOpen(jid)), [jid, isRoom]);
   const { contentRef } = view;
   useEffect(
     () => (contentRef.current ? keepOneTabStop(contentRef.current) : undefined),

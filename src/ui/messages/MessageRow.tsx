@@ -2,12 +2,14 @@ import { memo } from 'react';
 import { messageDomId } from '../../chats/conversation';
 import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
+import { isRecoverable } from '../../messaging/recovery/ask';
 import { Icon } from '../../visuals/icons';
 import { type ChatFacts, nameColor } from './chat-facts';
 import { openContactCard, parseContactCard } from './contact-card';
 import { DaySeparator } from './DaySeparator';
 import { MessageContent } from './MessageContent';
 import { ReactionsBar } from './ReactionsBar';
+import { RepairBlock } from './RepairBlock';
 import { senderKey } from './row-facts';
 import { useSenderName } from './useSenderName';
 import './MessageRow.css';
@@ -65,6 +67,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             query={query}
             isReadersOpen={openPart === 'readers'}
           />
+          {isRecoverable(message) && <RepairBlock message={message} />}
           {!retracted && <ContactCardButton body={body} />}
           {!retracted && (
             <ReactionsBar

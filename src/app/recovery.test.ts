@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { encodeRecoveryContent } from '../chats/recovery-content';
+import { useSession } from '../chats/store';
+import { recoverWhileOpen } from '../messaging/recovery/ask';
+import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
+import { householdAccounts, type TestAccount } from '../session/testing';
+import {
+  leave,
+  logIn,
+  loseSessions,
+  messagesWith,
+  sendChatMessage,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 30_000 };
+
+const devices: TestDevice[] = [];
+
+beforeEach(startClient);
+afterEach(async () => {
+  await Promise.all(devices.splice(0).map((device) => device.stop()));
+  await leave();
+});
+
+async function start(account: TestAccount, name: string) {
+  const device = await startDevice(account, name);
+  devices.push(device);
+  return device;
+}
+
+it.each(['here', 'there', 'on both sides'])(
+  'brings back by itself what did not open after the sessions were lost %s',
+  async (place) => {
+    const { mama, papa } = await householdAccounts();
+    const other = await openClientFrame();
+    await other.client.logIn(papa);
+    await logIn(mama);
+    const heard = () => messagesWith(papa).flatMap(({ mine, body }) => (mine ? [] : body));
+    const answered = () =>
+      other.client.messagesWith(mama).flatMap(({ mine, body }) => (mine ? [] : body));
+    const exchange = async (texts: readonly string[]) => {
+      for (const text of texts) {
+        await Promise.all([
+          other.client.sendChatMessage(mama.jid, text),
+          sendChatMessage(papa.jid, text),
+        ]);
+      }
+    };
+    await exchange(['Привет']);
+    await vi.waitFor(() => expect([heard(), answered()]).toEqual([['Привет'], ['Привет']]), LIMIT);
+    if (place !== 'there') await loseSessions(papa.jid);
+    if (place !== 'here') await other.client.loseSessions(mama.jid);
+
+    let wasLocked = false;
+    const stop = useSession.subscribe(() => {
+      wasLocked ||= messagesWith(papa).some(({ omemoError }) => omemoError);
+    });
+    const texts = ['Привет', 'Купи хлеба', 'И молока'];
+    await exchange(texts.slice(1));
+    await vi.waitFor(() => expect([heard(), answered()]).toEqual([texts, texts]), LIMIT);
+    // Whoever begins a new session opens at once, and needs no repair.
+    expect(wasLocked).toBe(place === 'here');
+    stop();
+    other.remove();
+  },
+);
+
+it('sends a message again to nobody whom the user has not approved', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(papa, 'phone');
+  await logIn(mama);
+  await sendChatMessage(papa.jid, 'Ключ под ковриком');
+  expect(await phone.read()).toBe('Ключ под ковриком');
+  const messageId = messagesWith(papa).at(-1)?.id ?? '';
+  const request = encodeRecoveryContent({ type: 'request', messageId });
+  const tablet = await start(papa, 'tablet');
+  await approve(phone, tablet);
+
+  await tablet.write(mama.jid, request);
+  await phone.write(mama.jid, request);
+  const readAnswer = async (device: TestDevice): Promise<string | null> => {
+    const message = await device.receive();
+    const isAnswer = message.attrs.id?.startsWith('omrep-');
+    return isAnswer ? device.manager.decryptMessage(message) : readAnswer(device);
+  };
+  expect(await readAnswer(phone)).toContain('Ключ под ковриком');
+  expect(await readAnswer(tablet)).toBeNull();
+});
+
+it('fills an open chat once the others have approved this device', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  const other = await openClientFrame();
+  await other.client.logIn(papa);
+  await other.client.sendChatMessage(mama.jid, 'Привет');
+  expect(await phone.read()).toBe('Привет');
+  await logIn(mama);
+  const texts = ['Купи хлеба', 'И молока'];
+  for (const text of texts) await other.client.sendChatMessage(mama.jid, text);
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
+  expect(bodies().at(-1)).toContain('Попросите собеседника сверить');
+
+  await other.client.approveDevices(mama.jid);
+  await other.client.sendChatMessage(mama.jid, 'Ты где?');
+  await vi.waitFor(() => expect(bodies().at(-1)).toBe('Ты где?'), LIMIT);
+  const stop = recoverWhileOpen(papa.jid);
+  await vi.waitFor(() => expect(bodies().slice(1)).toEqual([...texts, 'Ты где?']), LIMIT);
+  stop();
+  other.remove();
+});

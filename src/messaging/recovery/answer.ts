@@ -1,0 +1,108 @@
+import { perAccount } from '../../chats/account';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { isHiddenMessage } from '../../chats/hidden-bodies';
+import {
+  encodeRecoveryContent,
+  type RecoveryReplacement,
+  type RecoveryRequest,
+} from '../../chats/recovery-content';
+import { xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { type BareJid, bareJid } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { omemoManager } from '../../omemo/manager';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { getXmpp } from '../../session/runtime';
+import { loadChatHistory } from '../archive/history';
+import { whenCaughtUp } from '../archive/sync-point';
+import { writtenAs } from '../sending/own-message';
+import { sendAndConfirm } from '../sending/transmit';
+import { createRecoveryLimits } from './limits';
+
+const MAX_DUE = 256;
+
+interface Due {
+  person: BareJid;
+  messageId: string;
+}
+
+const answering = perAccount(() => ({
+  limits: createRecoveryLimits(),
+  queues: createQueues(),
+  due: new Map<string, Due>(),
+}));
+
+/** Somebody couldn't open an own message, and gets it once more. */
+export function handleRecoveryRequest(person: BareJid, { messageId }: RecoveryRequest): void {
+  const { due } = answering();
+  if (due.size >= MAX_DUE) return;
+  due.set(`${person} ${messageId}`, { person, messageId });
+  void answerRequests();
+}
+
+/** Another device of the account has answered. */
+export function noteAnswered(person: BareJid, messageId: string): void {
+  answering().due.delete(`${person} ${messageId}`);
+}
+
+/** Online step: answers what the last line left open. */
+export async function answerRequests(): Promise<void> {
+  // The archive repeats old requests, and tells only later that they have been answered.
+  await whenCaughtUp();
+  if (!(await omemoManager.whenReady())) return;
+  const { due, queues } = answering();
+  for (const [key, request] of due) {
+    queues
+      .run(request.person, async () => {
+        if (due.get(key) === request && (await answer(request))) due.delete(key);
+      })
+      .catch((error) => {
+        due.delete(key);
+        appLog.warn('omemo', 'message not sent again', { ...request, error });
+      });
+  }
+}
+
+/** False when the line broke before the answer was out. */
+async function answer({ person, messageId }: Due): Promise<boolean> {
+  const { limits } = answering();
+  const guard = sessionGuard();
+  await loadChatHistory(person);
+  const isWanted = () => selectRecoverableMessage(person, messageId) !== undefined;
+  if (!isWanted() || !(await limits.turn(person, messageId))) return true;
+  const message = selectRecoverableMessage(person, messageId);
+  if (!message) return true;
+  const id = `omrep-${crypto.randomUUID()}`;
+  const text = encodeRecoveryContent(replacementOf(message, messageId));
+  // Like every message, it is sealed only for devices that the user trusts.
+  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
+  const client = getXmpp();
+  if (!client || !guard.current()) return false;
+  if (!sealed || !isWanted()) return true;
+  return sendAndConfirm(client, xml('message', { type: 'chat', to: person, id }, sealed));
+}
+
+/** The own message to this person that may be sent again. */
+function selectRecoverableMessage(person: BareJid, messageId: string): ChatMessage | undefined {
+  const { contacts, findMessage } = useSession.getState();
+  const message = findMessage(person, messageId);
+  if (!message?.mine || isRoom(findContact(contacts, person))) return undefined;
+  const { body, receipt, retracted, omemoError, callEvent } = message;
+  const hasLeft = receipt !== 'sending' && receipt !== 'failed';
+  const isText =
+    body !== '' && !retracted && !omemoError && !callEvent && !isHiddenMessage(message);
+  return hasLeft && isText ? message : undefined;
+}
+
+function replacementOf(message: ChatMessage, messageId: string): RecoveryReplacement {
+  const { body, file, replyTo } = writtenAs(message);
+  return {
+    type: 'replacement',
+    messageId,
+    body,
+    media: file && { name: file.name, mime: file.mime, kind: file.kind },
+    reply: replyTo && { id: replyTo.id, body: replyTo.body, from: bareJid(replyTo.from) },
+  };
+}

@@ -1,7 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
 import { isNativeAndroid } from '../../bridge/mobile';
-import { currentAccount } from '../../chats/account';
-import { jidDomain } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { fetchFile, fetchFileDirectly } from '../../platform/net/fetch-file';
 import {
@@ -11,6 +9,7 @@ import {
 } from '../../platform/net/fetched-file';
 import type { StepKind } from '../../platform/process-journal';
 import { MAX_STORED_BYTES } from './file-size';
+import { isOwnServer } from './known-server';
 import { type MediaFetchDetail, MediaFetchError } from './media-errors';
 
 export type NoteStep = (kind: StepKind, text: string, detail?: string) => void;
@@ -69,13 +68,6 @@ function shellInfo(): Pick<MediaFetchDetail, 'shell' | 'hasBridge' | 'origin'> {
  */
 function mayAskDirectly(url: string, { problem, hasBridge }: MediaFetchDetail): boolean {
   return problem === 'refused' ? isOwnServer(url) : problem === 'network' && hasBridge;
-}
-
-function isOwnServer(url: string): boolean {
-  const domain = jidDomain(currentAccount().jid);
-  const { hostname, protocol } = new URL(url);
-  const isNamed = hostname === domain || hostname.endsWith(`.${domain}`);
-  return domain !== '' && isNamed && /^https?:$/.test(protocol);
 }
 
 async function failure(url: string, detail: MediaFetchDetail): Promise<MediaFetchError> {

@@ -5,6 +5,7 @@ import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { getDomain, requireXmpp } from '../../session/runtime';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
+import { noteUploadHost } from './known-server';
 import { putFile } from './put-file';
 import { UploadError, uploadErrorFromIq } from './upload-error';
 
@@ -48,6 +49,7 @@ export async function uploadFile(
   const { getUrl, putUrl, headers } = await requestSlot(client, { name, size: file.size, type });
   signal?.throwIfAborted();
   await putFile(putUrl, file, headers, { signal, onProgress });
+  noteUploadHost(getUrl);
   appLog.info('upload', 'PUT ok', { getUrl, putUrl });
   return { getUrl, putUrl };
 }

@@ -10,8 +10,8 @@ import './LazyMedia.css';
 interface LazyMediaProps {
   url: string;
   mime?: string;
-  /** A larger file is fetched when the reader asks for it. */
-  maxBytes?: number;
+  /** Nobody but the reader decides that its server is asked for it. */
+  isForeign: boolean;
   className: string;
   /** What to say of a file that is gone for good, instead of the usual words. */
   gone?: ReactNode;
@@ -19,13 +19,13 @@ interface LazyMediaProps {
 }
 
 /** The place of a file in the conversation. The file is fetched when the reader comes near. */
-export function LazyMedia({ url, mime, maxBytes, className, gone, children }: LazyMediaProps) {
+export function LazyMedia({ url, mime, isForeign, className, gone, children }: LazyMediaProps) {
   const boxRef = useRef<HTMLDivElement>(null);
   const isNear = useIsNear(boxRef);
   // What plays goes on playing when the reader turns to something else.
   const [hasPlayed, setPlayed] = useState(false);
   const isWanted = isNear || hasPlayed;
-  const { state, ask } = useDecryptedMedia(url, { mime, maxBytes, isWanted });
+  const { state, ask } = useDecryptedMedia(url, { mime, isForeign, isWanted });
   const trace = (
     <button type="button" onClick={() => useListState.setState({ traceId: mediaJournalId(url) })}>
       Посмотреть процесс
@@ -49,7 +49,7 @@ export function LazyMedia({ url, mime, maxBytes, className, gone, children }: La
         </div>
       )}
       {state.at === 'ready' && children(state.src)}
-      {state.at === 'large' && (
+      {state.at === 'unasked' && (
         <button
           type="button"
           className="msg-film-start"

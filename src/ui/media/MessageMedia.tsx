@@ -1,8 +1,10 @@
 import { useState } from 'react';
 import { type FileKind, shownFileName } from '../../chats/readable-text';
+import { senderJid } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
+import { isKnownServer } from '../../messaging/files/known-server';
 import { useListState } from '../messages/list-state';
 import { FileRow } from './FileRow';
 import { LazyMedia } from './LazyMedia';
@@ -17,9 +19,6 @@ import { isLocalLink } from './useDecryptedMedia';
 import { VideoNote } from './VideoNote';
 import { VoicePlayer } from './VoicePlayer';
 import './MessageMedia.css';
-
-/** A longer film waits until somebody wants to see it: whole evenings of them go past here. */
-const FILM_AT_ONCE_BYTES = 30 * 1024 * 1024;
 
 interface MessageMediaProps {
   message: ChatMessage;
@@ -40,7 +39,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
   const onUnreadable = () => setUnreadable(url);
   const onSize = (width: number, height: number) =>
     useSession.getState().setMediaSize(peerJid, id, { width, height });
-  const media = { url, mime };
+  const media = { url, mime, isForeign: !isKnownServer(url, senderJid(message)) };
 
   switch (kind) {
     case 'image':
@@ -54,7 +53,6 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
             // An own photo is replaced by what was sent of it, and must not blink.
             key={isLocalLink(url) ? 'own' : url}
             {...media}
-            maxBytes={kind === 'video' ? FILM_AT_ONCE_BYTES : undefined}
             className="msg-picture-file"
             gone={kind === 'image' && <MissingImage name={fileName} />}
           >
@@ -102,7 +100,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
         <div className="msg-video-note">
           <LazyMedia
             key={url}
-            url={url}
+            {...media}
             mime={mime || 'video/webm'}
             className="msg-video-note-file"
           >

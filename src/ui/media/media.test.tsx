@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
 import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
 import {
@@ -77,15 +78,16 @@ it('keeps what is being read in its place while pictures of unknown sizes come i
 it.each([
   ['is gone', '/gone.jpg', ['Фото недоступно', 'Можно попросить прислать заново']],
   ['has no key', 'aesgcm://files.household.test/x.jpg#12', ['В ссылке нет ключа']],
-  ['may not be asked for', 'http://127.0.0.1:9/x.jpg', ['Не удалось расшифровать', 'Повторить']],
+  ['is not given out', '/closed.jpg', ['Не удалось расшифровать', '(403)', 'Повторить']],
 ])('says why a picture %s', async (_, link, words) => {
-  files = await startFileServer({});
+  files = await startFileServer({ '/closed.jpg': { status: 403 } });
   open(photo(1, link.startsWith('/') ? files.url + link : link, { fileName: 'Дача.jpg' }));
   for (const text of words) await expect.element(box()).toHaveTextContent(text);
 });
 
 it('shows step by step how a file was opened', async () => {
-  open(photo(1, 'http://127.0.0.1:9/x.jpg'));
+  files = await startFileServer({ '/closed.jpg': { status: 403 } });
+  open(photo(1, `${files.url}/closed.jpg`));
   await page.getByRole('button', { name: 'Посмотреть процесс' }).click();
   const dialog = page.getByRole('dialog', { name: 'Процесс расшифровки' });
   await expect.element(dialog).toHaveTextContent(/Скачиваю файл с сервера.*Не получилось за/);
@@ -132,6 +134,25 @@ it('saves no error page and nothing empty in place of a file', async () => {
   expect(await error('/photo.jpg')).toContain('Вместо файла пришло что-то другое (24 байт)');
   expect(await error('/empty.pdf')).toContain('пустой файл');
   expect(await error('/page.html')).toBeNull();
+});
+
+it('lets nobody know who looks at a picture but contacts and the own server', async () => {
+  files = await startFileServer({ '/a.gif': { text: PICTURE } });
+  const message = photo(1, `${files.url}/a.gif`);
+  const me = bareJid('anna@elsewhere.test');
+  fillChat([message], {}, me);
+  stop = drawChat();
+  const show = page.getByRole('button', { name: 'Скачать и смотреть' });
+  await expect.element(show).toBeVisible();
+  expect(await files.connections()).toBe(0);
+  await show.click();
+  await expect.poll(() => pictureOf(1)?.naturalWidth).toBe(120);
+
+  stop();
+  revokeAllMediaUrls();
+  fillChat([message], { subscription: 'both' }, me);
+  stop = drawChat();
+  await expect.poll(() => pictureOf(1)?.naturalWidth).toBe(120);
 });
 
 it('fetches a large film only when somebody asks for it, and shows how far that is', async () => {

@@ -1,5 +1,9 @@
 import { useEffect, useState } from 'react';
-import { decryptMediaToUrl, LargeMediaError } from '../../messaging/files/decrypt-media';
+import {
+  decryptMediaToUrl,
+  hasDecryptedMedia,
+  LargeMediaError,
+} from '../../messaging/files/decrypt-media';
 import {
   classifyMediaError,
   MediaFetchError,
@@ -14,16 +18,22 @@ type MediaState =
   | { at: 'loading' }
   | { at: 'ready'; src: string }
   /** It is fetched when somebody asks for it. */
-  | { at: 'large' }
+  | { at: 'unasked' }
   /** 'gone': the server no longer has it. */
   | { at: 'failed'; error: string; failureKind: 'gone' | ReturnType<typeof classifyMediaError> };
 
 type Outcome = Exclude<MediaState, { at: 'waiting' | 'loading' }>;
 
+/**
+ * A larger file waits until somebody wants to see it: whole evenings of films go past here, and a
+ * server may send what has no end.
+ */
+const MOST_UNASKED_BYTES = 30 * 1024 * 1024;
+
 interface DecryptedMediaOptions {
   mime?: string;
-  /** A larger file has to be asked for. */
-  maxBytes?: number;
+  /** The file has to be asked for, whatever its size. */
+  isForeign: boolean;
   isWanted: boolean;
 }
 
@@ -32,15 +42,16 @@ interface DecryptedMediaOptions {
  * isn't wanted any more gives up its turn, and its memory when others need it.
  */
 export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
-  const { mime, isWanted } = options;
+  const { mime, isForeign, isWanted } = options;
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [attempt, setAttempt] = useState(0);
   const [isAskedFor, setAskedFor] = useState(false);
-  const maxBytes = isAskedFor ? undefined : options.maxBytes;
+  const maxBytes = isAskedFor ? undefined : MOST_UNASKED_BYTES;
+  const isUnasked = isForeign && !isAskedFor && !hasDecryptedMedia(url);
   const isGivenUp = outcome !== null && outcome.at !== 'ready';
 
   useEffect(() => {
-    if (!isWanted || isGivenUp || isLocalLink(url)) return;
+    if (!isWanted || isGivenUp || isUnasked || isLocalLink(url)) return;
     const controller = new AbortController();
     const { signal } = controller;
     const release = holdMedia(url);
@@ -66,14 +77,15 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
       // Its link may lead nowhere by the time the reader comes back.
       setOutcome((last) => (last?.at === 'ready' ? null : last));
     };
-  }, [url, mime, maxBytes, isWanted, isGivenUp, attempt]);
+  }, [url, mime, maxBytes, isUnasked, isWanted, isGivenUp, attempt]);
 
+  const resting = isUnasked ? 'unasked' : isWanted ? 'loading' : 'waiting';
   const state: MediaState = isLocalLink(url)
     ? { at: 'ready', src: url }
-    : (outcome ?? { at: isWanted ? 'loading' : 'waiting' });
+    : (outcome ?? { at: resting });
   return {
     state,
-    /** Fetches a file that failed, or that is large. */
+    /** Fetches a file that failed, or that wasn't fetched by itself. */
     ask() {
       setAskedFor(true);
       setAttempt(0);
@@ -88,7 +100,7 @@ export function isLocalLink(url: string): boolean {
 }
 
 function failure(error: unknown): Outcome {
-  if (error instanceof LargeMediaError) return { at: 'large' };
+  if (error instanceof LargeMediaError) return { at: 'unasked' };
   const status = error instanceof MediaFetchError && error.facts.status;
   const isGone = status === 404 || status === 410;
   return {

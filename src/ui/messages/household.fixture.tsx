@@ -43,12 +43,12 @@ export function makeMessages(first: number, count: number): ChatMessage[] {
 }
 
 /** Puts the messages into the store as if they had been loaded from the disk. */
-export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}): void {
+export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}, me = ME): void {
   const { reset, setOnline, setContacts } = useSession.getState();
   reset();
-  setOnline(`${ME}/desk`);
+  setOnline(`${me}/desk`);
   setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, ...contact }]);
-  useSession.setState({ messages: { [conversationKey(ME, PEER)]: messages } });
+  useSession.setState({ messages: { [conversationKey(me, PEER)]: messages } });
 }
 
 export async function preparePage(): Promise<void> {

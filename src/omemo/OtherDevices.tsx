@@ -39,6 +39,11 @@ export function OtherDevices({ account }: { account: string }) {
     }
   }
 
+  /** There is too much to read for a few seconds. */
+  async function diagnose(): Promise<void> {
+    showToast(await omemoManager.diagnoseAndFix(), { sticky: true });
+  }
+
   async function remove(deviceId: number): Promise<void> {
     const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`;
     if (!(await askFirst(question, 'Убрать'))) return;
@@ -114,6 +119,13 @@ export function OtherDevices({ account }: { account: string }) {
           onClick={() => run(omemoManager.forceAnnounce)}
         >
           Опубликовать ключи снова
+        </Button>
+        <Button
+          title="Проверить: наш rid в списке? опубликованный ключ = локальный? Чинит автоматически"
+          disabled={isBusy}
+          onClick={() => run(diagnose)}
+        >
+          Диагностика OMEMO
         </Button>
         {devices.length > 0 && (
           <Button kind="danger" disabled={isBusy} onClick={removeOthers}>

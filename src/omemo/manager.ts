@@ -14,6 +14,7 @@ import { createDecryption, type DecryptOptions } from './decryption';
 import { createDeviceListing, type DeviceEntry } from './device-listing';
 import { createDeviceLists } from './device-lists';
 import { showPublishedDevices } from './devices-to-check';
+import { createDiagnosis } from './diagnosis';
 import { type EncryptFailReason, EncryptRefusal } from './encrypt-refusal';
 import { createEncryption } from './encryption';
 import { createHeldMessages } from './held-messages';
@@ -106,6 +107,10 @@ export function createOmemoManager(surroundings: Surroundings) {
     async forceAnnounce(): Promise<void> {
       await current?.publication.forceAnnounce();
     },
+
+    /** Looks at what others find of this device, and publishes it again where that is wrong. */
+    diagnoseAndFix: async (): Promise<string> =>
+      current ? current.diagnoseAndFix() : 'OMEMO не готов – войдите в аккаунт и включите OMEMO.',
 
     /** The account's other devices. */
     async listOwnDevices(): Promise<DeviceEntry[]> {
@@ -238,6 +243,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const bundles = createBundles(surroundings);
   const publication = createPublication(login, surroundings, { lists, bundles });
   const devices = createDeviceListing(login, { lists, bundles, publication });
+  const diagnoseAndFix = createDiagnosis(login, surroundings, { lists, publication });
   const sessions = createSessions(login, surroundings, bundles);
   const startUp = createStartUp(login, surroundings, { publication, sessions });
   const recipients = createRecipients(login, surroundings, { lists, sessions });
@@ -253,7 +259,18 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
     startUp,
     repairs,
   });
-  return { login, lists, publication, devices, startUp, held, encryptFor, repairs, decryption };
+  return {
+    diagnoseAndFix,
+    login,
+    lists,
+    publication,
+    devices,
+    startUp,
+    held,
+    encryptFor,
+    repairs,
+    decryption,
+  };
 }
 
 function readersAmong(people: readonly string[], room: string, { account }: Login): string[] {

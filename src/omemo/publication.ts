@@ -1,3 +1,4 @@
+import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { XmppClient } from '../session/client';
 import { StanzaRefusal } from '../session/stanza-refusal';
@@ -30,7 +31,7 @@ export function createPublication(
   let publishedPreKeys = '';
   let isListOpen = false;
   let lastSelfHealAt = 0;
-  let lastAnnounceAt = 0;
+  let lastAnnounceAt = Number.NEGATIVE_INFINITY;
 
   const isOnline = () => !login.isOver && getXmpp() !== null;
   const secondPublication = createLastingTask({
@@ -94,6 +95,12 @@ export function createPublication(
     guard.check();
     appLog.info('omemo', 'published bundle+devices', { deviceId: login.deviceId, isListed });
     return isListed;
+  }
+
+  /** For the user, who has to hear what went wrong. */
+  async function announce(): Promise<void> {
+    if (!isOnline()) throw new Failure('no_line');
+    if (!(await publishBundleAndDevices())) throw new Failure('devices_unread');
   }
 
   /** Puts this device on the account's list, and takes off those that have no keys any more. */
@@ -173,16 +180,14 @@ export function createPublication(
       }
     },
 
-    /** The user asks for it, perhaps several times. */
+    announce,
+
+    /** The user asks for it, perhaps several times. Fails with the reason. */
     async forceAnnounce(): Promise<void> {
       if (login.deviceId === null || Date.now() - lastAnnounceAt < ANNOUNCE_PAUSE_MS) return;
+      await announce();
       lastAnnounceAt = Date.now();
-      try {
-        await publishBundleAndDevices();
-        appLog.marker('OMEMO_FORCE_ANNOUNCE', { deviceId: login.deviceId });
-      } catch (error) {
-        appLog.warn('omemo', 'forceAnnounce failed', error);
-      }
+      appLog.marker('OMEMO_FORCE_ANNOUNCE', { deviceId: login.deviceId });
     },
 
     resume(): void {

@@ -42,14 +42,10 @@ async function send(file: Blob): Promise<string> {
   return finish((await uploadFile(uploadBlob, uploadName, uploadMime)).getUrl);
 }
 
-/** Bytes that tell when two of them have changed places. */
-function film(size: number): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from({ length: size }, (_, index) => (index * 31 + (index >> 12)) & 255);
-}
-
 it('opens a film byte for byte, once for all who show it', async () => {
-  const bytes = film(2 * MEGABYTE + 5);
-  const link = await send(new Blob([bytes]));
+  // So large that it goes over the disk.
+  const numbers = new Uint32Array(5 * MEGABYTE).map((_, index) => index);
+  const link = await send(new Blob([numbers, 'end']));
   expect(hasDecryptedMedia(link)).toBe(false);
   const [src, other] = await Promise.all([
     decryptMediaToUrl(link, 'video/mp4'),
@@ -57,9 +53,10 @@ it('opens a film byte for byte, once for all who show it', async () => {
   ]);
   expect([src, hasDecryptedMedia(link)]).toEqual([other, true]);
   const opened = await (await fetch(src)).blob();
-  expect([opened.type, opened.size]).toEqual(['video/mp4', bytes.length]);
-  const openedBytes = new Uint8Array(await opened.arrayBuffer());
-  expect(openedBytes.findIndex((byte, index) => byte !== bytes[index])).toBe(-1);
+  expect([opened.type, await opened.slice(-3).text()]).toEqual(['video/mp4', 'end']);
+  const openedNumbers = new Uint32Array(await opened.slice(0, -3).arrayBuffer());
+  expect(openedNumbers.length).toBe(numbers.length);
+  expect(openedNumbers.findIndex((number, index) => number !== index)).toBe(-1);
   expect(getProcess(mediaJournalId(link))?.ok).toBe(true);
 });
 
@@ -138,12 +135,12 @@ it('fetches only what is still wanted when its turn comes', async () => {
 
 it('lets go of the files that were seen longest ago, and of none that is shown', async () => {
   const block = new Blob([new Uint8Array(MEGABYTE)]);
-  const photo = new Blob(Array<Blob>(30).fill(block));
-  const names = ['https://a/film', 'https://a/1', 'https://a/2', 'https://a/3', 'https://a/4'];
+  const photo = new Blob(Array<Blob>(15).fill(block));
+  const names = ['film', '1', '2', '3', '4', '5', '6', '7', '8'].map((name) => `https://a/${name}`);
   const endFilm = holdMedia('https://a/film');
   for (const name of names) addOpenedMedia(name, photo);
-  const ready = () => names.map(hasDecryptedMedia);
-  expect(ready()).toEqual([true, false, true, true, true]);
+  const gone = () => names.filter((name) => !hasDecryptedMedia(name)).map((name) => name.at(-1));
+  expect(gone()).toEqual(['1', '2']);
   endFilm();
-  expect(ready()).toEqual([true, false, false, true, true]);
+  expect(gone()).toEqual(['1', '2', '3']);
 });

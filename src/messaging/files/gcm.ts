@@ -5,7 +5,10 @@
  * pieces add up to that of the whole.
  */
 export interface GcmStream {
-  /** Pieces come in order; each but the last consists of whole blocks of 16 bytes. */
+  /**
+   * Pieces come in order, and needn't wait for each other; each but the last consists of whole
+   * blocks of 16 bytes.
+   */
   encrypt(piece: Bytes): Promise<ArrayBuffer>;
   decrypt(piece: Bytes): Promise<ArrayBuffer>;
   /** Of everything so far. */
@@ -17,6 +20,8 @@ type Bytes = Uint8Array<ArrayBuffer>;
 export const TAG_BYTES = 16;
 const BLOCK_BYTES = 16;
 const EMPTY = new Uint8Array(0);
+/** The first bit is the lowest power. */
+const ONE = 1n << 127n;
 const REDUCTION = 0xe1n << 120n;
 const LOW_WORD = 0xffff_ffffn;
 
@@ -33,20 +38,20 @@ export async function createGcmStream(keyBytes: Bytes, iv: Bytes): Promise<GcmSt
   const hashMask = await encryptBlock(1n);
   const powers = new Map<number, bigint>();
   let doneBytes = 0;
-  /** The hash so far, times h: the browser always goes one step further, to the lengths. */
-  let hash = 0n;
+  /** Of all so far, times h: the browser always goes one step further, to the lengths. */
+  let hash = Promise.resolve(0n);
 
   return {
-    async encrypt(piece) {
-      const sealed = await countFrom(counterAt(doneBytes), piece);
-      await take(new Uint8Array(sealed));
+    encrypt(piece) {
+      const sealed = countFrom(nextCounter(piece), piece);
+      addHash(sealed.then(hashOf), piece.length);
       return sealed;
     },
-    async decrypt(piece) {
-      const [opened] = await Promise.all([countFrom(counterAt(doneBytes), piece), take(piece)]);
-      return opened;
+    decrypt(piece) {
+      addHash(hashOf(piece), piece.length);
+      return countFrom(nextCounter(piece), piece);
     },
-    tag: async () => toBytes(hash ^ multiply(lengths(0, doneBytes), h) ^ mask),
+    tag: async () => toBytes((await hash) ^ multiply(lengths(0, doneBytes), h) ^ mask),
   };
 
   function countFrom(counter: bigint, bytes: Bytes): Promise<ArrayBuffer> {
@@ -58,29 +63,35 @@ export async function createGcmStream(keyBytes: Bytes, iv: Bytes): Promise<GcmSt
   }
 
   /** Only the last word counts, and starts again after its highest value. */
-  function counterAt(offset: number): bigint {
-    const word = ((start & LOW_WORD) + 1n + BigInt(offset / BLOCK_BYTES)) & LOW_WORD;
+  function nextCounter({ length }: Bytes): bigint {
+    const word = ((start & LOW_WORD) + 1n + BigInt(doneBytes / BLOCK_BYTES)) & LOW_WORD;
+    doneBytes += length;
     return (start & ~LOW_WORD) | word;
   }
 
-  async function take(piece: Bytes): Promise<void> {
-    if (piece.length === 0) return;
-    doneBytes += piece.length;
+  async function hashOf(piece: Bytes | ArrayBuffer): Promise<bigint> {
     const tag = await crypto.subtle.encrypt(
       { name: 'AES-GCM', iv: hashIv, additionalData: piece },
       hashKey,
       EMPTY,
     );
-    const ofPiece = toNumber(tag) ^ hashMask ^ multiply(lengths(piece.length, 0), h);
-    hash = multiply(hash, powerOfH(Math.ceil(piece.length / BLOCK_BYTES))) ^ ofPiece;
+    return toNumber(tag) ^ hashMask ^ multiply(lengths(piece.byteLength, 0), h);
+  }
+
+  function addHash(next: Promise<bigint>, bytes: number): void {
+    const blocks = Math.ceil(bytes / BLOCK_BYTES);
+    hash = Promise.all([hash, next]).then(
+      ([before, piece]) => multiply(before, powerOfH(blocks)) ^ piece,
+    );
   }
 
   function powerOfH(exponent: number): bigint {
+    if (exponent === 0) return ONE;
     const known = powers.get(exponent);
     if (known !== undefined) return known;
-    const half = exponent > 1 ? powerOfH(exponent >> 1) : h;
-    const square = exponent > 1 ? multiply(half, half) : h;
-    const power = exponent > 1 && exponent % 2 === 1 ? multiply(square, h) : square;
+    const half = powerOfH(exponent >> 1);
+    const square = multiply(half, half);
+    const power = exponent % 2 === 1 ? multiply(square, h) : square;
     powers.set(exponent, power);
     return power;
   }

@@ -1,5 +1,9 @@
+import { MOST_IN_MEMORY } from './file-store';
+
 /** So much stays of files that nobody sees at the moment, for whoever scrolls back. */
 const MOST_UNSEEN_BYTES = 100 * 1024 * 1024;
+/** Large files lie on the disk, which has more room. */
+const DISK_SHARE = 1 / 20;
 
 export interface OpenedFile {
   file: Blob;
@@ -52,12 +56,16 @@ export function releaseOpenedMedia(): void {
 /** The one seen last stays, however large it is. */
 function releaseUnseen(): void {
   const unseen = [...opened].filter(([link]) => !holders.has(link));
-  let bytes = unseen.reduce((sum, [, { file }]) => sum + file.size, 0);
+  let bytes = unseen.reduce((sum, [, { file }]) => sum + costOf(file), 0);
   for (const [link, { file }] of unseen.slice(0, -1)) {
     if (bytes <= MOST_UNSEEN_BYTES) break;
-    bytes -= file.size;
+    bytes -= costOf(file);
     release(link);
   }
+}
+
+function costOf({ size }: Blob): number {
+  return size > MOST_IN_MEMORY ? size * DISK_SHARE : size;
 }
 
 function release(link: string): void {

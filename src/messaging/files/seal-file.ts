@@ -1,7 +1,6 @@
 import { buildAesgcmUrl } from './aesgcm-link';
 import { createGcmStream } from './gcm';
-
-const PIECE_BYTES = 4 * 1024 * 1024;
+import { createPieceLine } from './pieces';
 
 export interface SealedFile {
   uploadBlob: Blob;
@@ -17,14 +16,17 @@ export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
   const iv = crypto.getRandomValues(new Uint8Array(12));
   const key = crypto.getRandomValues(new Uint8Array(32));
   const gcm = await createGcmStream(key, iv);
-  const sealed: Blob[] = [];
-  for (let at = 0; at < file.size; at += PIECE_BYTES) {
-    const piece = await file.slice(at, at + PIECE_BYTES).arrayBuffer();
-    sealed.push(new Blob([await gcm.encrypt(new Uint8Array(piece))]));
+  const line = createPieceLine(gcm.encrypt);
+  try {
+    for await (const bytes of file.stream()) await line.take(bytes);
+    await line.end();
+  } catch (error) {
+    line.drop();
+    throw error;
   }
   const uploadMime = 'application/octet-stream';
   return {
-    uploadBlob: new Blob([...sealed, await gcm.tag()], { type: uploadMime }),
+    uploadBlob: await line.finish(uploadMime, await gcm.tag()),
     uploadName: `${crypto.randomUUID()}.bin`,
     uploadMime,
     finish: (getUrl) => buildAesgcmUrl(getUrl, { iv, key }),

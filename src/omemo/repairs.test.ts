@@ -50,9 +50,6 @@ async function cross(one: Device, other: Device): Promise<(string | null)[]> {
   return [await readText(one), await readText(other)];
 }
 
-const forget = ({ keys, account }: Device, { account: peer, deviceId }: Device) =>
-  keys.workerRemoveSession(account.jid, peer.jid, deviceId);
-
 /** Resolves when nobody repairs anything any more. */
 const repaired = (...sides: Device[]) =>
   vi.waitFor(
@@ -62,19 +59,36 @@ const repaired = (...sides: Device[]) =>
     { timeout: 20_000 },
   );
 
-it.each([
-  ['its reader has lost the session', (_: Device, desk: Device) => [desk]],
-  ['its sender has lost the session', (phone: Device) => [phone]],
-  ['both have lost the session', (...both: Device[]) => both],
-])('heals with the next message when %s', async (_, losers) => {
+const forget = ({ keys, account }: Device, { account: peer, deviceId }: Device) =>
+  keys.workerRemoveSession(account.jid, peer.jid, deviceId);
+
+/** What the other side has never got, as after months away. */
+const loseMessages = ({ keys, account }: Device, { account: peer, deviceId }: Device) =>
+  Promise.all(
+    Array.from({ length: 2001 }, () =>
+      keys.workerEncryptKey(account.jid, peer.jid, deviceId, btoa('x'.repeat(32))),
+    ),
+  );
+
+type Break = (phone: Device, desk: Device) => Promise<unknown>;
+
+it.each<[string, Break]>([
+  ['its reader has lost the session', (phone, desk) => forget(desk, phone)],
+  ['its sender has lost the session', (phone, desk) => forget(phone, desk)],
+  [
+    'both have lost the session',
+    (phone, desk) => Promise.all([forget(phone, desk), forget(desk, phone)]),
+  ],
+  ['one of them is 2,000 messages ahead', (phone, desk) => loseMessages(phone, desk)],
+])('heals with the next message when %s', async (_, breakSession) => {
   const { mama, papa } = await householdAccounts();
   const [phone, desk] = [await start(mama, 'phone'), await start(papa, 'desk')];
   expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
-  for (const loser of losers(phone, desk)) await forget(loser, loser === phone ? desk : phone);
+  await breakSession(phone, desk);
   await cross(phone, desk);
   await repaired(phone, desk);
+  expect([await exchange(desk, phone), await exchange(phone, desk)]).toEqual([TEXT, TEXT]);
   for (let turn = 0; turn < 3; turn++) expect(await cross(phone, desk)).toEqual([TEXT, TEXT]);
-  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
 });
 
 it('heals after both sides have come back with keys of last week', async () => {

@@ -1,5 +1,7 @@
 // Gives the tests that run in Chromium a hold on servers that run here, in the test runner.
 // src/platform/testing/servers.ts is the other end.
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { startFileServer } from './file-server.mjs';
 import { startHousehold } from './household.mjs';
 
@@ -19,6 +21,7 @@ let shared = null;
 export async function household(_context, handle, method, ...args) {
   if (method === 'start') return hold(await startHousehold(...args));
   if (method === 'files') return hold(await startFileServer(...args));
+  if (method === 'memory') return chromiumMemoryMb();
   if (method === 'shared') {
     shared ??= startHousehold().then(hold);
     return shared;
@@ -43,4 +46,20 @@ function hold(result) {
     ...Object.fromEntries(entries.filter(([, value]) => typeof value !== 'function')),
     handle,
   };
+}
+
+/** What the Chromium of this run holds in memory, with all its processes. */
+function chromiumMemoryMb() {
+  const list = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,comm='], { encoding: 'utf8' });
+  const processes = list.split('\n').map((line) => line.trim().split(/\s+/));
+  const tree = [String(process.pid)];
+  for (const parent of tree) {
+    for (const [pid, ppid] of processes) if (pid && ppid === parent) tree.push(pid);
+  }
+  const browser = processes.filter(([pid, , name]) => tree.includes(pid) && /chrom/i.test(name));
+  const kilobytes = browser.map(([pid]) => {
+    const memory = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
+    return Number(/^Pss: +(\d+)/m.exec(memory)?.[1]);
+  });
+  return kilobytes.reduce((sum, size) => sum + size, 0) / 1024;
 }

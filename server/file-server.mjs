@@ -7,9 +7,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const PIECE_BYTES = 1 << 16;
 
 /**
- * A web server that gives each path the answer that a test has laid down:
+ * A web server that gives each path, whatever its query, the answer that a test has laid down:
  *
  * - `status`, `headers`, `text`: what they say; 200 without a status.
+ * - `base64`: bytes instead of a text.
  * - `size`: that many bytes, each the lowest byte of its own position.
  * - `isUntold`: the size isn't named beforehand.
  * - `silentAt`: behind this many bytes the server falls silent.
@@ -26,7 +27,10 @@ export async function startFileServer(answers) {
   const server = createServer((request, response) => {
     const path = request.url ?? '';
     asked.push(path);
-    void answer(answers[path] ?? { status: 404, text: 'no such file' }, response);
+    void answer(
+      answers[path.split('?')[0] ?? ''] ?? { status: 404, text: 'no such file' },
+      response,
+    );
   });
   server.on('connection', (socket) => {
     connections++;
@@ -54,10 +58,10 @@ export async function startFileServer(answers) {
 }
 
 async function answer(
-  { status = 200, headers = {}, text, size = 0, isUntold, silentAt, endsAt, gapMs = 0 },
+  { status = 200, headers = {}, text, base64, size = 0, isUntold, silentAt, endsAt, gapMs = 0 },
   response,
 ) {
-  const body = text === undefined ? null : Buffer.from(text);
+  const body = bodyOf(text, base64);
   const length = body?.length ?? size;
   response.writeHead(status, {
     'access-control-allow-origin': '*',
@@ -72,6 +76,11 @@ async function answer(
   await pipeline(Readable.from(pieces({ size, silentAt, endsAt, gapMs })), response).catch(
     () => {},
   );
+}
+
+function bodyOf(text, base64) {
+  if (base64 !== undefined) return Buffer.from(base64, 'base64');
+  return text === undefined ? null : Buffer.from(text);
 }
 
 async function* pieces({ size, silentAt, endsAt, gapMs }) {

@@ -21,6 +21,11 @@ export async function startFileServer(answers: Record<string, object>): Promise<
   return (await callHousehold(null, 'files', answers)) as TestFileServer;
 }
 
+/** What this browser holds in memory, with all its processes. */
+export async function browserMemoryMb(): Promise<number> {
+  return Number(await commands.household(null, 'memory'));
+}
+
 /** Calls a method of a server, which answers with plain data or with something to call. */
 export async function callHousehold(handle: string | null, method: string, ...args: unknown[]) {
   const result = await commands.household(handle, method, ...args);

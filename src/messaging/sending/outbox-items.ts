@@ -13,6 +13,8 @@ const RETRY_CAP_MS = 120_000;
 /** So much may be on its way at once that a slow line still has room for its pings. */
 const MAX_LENGTH_ON_LINE = 20_000;
 const LINK_LIMIT_MS = 24 * 60 * 60_000;
+/** So long a text waits for the files before it, which is enough for photos, but not for a film. */
+const FILES_FIRST_MS = 30_000;
 /** What sealing adds to the length of a text, roughly. */
 const SEAL_LENGTH = 1000;
 
@@ -55,6 +57,8 @@ export interface OutboxItem extends OutgoingMessage {
   error?: string;
   /** When a waiting one is due; 0 at once. */
   nextAt: number;
+  /** From then on a text waits for no more uploads; missing until the line has stood. */
+  passesAt?: number;
 }
 
 /** The server may soon delete the file, and its readers need some time. */
@@ -111,19 +115,24 @@ export function needsUpload({ file, body }: OutgoingMessage): boolean {
   return file !== undefined && !body;
 }
 
+/** The line stands: from now on the item waits for others' uploads, but not for long. */
+export function noteOnline(item: OutboxItem, now: number): void {
+  item.passesAt ??= now + FILES_FIRST_MS;
+}
+
 /**
- * The waiting items that nothing holds back: of each chat only the first, because order counts. But
- * texts don't wait for a file that can't be uploaded, however often it is tried.
+ * Which waiting items may leave next, and when: of each chat only the first, because order counts.
+ * But a text passes files that have been uploaded for long, or can't be.
  */
-export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
+export function nextItems(items: readonly OutboxItem[]): { item: OutboxItem; dueAt: number }[] {
   const heldBack = new Map<string, 'files' | 'all'>();
-  const next: OutboxItem[] = [];
+  const next: { item: OutboxItem; dueAt: number }[] = [];
   for (const item of items.toSorted((a, b) => a.ts - b.ts)) {
-    const { to, phase, file, attempts } = item;
+    const { to, phase, file, nextAt, passesAt = Number.POSITIVE_INFINITY } = item;
     const held = heldBack.get(to);
     if (phase === 'failed' || phase === 'sent' || held === 'all' || (held && file)) continue;
-    heldBack.set(to, needsUpload(item) && attempts >= MAX_ATTEMPTS ? 'files' : 'all');
-    if (phase === 'waiting') next.push(item);
+    heldBack.set(to, needsUpload(item) ? 'files' : 'all');
+    if (phase === 'waiting') next.push({ item, dueAt: held ? Math.max(nextAt, passesAt) : nextAt });
   }
   return next;
 }
@@ -158,7 +167,7 @@ export function saveOutbox(
   storage: TextStorage | null,
 ): void {
   const stored = items.map(({ phase, ...item }) => {
-    return { ...item, nextAt: 0, failed: phase === 'failed' };
+    return { ...item, nextAt: 0, passesAt: undefined, failed: phase === 'failed' };
   });
   const text = items.length > 0 ? JSON.stringify(stored) : null;
   if (storage && !storage.write(outboxKey(account), text)) {

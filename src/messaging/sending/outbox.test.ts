@@ -313,7 +313,7 @@ it('uploads a file once, in its place among the texts, and lets other chats pass
   expect(events).toContain('forgotten 1');
 });
 
-it('goes on trying an upload, behind which texts wait for a minute and files for good', async () => {
+it('goes on trying an upload, behind which texts wait for a moment and files for good', async () => {
   const { outbox, set, sentBodies, events, uploads } = makeOutbox();
   set({ isOnline: true });
   for (const message of [photo('1'), photo('2'), text('3')]) outbox.enqueue(message);
@@ -325,7 +325,7 @@ it('goes on trying an upload, behind which texts wait for a minute and files for
     }
   };
   void outbox.flush();
-  await failUploads(60);
+  await failUploads(29);
   expect(sentBodies).toEqual([]);
   await failUploads(600);
   expect(sentBodies).toEqual(['text 3']);
@@ -343,6 +343,28 @@ it('goes on trying an upload, behind which texts wait for a minute and files for
   uploads[0]?.end(new UploadError('слишком большой', true));
   await vi.advanceTimersByTimeAsync(0);
   expect([phase('4'), events.at(-1)]).toEqual(['failed', 'failed 4']);
+});
+
+it('lets texts pass a long film, but neither a caption its photo nor the film what comes after', async () => {
+  const { outbox, set, sentBodies, uploads } = makeOutbox();
+  outbox.enqueue(photo('1'));
+  outbox.enqueue(text('2'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  set({ isOnline: true });
+  await vi.advanceTimersByTimeAsync(20_000);
+  uploads[0]?.end();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sentBodies).toEqual(['link to 1', 'text 2']);
+
+  for (const message of [photo('3'), text('4'), photo('5'), text('6')]) outbox.enqueue(message);
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(sentBodies.slice(2)).toEqual(['text 4', 'text 6']);
+  for (const at of [1, 2]) {
+    uploads[at]?.end();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(sentBodies.slice(4)).toEqual(['link to 3', 'link to 5']);
 });
 
 it('stops an upload with its message or account, and keeps the file of who logs out', async () => {

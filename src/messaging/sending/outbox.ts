@@ -16,6 +16,7 @@ import {
   nextItems,
   noteBreak,
   noteFailure,
+  noteOnline,
   type OutboxItem,
   type OutgoingMessage,
   renew,
@@ -181,8 +182,10 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   async function run(): Promise<void> {
     while (options.online()) {
-      const item = nextItems(items).find(({ nextAt }) => nextAt <= now());
-      if (!item) return;
+      for (const item of items) noteOnline(item, now());
+      const next = nextItems(items).find(({ dueAt }) => dueAt <= now());
+      if (!next) return;
+      const { item } = next;
       const steadyAt = onlineSince + STEADY_LINE_MS;
       if (options.defer?.(item)) {
         item.nextAt = now() + ROOM_DEFER_MS;
@@ -293,7 +296,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   function scheduleNext(): void {
     clearTimeout(timer);
-    const next = Math.min(...nextItems(items).map((item) => item.nextAt));
+    const next = Math.min(...nextItems(items).map(({ dueAt }) => dueAt));
     if (running || !options.online() || !Number.isFinite(next)) return;
     flushIn(Math.max(0, next - now()));
   }

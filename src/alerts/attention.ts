@@ -5,7 +5,7 @@ import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
-import { type BareJid, bareJid, jidLocal } from '../common/jid';
+import { type BareJid, jidLocal } from '../common/jid';
 import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
 import { closeDesktopNotification, flashWindow, showDesktopNotification } from './notifications';
@@ -21,7 +21,7 @@ const drawn = perAccount(() => ({
   lastAlertAt: new Map<string, number>(),
   lastSoundAt: Number.NEGATIVE_INFINITY,
   /** Chats with a notification that nobody has answered. */
-  shown: new Set<string>(),
+  shown: new Set<BareJid>(),
 }));
 
 // A notification goes when its chat is read, here or on another device, and with the account.
@@ -78,7 +78,7 @@ export function onChatOpened(jid: BareJid): void {
   drawn().lastAlertAt.delete(jid);
 }
 
-function takeBack(shown: Set<string>, isOver: (peer: string) => boolean): void {
+function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void {
   for (const peer of [...shown].filter(isOver)) {
     shown.delete(peer);
     closeDesktopNotification(peer);
@@ -86,9 +86,9 @@ function takeBack(shown: Set<string>, isOver: (peer: string) => boolean): void {
   if (shown.size === 0) flashWindow(false);
 }
 
-function chatTitle(peer: string): string {
+function chatTitle(peer: BareJid): string {
   const { contacts, jid } = useSession.getState();
-  const contact = findContact(contacts, peer) ?? { jid: bareJid(peer), name: jidLocal(peer) };
+  const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
   return useChatPrefs.getState().displayName(contact, jid);
 }
 

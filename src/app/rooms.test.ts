@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import type { BareJid } from '../common/jid';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
@@ -106,7 +107,7 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   const { mama, papa } = await householdAccounts();
   const papas = await openClientFrame();
   await Promise.all([logIn(mama), papas.client.logIn(papa)]);
-  const isIn = (room: string) =>
+  const isIn = (room: BareJid) =>
     vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
   const room = await createMucRoom(`Дача ${mama.user}`);
   await inviteToRoom(room, papa.jid);

@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { randomBase36 } from './stanza';
 import type { ChatFolder } from './types';
@@ -26,16 +26,14 @@ export function changeFolder(
   return changed.every((folder, index) => folder === folders[index]) ? folders : changed;
 }
 
-export function withChat(folder: ChatFolder, jid: string): ChatFolder {
-  const bare = bareJid(jid);
-  if (!bare || folder.jids.includes(bare)) return folder;
-  return { ...folder, jids: [...folder.jids, bare] };
+export function withChat(folder: ChatFolder, jid: BareJid): ChatFolder {
+  if (!jid || folder.jids.includes(jid)) return folder;
+  return { ...folder, jids: [...folder.jids, jid] };
 }
 
-export function withoutChat(folder: ChatFolder, jid: string): ChatFolder {
-  const bare = bareJid(jid);
-  if (!folder.jids.includes(bare)) return folder;
-  return { ...folder, jids: folder.jids.filter((other) => other !== bare) };
+export function withoutChat(folder: ChatFolder, jid: BareJid): ChatFolder {
+  if (!folder.jids.includes(jid)) return folder;
+  return { ...folder, jids: folder.jids.filter((other) => other !== jid) };
 }
 
 /** Takes the folders that can be used from a stored list. */

@@ -1,4 +1,4 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, jidLocal } from '../common/jid';
 import { isRoom, isStranger } from './contact-list';
 import type { Contact } from './types';
 
@@ -7,20 +7,16 @@ export const SAVED_MESSAGES_NAME = 'Избранное';
 
 const SHOWN_MEMBERS = 2;
 
-export type NicknameOf = (jid: string) => string | undefined;
-
-export function sameBareJid(a: string | null | undefined, b: string | null | undefined): boolean {
-  return Boolean(a && b) && bareJid(a ?? '') === bareJid(b ?? '');
-}
+export type NicknameOf = (jid: BareJid) => string | undefined;
 
 export function chatDisplayName(
   contact: Contact,
-  ownJid: string | null | undefined,
+  ownJid: BareJid | null | undefined,
   nicknameOf: NicknameOf,
 ): string {
   const nickname = nicknameOf(contact.jid);
   if (nickname) return nickname;
-  if (sameBareJid(contact.jid, ownJid) || contact.name === SAVED_MESSAGES_NAME) {
+  if (contact.jid === ownJid || contact.name === SAVED_MESSAGES_NAME) {
     return SAVED_MESSAGES_NAME;
   }
   const membersName = isAutoNamedRoom(contact)
@@ -46,12 +42,12 @@ function isGeneratedRoomName(name: string): boolean {
 /** A room's name made of the people in it, or null when nobody is known. */
 function roomNameFromMembers(
   contact: Contact,
-  ownJid: string | null | undefined,
+  ownJid: BareJid | null | undefined,
   nicknameOf: NicknameOf,
 ): string | null {
   const members = new Map<string, string>();
   for (const { jid, nick } of contact.mucMembers ?? []) {
-    if (!jid || sameBareJid(jid, ownJid) || members.has(jid)) continue;
+    if (!jid || jid === ownJid || members.has(jid)) continue;
     members.set(jid, nicknameOf(jid) || nick || jidLocal(jid));
   }
   const present = (contact.mucOccupants ?? []).filter((nick) => nick !== contact.mucNick);

@@ -1,7 +1,6 @@
-import { jidLocal } from '../common/jid';
+import { type BareJid, jidLocal } from '../common/jid';
 import { ownValue } from '../common/record';
 import { compareNames } from '../common/text';
-import { sameBareJid } from './chat-names';
 import type { ChatFilter, ChatFolder, ChatKind, ChatPrefsEntry, Contact } from './types';
 
 type PrefsByJid = Readonly<Record<string, ChatPrefsEntry>>;
@@ -15,7 +14,7 @@ export function effectivePin(entry: ChatPrefsEntry, kind: ChatKind | undefined):
 export function sortChats(
   contacts: readonly Contact[],
   byJid: PrefsByJid,
-  ownJid?: string | null,
+  ownJid?: BareJid | null,
 ): Contact[] {
   return contacts
     .map((contact) => ({ contact, ...placeOf(contact, byJid, ownJid) }))
@@ -64,11 +63,11 @@ export function matchesSearch(contact: Contact, displayName: string, query: stri
   );
 }
 
-function placeOf(contact: Contact, byJid: PrefsByJid, ownJid: string | null | undefined) {
+function placeOf(contact: Contact, byJid: PrefsByJid, ownJid: BareJid | null | undefined) {
   const entry = ownValue(byJid, contact.jid) ?? {};
   const isPinned = effectivePin(entry, contact.kind);
   return {
-    isOwn: sameBareJid(contact.jid, ownJid),
+    isOwn: contact.jid === ownJid,
     isPinned,
     // A chat that is pinned only because it is a room stands below every chat the user pinned.
     pinRank: isPinned && entry.pinned ? (entry.pinOrder ?? 1) : 0,

@@ -50,7 +50,7 @@ it('names a chat by what people know about it', () => {
   expect(prefs().displayName({ ...room, ...nicks }, ME)).toBe('Гость');
   expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
   expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
-  expect(prefs().displayName(person('anna'), `${ME}/desk`)).toBe('Избранное');
+  expect(prefs().displayName(person('anna'), bareJid(`${ME}/desk`))).toBe('Избранное');
   const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };
   expect(prefs().displayName(stranger, ME)).toBe('папа@evil.test');
   expect(prefs().displayName({ ...stranger, subscription: 'both' }, ME)).toBe('папа');

@@ -71,12 +71,12 @@ export interface ChatPrefsStore extends ChatPrefsState {
   toggleArchive(jid: BareJid): void;
   isArchived(jid: BareJid): boolean;
   archivedCount(contacts: readonly Contact[]): number;
-  displayName(contact: Contact, ownJid?: string | null): string;
-  sortContacts(contacts: readonly Contact[], ownJid?: string | null): Contact[];
+  displayName(contact: Contact, ownJid?: BareJid | null): string;
+  sortContacts(contacts: readonly Contact[], ownJid?: BareJid | null): Contact[];
   filterContacts(
     contacts: readonly Contact[],
     filter: ChatFilter,
-    options?: { q?: string; meBare?: string | null },
+    options?: { q?: string; meBare?: BareJid | null },
   ): Contact[];
   createFolder(name: string): string;
   renameFolder(id: string, name: string): void;
@@ -118,12 +118,12 @@ export function createChatPrefs() {
 }
 
 const chatPrefsStore: StateCreator<ChatPrefsStore> = (set, get) => {
-  const entryOf = (jid: string) => ownValue(get().byJid, bareJid(jid)) ?? NO_PREFS;
+  const entryOf = (jid: BareJid) => ownValue(get().byJid, jid) ?? NO_PREFS;
 
-  function patch(jid: string, fields: Partial<ChatPrefsEntry>): void {
+  function patch(jid: BareJid, fields: Partial<ChatPrefsEntry>): void {
     const entry = entryOf(jid);
     const changed = withFields(entry, fields);
-    if (changed !== entry) set({ byJid: { ...get().byJid, [bareJid(jid)]: changed } });
+    if (changed !== entry) set({ byJid: { ...get().byJid, [jid]: changed } });
   }
 
   function setFolder(id: string, change: (folder: ChatFolder) => ChatFolder): void {

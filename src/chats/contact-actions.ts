@@ -62,7 +62,7 @@ export function contactActions(
   }
 
   /** Puts a chat back on the list, at its place. */
-  function restore(jid: string, fields: Partial<Contact>): void {
+  function restore(jid: BareJid, fields: Partial<Contact>): void {
     change({ contacts: orderContacts([...get().contacts, removed.restore(jid, fields)]) });
   }
 

@@ -170,7 +170,7 @@ it('removes people who left the roster, and nobody else', () => {
 it('forgets who is in a room when the line is gone', async () => {
   let retries = 0;
   chatsPlan.occupantsNamed = [() => ++retries];
-  session().setMucOccupant(ROOM, 'Боря', true, `${PEER}/phone`);
+  session().setMucOccupant(ROOM, 'Боря', true, bareJid(`${PEER}/phone`));
   session().setMucOccupant(ROOM, 'constructor', true);
   session().setMucJoined(ROOM, true);
   session().setMucMembers(ROOM, [

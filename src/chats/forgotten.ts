@@ -41,9 +41,9 @@ export const forgotten = perAccount((account) => {
     return message.ts <= upTo(peer) || messageIds(message).some((id) => set.has(id));
   }
 
-  function isDeletedChat(jid: string): boolean {
+  function isDeletedChat(jid: BareJid): boolean {
     const { deleted } = stored.read();
-    return deleted.length > 0 && deleted.includes(bareJid(jid));
+    return deleted.length > 0 && deleted.includes(jid);
   }
 
   function change(edit: (known: Forgotten) => Partial<Forgotten>): void {
@@ -57,7 +57,7 @@ export const forgotten = perAccount((account) => {
     isDeletedChat,
 
     /** Whether a message for a deleted chat is old ("drop") or brings the chat back ("unhide"). */
-    noReturnVerdict(peer: string, message: ChatMessage): NoReturnVerdict {
+    noReturnVerdict(peer: BareJid, message: ChatMessage): NoReturnVerdict {
       if (!isDeletedChat(peer)) return 'pass';
       if (message.mine) return 'drop';
       return message.fromArchive && has(peer, message) ? 'drop' : 'unhide';
@@ -65,11 +65,10 @@ export const forgotten = perAccount((account) => {
 
     /** The user has deleted all that was said in a chat until now, and `isDeleted` says: the chat too. */
     forgetChat(
-      jid: string,
+      peer: BareJid,
       messages: readonly ChatMessage[],
       { lastTs, isDeleted }: { lastTs?: number; isDeleted: boolean },
     ): void {
-      const peer = bareJid(jid);
       const end = noReturnBoundary(messages, lastTs);
       // The archive may give the newest a slightly later time.
       const newest = messages.length - NEWEST_MESSAGES;
@@ -86,9 +85,9 @@ export const forgotten = perAccount((account) => {
     },
 
     /** The chat may stand on the list again, without what was said in it. */
-    allowChatBack(jid: string): void {
+    allowChatBack(jid: BareJid): void {
       if (!isDeletedChat(jid)) return;
-      change(({ deleted }) => ({ deleted: deleted.filter((other) => other !== bareJid(jid)) }));
+      change(({ deleted }) => ({ deleted: deleted.filter((other) => other !== jid) }));
     },
   };
 });

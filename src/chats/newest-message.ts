@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import { findContact, orderContacts, updateContact } from './contact-list';
 import { forgotten } from './forgotten';
 import type { RemovedContacts } from './removed-contacts';
@@ -17,7 +18,7 @@ interface Newest {
  */
 export function withNewestMessage(
   { contacts }: SessionState,
-  jid: string,
+  jid: BareJid,
   { preview, ts, isLast }: Newest,
   removed: RemovedContacts,
 ): readonly Contact[] {

@@ -1,4 +1,4 @@
-import { bareJid, jidLocal } from '../common/jid';
+import { type BareJid, jidLocal } from '../common/jid';
 import type { Contact } from './types';
 
 const REMOVED_MAX = 500;
@@ -9,11 +9,11 @@ const REMOVED_MAX = 500;
  */
 export interface RemovedContacts {
   remember(contact: Contact): void;
-  forget(jid: string): void;
+  forget(jid: BareJid): void;
   /** Keeps only what it knows of these people. */
   keepOnly(jids: ReadonlySet<string>): void;
   /** A new entry; it takes over what was remembered, which is forgotten then. */
-  restore(jid: string, fields: Partial<Contact>): Contact;
+  restore(jid: BareJid, fields: Partial<Contact>): Contact;
   clear(): void;
 }
 
@@ -32,7 +32,7 @@ export function createRemovedContacts(): RemovedContacts {
     },
 
     forget(jid) {
-      removed.delete(bareJid(jid));
+      removed.delete(jid);
     },
 
     keepOnly(jids) {
@@ -40,13 +40,12 @@ export function createRemovedContacts(): RemovedContacts {
     },
 
     restore(jid, fields) {
-      const bare = bareJid(jid);
-      const known = removed.get(bare);
-      removed.delete(bare);
-      const entry: Contact = { jid: bare, name: known?.name ?? (jidLocal(bare) || bare) };
+      const known = removed.get(jid);
+      removed.delete(jid);
+      const entry: Contact = { jid, name: known?.name ?? (jidLocal(jid) || jid) };
       if (known?.subscription) entry.subscription = known.subscription;
       if (known?.circles) entry.circles = known.circles;
-      return { ...entry, ...fields, jid: bare };
+      return { ...entry, ...fields, jid };
     },
 
     clear: () => removed.clear(),

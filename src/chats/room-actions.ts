@@ -21,7 +21,7 @@ interface MemberRow {
 
 export interface RoomActions {
   setMucJoined(room: BareJid, joined: boolean): void;
-  setMucOccupant(room: BareJid, nick: string, present: boolean, realJid?: string | null): void;
+  setMucOccupant(room: BareJid, nick: string, present: boolean, realJid?: BareJid | null): void;
   setMucOccupantColor(room: BareJid, nick: string, colour: string): void;
   setMucMembers(room: BareJid, members: readonly MemberRow[]): void;
   setMucCallState(room: BareJid, nick: string, inCall: boolean, preparing: boolean): void;
@@ -57,7 +57,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     setMucOccupant(room, nick, present, realJid) {
       if (!nick) return;
-      const jid = realJid ? bareJid(realJid) : undefined;
+      const jid = realJid || undefined;
       const { contacts } = get();
       const known = findContact(contacts, room) ? contacts : [...contacts, newRoom(room)];
       change({
@@ -140,9 +140,14 @@ function withRoomKind(fields: Partial<Contact>): (contact: Contact) => Partial<C
   return (contact) => ({ ...fields, kind: contact.kind ?? 'group' });
 }
 
-function newRoom(room: string): Contact {
-  const jid = bareJid(room);
-  return { jid, name: jidLocal(jid) || jid, kind: 'group', mucOccupants: [], mucOccupantJids: {} };
+function newRoom(room: BareJid): Contact {
+  return {
+    jid: room,
+    name: jidLocal(room) || room,
+    kind: 'group',
+    mucOccupants: [],
+    mucOccupantJids: {},
+  };
 }
 
 function withOccupant(contact: Contact, nick: string, realJid?: string): Partial<Contact> {

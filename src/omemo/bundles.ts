@@ -1,5 +1,5 @@
 import type { PeerBundle } from '../common/crypto-requests';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { isItemNotFound } from './device-lists';
 import { deviceKey, type Surroundings } from './login';
@@ -41,7 +41,7 @@ export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' |
     },
 
     /** Only a device without keys is dead; one whose keys can't be read may well be alive. */
-    isDead: (jid: string, deviceId: number): boolean =>
-      (misses.get(deviceKey(bareJid(jid), deviceId)) ?? 0) >= MISSES_OF_THE_DEAD,
+    isDead: (jid: BareJid, deviceId: number): boolean =>
+      (misses.get(deviceKey(jid, deviceId)) ?? 0) >= MISSES_OF_THE_DEAD,
   };
 }

@@ -207,9 +207,9 @@ export function createOmemoManager(surroundings: Surroundings) {
       current?.decryption.consumeDecryptWasSpent(stanza) ?? false,
 
     /** Begins new sessions with all trusted devices of a person. Fails with the reason. */
-    async repairPeer(jid: string): Promise<void> {
+    async repairPeer(jid: BareJid): Promise<void> {
       if (!current || !isReady()) throw new Failure('keys_not_ready');
-      await current.repairs.repairPeer(bareJid(jid));
+      await current.repairs.repairPeer(jid);
     },
 
     async retryPendingMucDecrypt(): Promise<void> {

@@ -81,9 +81,9 @@ describe('a sealed control', () => {
     const { resetMucLive, setMucOccupant, setMucJoined } = useSession.getState();
     resetMucLive(ROOM);
     const opening = controls.openControl(sent);
-    setMucOccupant(ROOM, 'papa', true, PAPA);
+    setMucOccupant(ROOM, 'papa', true, bareJid(PAPA));
     setMucJoined(ROOM, true);
-    setMucOccupant(ROOM, 'mama', true, MAMA);
+    setMucOccupant(ROOM, 'mama', true, bareJid(MAMA));
     expect((await opening)?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
   });
 

@@ -94,7 +94,7 @@ it('adds, declines and removes people', async () => {
   const asked = vi.fn();
   phone.on('stanza', ({ attrs }) => attrs.type === 'subscribe' && asked());
 
-  await addContact(`${stranger.jid}/phone`, 'Незнакомец');
+  await addContact(bareJid(`${stranger.jid}/phone`), 'Незнакомец');
   await soon(() => expect(asked).toHaveBeenCalledOnce());
   await soon(() =>
     expect(entry(stranger)).toMatchObject({ name: 'Незнакомец', subscription: 'none' }),
@@ -132,7 +132,7 @@ it('asks no longer what another own device has answered', async () => {
 });
 
 it('says that there is no connection', async () => {
-  await expect(addContact('anna@household.test')).rejects.toThrow('Нет связи с сервером');
+  await expect(addContact(bareJid('anna@household.test'))).rejects.toThrow('Нет связи с сервером');
 });
 
 it.each([

@@ -21,12 +21,11 @@ const MISTAKES: Partial<Record<string, FailureCode>> = {
 };
 
 /** Puts a person on the roster and asks to see their presence. Who has asked for the same, may. */
-export async function addContact(jid: string, name?: string): Promise<void> {
+export async function addContact(jid: BareJid, name?: string): Promise<void> {
   const client = requireXmpp();
   const guard = sessionGuard();
-  const bare = bareJid(jid);
-  useSession.getState().allowChatBack(bare);
-  const item = xml('item', { jid: bare, name });
+  useSession.getState().allowChatBack(jid);
+  const item = xml('item', { jid, name });
   try {
     await client.iqCaller.request(rosterSet(item, newStanzaId('roster')));
   } catch (error) {
@@ -34,11 +33,11 @@ export async function addContact(jid: string, name?: string): Promise<void> {
     throw mistake ? new Failure(mistake) : error;
   }
   if (!guard.sameAccount()) return;
-  if (useSession.getState().subRequests.includes(bare)) await acceptSubRequest(bare);
-  else await client.send(xml('presence', { to: bare, type: 'subscribe' }));
+  if (useSession.getState().subRequests.includes(jid)) await acceptSubRequest(jid);
+  else await client.send(xml('presence', { to: jid, type: 'subscribe' }));
   const { contacts, setContacts } = useSession.getState();
-  if (guard.sameAccount() && !findContact(contacts, bare)) {
-    setContacts([{ jid: bare, name: name || jidLocal(bare) || bare }]);
+  if (guard.sameAccount() && !findContact(contacts, jid)) {
+    setContacts([{ jid, name: name || jidLocal(jid) || jid }]);
   }
 }
 
@@ -82,8 +81,8 @@ export function shouldRosterRemove(me: BareJid, jid: string, contact?: Contact):
   );
 }
 
-function rosterRemoveIq(jid: string, id: string): XmlElement {
-  return rosterSet(xml('item', { jid: bareJid(jid), subscription: 'remove' }), id);
+function rosterRemoveIq(jid: BareJid, id: string): XmlElement {
+  return rosterSet(xml('item', { jid, subscription: 'remove' }), id);
 }
 
 function isRosterGoneError(error: unknown): boolean {

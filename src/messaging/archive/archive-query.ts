@@ -1,7 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { isWrongDate, serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
@@ -29,7 +29,7 @@ export interface ArchivePage {
 
 export interface ArchiveQuery {
   /** The room whose archive is asked; otherwise the own one. */
-  room?: string;
+  room?: BareJid;
   /** Only messages with this person. */
   with?: string;
   max: number;
@@ -45,7 +45,7 @@ export interface ArchiveQuery {
 
 interface RunningQuery {
   items: ArchiveItem[];
-  room: string | undefined;
+  room: BareJid | undefined;
   /** Who answers. */
   archive: string;
 }
@@ -91,7 +91,7 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
   const { jid } = currentAccount();
   if (!client || !jid) throw new Failure('no_line');
   const queryId = newStanzaId('mam');
-  const room = query.room && bareJid(query.room);
+  const room = query.room && query.room;
   const running: RunningQuery = { items: [], room, archive: room ?? jid };
   queries.set(queryId, running);
   try {
@@ -125,7 +125,7 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
 }
 
 /** The message as the room would repeat it to somebody who enters. */
-function asRepeated(room: string, { message, archiveId, ts }: ArchiveItem): ArchiveItem {
+function asRepeated(room: BareJid, { message, archiveId, ts }: ArchiveItem): ArchiveItem {
   const stamp = ts === undefined ? undefined : new Date(ts).toISOString();
   const repeated = xml(
     'message',

@@ -249,7 +249,7 @@ function noteArchived(peer: BareJid, message: ChatMessage, ref: StanzaIdRef): vo
   if (changed !== message) useSession.getState().replaceMessage(peer, message, changed);
 }
 
-function noteTime({ lastTs }: CatchUp, peer: string, ts: number): void {
+function noteTime({ lastTs }: CatchUp, peer: BareJid, ts: number): void {
   lastTs.set(peer, Math.max(lastTs.get(peer) ?? 0, ts));
 }
 

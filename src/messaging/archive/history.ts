@@ -50,7 +50,7 @@ export function onNewestChatsLoaded(callback: () => void): () => void {
 }
 
 /** Resolves when the stored messages of a chat are there. The chat comes before all others then. */
-export async function loadChatHistory(peer: string): Promise<void> {
+export async function loadChatHistory(peer: BareJid): Promise<void> {
   // Who waits only needs the chat as far as it can be read.
   await history?.load(conversationKey(history.account, peer)).catch(() => {});
 }
@@ -66,7 +66,7 @@ export async function flushLocalHistoryNow(): Promise<void> {
 }
 
 /** The user has deleted a chat from this device. */
-export function deleteChatHistory(peer: string): void {
+export function deleteChatHistory(peer: BareJid): void {
   history?.deleteChat(conversationKey(history.account, peer));
 }
 

@@ -2,7 +2,7 @@ import { announceMissed } from '../../alerts/incoming-message';
 import { currentAccount, perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -19,7 +19,7 @@ const NODE_OPTIONS = {
 };
 
 interface DisplayedSyncItem {
-  peer: string;
+  peer: BareJid;
   stanzaId: string;
 }
 
@@ -28,7 +28,7 @@ const known = perAccount(() => ({
   /** What stands in the node, as far as this device knows. */
   published: new Map<string, string>(),
   /** Read marks whose message is not loaded yet. */
-  pending: new Map<string, string>(),
+  pending: new Map<BareJid, string>(),
   wasReconfigured: false,
   /** The connection whose marks have been read. */
   upToDate: null as SessionGuard | null,
@@ -36,24 +36,23 @@ const known = perAccount(() => ({
 
 /** Tells the own other devices up to which message a chat was read. Never fails. */
 export async function publishDisplayedSync(
-  peer: string,
+  peer: BareJid,
   stanzaId: string,
   { group = false }: { group?: boolean } = {},
 ): Promise<void> {
   const client = getXmpp();
   const { jid: account } = currentAccount();
-  const chat = bareJid(peer);
   const state = known();
-  if (!client || !account || !stanzaId || state.published.get(chat) === stanzaId) return;
+  if (!client || !account || !stanzaId || state.published.get(peer) === stanzaId) return;
 
-  const item = { peer: chat, stanzaId, by: group ? chat : account };
+  const item = { peer, stanzaId, by: group ? peer : account };
   const publish = async (withOptions: boolean) => {
     await client.iqCaller.request(publishIq(item, withOptions));
-    state.published.set(chat, stanzaId);
+    state.published.set(peer, stanzaId);
   };
   try {
     await publish(true);
-    appLog.info('mam', 'MDS опубликован', { peer: chat });
+    appLog.info('mam', 'MDS опубликован', { peer });
     return;
   } catch (error) {
     appLog.warn('mam', 'MDS с publish-options не прошёл', error);
@@ -61,7 +60,7 @@ export async function publishDisplayedSync(
   if (await reconfigureMdsNode(client)) {
     try {
       await publish(true);
-      appLog.info('mam', 'MDS опубликован после перенастройки узла', { peer: chat });
+      appLog.info('mam', 'MDS опубликован после перенастройки узла', { peer });
       return;
     } catch (error) {
       appLog.warn('mam', 'MDS не прошёл и после перенастройки', error);
@@ -109,15 +108,14 @@ export function handleDisplayedSyncEvent(message: XmlElement): boolean {
 }
 
 /** Marks a chat read up to a message, at once or when that message is loaded. */
-export function applyDisplayedSync(peer: string, stanzaId: string): void {
-  const chat = bareJid(peer);
+export function applyDisplayedSync(peer: BareJid, stanzaId: string): void {
   const { pending } = known();
-  if (useSession.getState().markReadUpTo(chat, stanzaId)) {
-    pending.delete(chat);
-    appLog.info('mam', 'MDS применён', { peer: chat });
+  if (useSession.getState().markReadUpTo(peer, stanzaId)) {
+    pending.delete(peer);
+    appLog.info('mam', 'MDS применён', { peer });
   } else {
-    pending.set(chat, stanzaId);
-    appLog.debug('mam', 'MDS отложен – сообщения ещё нет', { peer: chat });
+    pending.set(peer, stanzaId);
+    appLog.debug('mam', 'MDS отложен – сообщения ещё нет', { peer });
   }
 }
 

@@ -263,7 +263,7 @@ it('knows its own messages in a room by address, not by a nick that looks alike'
 
   opensTo(null, {
     async decryptMessage() {
-      session.setMucOccupant(ROOM, 'anna', true, 'mallory@household.test');
+      session.setMucOccupant(ROOM, 'anna', true, bareJid('mallory@household.test'));
       return 'от кого?';
     },
   });

@@ -28,18 +28,18 @@ interface Mark {
   isSent: boolean;
 }
 
-const lastMarkedByPeer = perAccount(() => new Map<string, Mark>());
+const lastMarkedByPeer = perAccount(() => new Map<BareJid, Mark>());
 
 /** The messages whose receipts may not have reached the server, with their senders. */
-const unconfirmed = perAccount(() => new Map<string, string>());
+const unconfirmed = perAccount(() => new Map<string, BareJid>());
 
 /** Tells the sender that a message has arrived. Never fails. */
-export async function sendReceipt(to: string, messageId: string): Promise<void> {
+export async function sendReceipt(to: BareJid, messageId: string): Promise<void> {
   if (!messageId) return;
   const waiting = unconfirmed();
   waiting.set(messageId, to);
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId });
-  const attributes = { type: 'chat', to: bareJid(to), id: newStanzaId('rcpt') };
+  const attributes = { type: 'chat', to, id: newStanzaId('rcpt') };
   const isTaken = await sendQuietly(xml('message', attributes, received), 'receipt send failed');
   if (isTaken) waiting.delete(messageId);
 }
@@ -54,8 +54,8 @@ export function repeatReceipts(): void {
 }
 
 /** Tells a chat what was read when it could not hear it. A room hears only who has entered. */
-export function repeatMarker(chat: string): void {
-  const mark = lastMarkedByPeer().get(bareJid(chat));
+export function repeatMarker(chat: BareJid): void {
+  const mark = lastMarkedByPeer().get(chat);
   if (mark) markChatDisplayed(chat, [mark.id], mark.options);
 }
 
@@ -78,16 +78,15 @@ async function sendDisplayedMarker(
 
 /** Marks the last of these messages, once. */
 export function markChatDisplayed(
-  peer: string,
+  peer: BareJid,
   ids: readonly string[],
   options?: MarkerOptions,
 ): void {
   const id = ids.at(-1);
-  const chat = bareJid(peer);
-  const last = lastMarkedByPeer().get(chat);
+  const last = lastMarkedByPeer().get(peer);
   if (!id || (last?.id === id && last.isSent)) return;
   const mark = { id, options, isSent: true };
-  lastMarkedByPeer().set(chat, mark);
+  lastMarkedByPeer().set(peer, mark);
   void sendDisplayedMarker(peer, id, options).then((isTaken) => {
     mark.isSent = isTaken;
   });

@@ -2,8 +2,8 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { type BareJid, bareJid } from '../../common/jid';
 
 /** The person has been invited to the room, and isn't there yet. */
-export function noteInvited(room: BareJid, person: string): void {
-  setAwaited(room, [...othersThan(room, person), bareJid(person)]);
+export function noteInvited(room: BareJid, person: BareJid): void {
+  setAwaited(room, [...othersThan(room, person), person]);
 }
 
 export function noteSeen(room: BareJid, person: string): void {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
 import { setLocalJid, setXmpp } from '../../session/runtime';
@@ -9,7 +10,7 @@ import { addBookmarkIfMissing, readBookmarks, removeBookmark, upsertBookmark } f
 import { deletedOffline } from './deleted-offline';
 import { absenceFrom } from './standing';
 
-const ROOM = 'dacha@groups.household.test';
+const ROOM = bareJid('dacha@groups.household.test');
 const STORED = `<storage xmlns="storage:bookmarks">
   <url url="https://example.org/" name="Рецепты"/>
   <conference jid="Books@groups.household.test" autojoin="0"><nick>Мамочка</nick>
@@ -46,13 +47,13 @@ it('takes the newer kind of a bookmark, and what only the older one knows', asyn
 
 it('leaves everything that others have noted as it is', async () => {
   await upsertBookmark(ROOM, 'Дача', true);
-  await upsertBookmark('books@groups.household.test', 'Книги', true);
+  await upsertBookmark(bareJid('books@groups.household.test'), 'Книги', true);
   expect(server.writes).toBe(2);
   expect(server.text()).toContain('<url url="https://example.org/" name="Рецепты"/>');
   expect(server.text()).toContain(
     '<password>тайна</password><mark xmlns="urn:example:colour">red</mark>',
   );
-  await removeBookmark('books@groups.household.test');
+  await removeBookmark(bareJid('books@groups.household.test'));
   expect(server.text()).not.toContain('тайна');
   expect(server.text()).toContain('Школа');
 });
@@ -62,7 +63,7 @@ it('writes only what has changed, one change after the other', async () => {
     upsertBookmark(ROOM, 'Дача', true),
     upsertBookmark(ROOM, 'Дача', true),
     addBookmarkIfMissing(ROOM, 'Каюта', false),
-    upsertBookmark('choir@groups.household.test', 'Хор', true),
+    upsertBookmark(bareJid('choir@groups.household.test'), 'Хор', true),
   ]);
   expect(server.writes).toBe(2);
   expect(server.text().match(/Дача|Хор/g)).toEqual(['Дача', 'Хор']);
@@ -88,7 +89,7 @@ it('asks again for the rooms that the server could not name, and takes none for 
   server.isBroken = false;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(absenceFrom(ROOM)).toBe('away');
-  expect(absenceFrom('school@groups.household.test')).not.toBe('away');
+  expect(absenceFrom(bareJid('school@groups.household.test'))).not.toBe('away');
 });
 
 /** A server that keeps the bookmarks as they are given to it. */

@@ -21,42 +21,45 @@ export interface RoomBookmark {
 /** All bookmarks are one stored record, so changes come one after the other. */
 const changes = createQueues();
 
-export function upsertBookmark(room: string, name: string, autojoin: boolean): Promise<void> {
+export function upsertBookmark(room: BareJid, name: string, autojoin: boolean): Promise<void> {
   return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, false));
 }
 
 /** Leaves a bookmark that is there as it is. */
-export function addBookmarkIfMissing(room: string, name: string, autojoin: boolean): Promise<void> {
+export function addBookmarkIfMissing(
+  room: BareJid,
+  name: string,
+  autojoin: boolean,
+): Promise<void> {
   return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, true));
 }
 
-export function removeBookmark(room: string): Promise<void> {
+export function removeBookmark(room: BareJid): Promise<void> {
   const { note } = deletedOffline();
   return changes.run('bookmarks', async () => {
     const client = getXmpp();
-    const jid = bareJid(room);
     if (!client) {
-      note(jid);
+      note(room);
       return;
     }
     try {
       const entries = await readStorage(client, 'bmg');
-      const others = entries.filter((entry) => !isOf(entry, jid));
+      const others = entries.filter((entry) => !isOf(entry, room));
       if (others.length < entries.length) await writeStorage(client, others);
     } catch (error) {
-      appLog.warn('xmpp', 'bookmark remove failed', { room: jid, error });
-      if (!isFinal(error)) note(jid);
+      appLog.warn('xmpp', 'bookmark remove failed', { room, error });
+      if (!isFinal(error)) note(room);
     }
     const retract = xml(
       'retract',
       { node: NS.BOOKMARKS2, notify: 'true' },
-      xml('item', { id: jid }),
+      xml('item', { id: room }),
     );
     const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, retract);
     // Mostly there is none, and the server says so.
     const iq = xml('iq', { type: 'set', id: newStanzaId('bmr') }, pubsub);
     await client.iqCaller.request(iq).catch(() => {});
-    appLog.info('xmpp', 'bookmark removed', { room: jid });
+    appLog.info('xmpp', 'bookmark removed', { room });
   });
 }
 
@@ -110,17 +113,16 @@ function readConference(entry: XmlElement, address: string) {
 }
 
 async function writeBookmark(
-  room: string,
+  room: BareJid,
   name: string,
   autojoin: boolean,
   onlyIfMissing: boolean,
 ): Promise<void> {
   const client = getXmpp();
   if (!client) return;
-  const jid = bareJid(room);
   const nick = nickFromJid();
   const entries = await readStorage(client, 'bmg');
-  const known = entries.find((entry) => isOf(entry, jid));
+  const known = entries.find((entry) => isOf(entry, room));
   const isSame =
     (known?.attrs.name ?? '') === name &&
     known?.getChildText('nick') === nick &&
@@ -130,12 +132,12 @@ async function writeBookmark(
   const extras = known?.getChildElements().filter((child) => child.getName() !== 'nick');
   const entry = xml(
     'conference',
-    { ...known?.attrs, jid, name, autojoin: String(autojoin) },
+    { ...known?.attrs, jid: room, name, autojoin: String(autojoin) },
     xml('nick', null, nick),
     extras,
   );
   await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
-  appLog.info('xmpp', 'bookmark saved', { room: jid, name });
+  appLog.info('xmpp', 'bookmark saved', { room, name });
 }
 
 /** Everything in the stored record, also what is no room. */

@@ -21,7 +21,7 @@ const NEEDED = {
  * A new room is closed to all others until its owner has configured it. Where the server refuses
  * what is needed, it keeps its defaults: the room works without this too, only not as well.
  */
-export async function configureNewRoom(room: string): Promise<void> {
+export async function configureNewRoom(room: BareJid): Promise<void> {
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   const wanted = submittedForm(`${NS.MUC}#roomconfig`, {
     ...NEEDED,
@@ -67,7 +67,7 @@ function mucRoomIsGone(error: unknown): boolean {
   return error instanceof StanzaRefusal && ['item-not-found', 'gone'].includes(error.condition);
 }
 
-async function configure(room: string, form: XmlElement): Promise<void> {
+async function configure(room: BareJid, form: XmlElement): Promise<void> {
   const query = xml('query', { xmlns: NS.MUC_OWNER }, form);
   await request(xml('iq', { type: 'set', to: room, id: newStanzaId('mcfg') }, query));
 }

@@ -81,7 +81,7 @@ async function enterFirstFree(name: string, kind: RoomKind) {
   throw notInRoom('failed');
 }
 
-async function sendTitle(room: string, title: string): Promise<void> {
+async function sendTitle(room: BareJid, title: string): Promise<void> {
   const message = { type: 'groupchat', to: room, id: newStanzaId('subj') };
   try {
     await getXmpp()?.send(xml('message', message, xml('subject', null, title)));

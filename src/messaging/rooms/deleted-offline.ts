@@ -1,14 +1,14 @@
 import { perAccount } from '../../chats/account';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 
 /** The rooms that the account has deleted while their bookmarks were out of reach. */
 export const deletedOffline = perAccount(({ record }) => {
   const stored = record('orvanta.rooms.deletedOffline.v1:', readRooms);
   return {
-    note: (room: string) => stored.write([...new Set([...stored.read(), bareJid(room)])]),
+    note: (room: BareJid) => stored.write([...new Set([...stored.read(), room])]),
 
     /** The bookmarks that still have to go. Whoever takes them sees to it. */
-    take(): readonly string[] {
+    take(): readonly BareJid[] {
       const rooms = stored.read();
       if (rooms.length > 0) stored.write(null);
       return rooms;
@@ -16,6 +16,7 @@ export const deletedOffline = perAccount(({ record }) => {
   };
 });
 
-function readRooms(stored: unknown): readonly string[] {
-  return Array.isArray(stored) ? stored.filter((room) => typeof room === 'string') : [];
+function readRooms(stored: unknown): readonly BareJid[] {
+  if (!Array.isArray(stored)) return [];
+  return stored.filter((room) => typeof room === 'string').map(bareJid);
 }

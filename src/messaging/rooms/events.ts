@@ -1,18 +1,19 @@
+import type { BareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 
 /** Why somebody may not enter: the password is missing or wrong, or they are no member. */
 export type Denial = 'pin' | 'members';
 
-export const [onMucCreated, tellMucCreated] = roomEvent<[room: string]>();
-export const [onMucDenied, tellMucDenied] = roomEvent<[room: string, why: Denial]>();
+export const [onMucCreated, tellMucCreated] = roomEvent<[room: BareJid]>();
+export const [onMucDenied, tellMucDenied] = roomEvent<[room: BareJid, why: Denial]>();
 /** @public */
-export const [onMucDestroyed, tellMucDestroyed] = roomEvent<[room: string]>();
+export const [onMucDestroyed, tellMucDestroyed] = roomEvent<[room: BareJid]>();
 /**
  * `removed`: by somebody else.
  *
  * @public
  */
-export const [onMucSelfGone, tellMucSelfGone] = roomEvent<[room: string, removed: boolean]>();
+export const [onMucSelfGone, tellMucSelfGone] = roomEvent<[room: BareJid, removed: boolean]>();
 
 /** A function that registers a listener and gives the end of that, and one that tells all. */
 function roomEvent<Details extends unknown[]>() {

@@ -33,34 +33,30 @@ const tries = new Map<string, SessionGuard>();
  * Members who haven't come in can be told again.
  * Only owners and admins may.
  */
-export async function inviteToRoom(room: string, person: string): Promise<void> {
-  const jid = bareJid(room);
-  const invitee = bareJid(person);
+export async function inviteToRoom(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
-  const approved = readRoomRecipients(account, jid);
+  const approved = readRoomRecipients(account, room);
   // Before the room tells everybody, or the user would be asked about the person they invite.
-  saveRoomRecipients(account, jid, [...approved, account, invitee]);
+  saveRoomRecipients(account, room, [...approved, account, person]);
   try {
-    await setMembership(jid, invitee, 'member');
+    await setMembership(room, person, 'member');
   } catch (error) {
-    saveRoomRecipients(account, jid, approved);
+    saveRoomRecipients(account, room, approved);
     throw error;
   }
-  const invite = xml('invite', { to: invitee });
-  const message = { to: jid, id: newStanzaId('inv') };
+  const invite = xml('invite', { to: person });
+  const message = { to: room, id: newStanzaId('inv') };
   await getXmpp()?.send(xml('message', message, xml('x', { xmlns: NS.MUC_USER }, invite)));
-  noteInvited(jid, invitee);
-  appLog.info('room', 'приглашение отправлено', { room: jid, account: invitee });
+  noteInvited(room, person);
+  appLog.info('room', 'приглашение отправлено', { room, account: person });
 }
 
 /** Takes a person out of a room; whatever is written later isn't for them. */
-export async function removeFromRoom(room: string, person: string): Promise<void> {
+export async function removeFromRoom(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
-  const jid = bareJid(room);
-  const member = bareJid(person);
-  await setMembership(jid, member, 'none');
-  const others = readRoomRecipients(account, jid).filter((other) => other !== member);
-  saveRoomRecipients(account, jid, others);
+  await setMembership(room, person, 'none');
+  const others = readRoomRecipients(account, room).filter((other) => other !== person);
+  saveRoomRecipients(account, room, others);
 }
 
 /** Whether the stanza is an invitation to a room. One from a contact is followed without asking. */
@@ -165,8 +161,8 @@ function isFriend({ subscription = 'none' }: Contact): boolean {
 }
 
 async function setMembership(
-  room: string,
-  person: string,
+  room: BareJid,
+  person: BareJid,
   affiliation: 'member' | 'none',
 ): Promise<void> {
   const client = requireXmpp();

@@ -3,7 +3,7 @@ import { isCabinJid } from '../../chats/conversation';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
-import { type BareJid, bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -36,15 +36,14 @@ const running = new Map<string, { guard: SessionGuard; join: Promise<boolean> }>
  * Enters a room. Whoever asks while that is under way gets the same answer: true once the account is
  * in and everybody is known who may read, false when the room doesn't let it in.
  */
-export function joinMuc(room: string, options: JoinOptions = {}): Promise<boolean> {
-  const jid = bareJid(room);
-  const known = running.get(jid);
+export function joinMuc(room: BareJid, options: JoinOptions = {}): Promise<boolean> {
+  const known = running.get(room);
   if (known?.guard.current()) return known.join;
   const guard = sessionGuard();
-  const join = joinMucNow(jid, options, guard).finally(() => {
-    if (running.get(jid)?.join === join) running.delete(jid);
+  const join = joinMucNow(room, options, guard).finally(() => {
+    if (running.get(room)?.join === join) running.delete(room);
   });
-  running.set(jid, { guard, join });
+  running.set(room, { guard, join });
   return join;
 }
 
@@ -53,14 +52,13 @@ export function joinMuc(room: string, options: JoinOptions = {}): Promise<boolea
  *
  * @public
  */
-export async function leaveMuc(room: string): Promise<void> {
+export async function leaveMuc(room: BareJid): Promise<void> {
   const client = getXmpp();
   if (!client) return;
-  const jid = bareJid(room);
-  const goodbye = xml('presence', { to: `${jid}/${ownNick(jid)}`, type: 'unavailable' });
-  noteOutside(jid, 'away');
+  const goodbye = xml('presence', { to: `${room}/${ownNick(room)}`, type: 'unavailable' });
+  noteOutside(room, 'away');
   await client.send(goodbye);
-  appLog.info('xmpp', 'muc leave', { room: jid });
+  appLog.info('xmpp', 'muc leave', { room });
 }
 
 /** Leaves a room and its list of members: what is written there later isn't for the account. */
@@ -134,7 +132,7 @@ async function enter(
 }
 
 function ensureContact(
-  room: string,
+  room: BareJid,
   mucNick: string,
   { name = jidLocal(room) || room, kind = 'group' }: Pick<JoinOptions, 'name' | 'kind'>,
 ): void {
@@ -143,12 +141,12 @@ function ensureContact(
   setContacts([
     contact
       ? { ...contact, kind: contact.kind ?? kind, mucNick }
-      : { jid: bareJid(room), name, kind, mucNick },
+      : { jid: room, name, kind, mucNick },
   ]);
 }
 
 /** What every own presence in a room carries. */
-function presenceChildren(room: string): XmlElement[] {
+function presenceChildren(room: BareJid): XmlElement[] {
   const value = ownColor();
   const color = value ? [xml('color', { xmlns: NICK_COLOR_NS, value })] : [];
   return [...color, ...messagingPlan.ownPresence.flatMap((add) => add(room))];
@@ -158,11 +156,11 @@ function ownColor(): string | null {
   return normalizeNickColor(useSettings.getState().nickColor);
 }
 
-function ownNick(room: string): string {
+function ownNick(room: BareJid): string {
   return findContact(useSession.getState().contacts, room)?.mucNick || nickFromJid();
 }
 
-function isJoined(room: string): boolean {
+function isJoined(room: BareJid): boolean {
   return findContact(useSession.getState().contacts, room)?.mucJoined === true;
 }
 

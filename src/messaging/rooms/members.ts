@@ -27,33 +27,32 @@ const changes = new Map<string, number>();
  * Reads who belongs to a room, present or not. Lists that the room keeps to itself leave the people
  * who are known. Fails without an answer: then nobody knows who would miss a message.
  */
-export async function fetchMucRoster(room: string): Promise<void> {
+export async function fetchMucRoster(room: BareJid): Promise<void> {
   const client = getXmpp();
   if (!client) return;
-  const jid = bareJid(room);
   const guard = sessionGuard();
-  const countChanges = () => changes.get(jid) ?? 0;
+  const countChanges = () => changes.get(room) ?? 0;
   let count: number;
   let lists: (Member[] | null)[];
   do {
     // A change between two of the lists could be in both of them, or in neither.
     count = countChanges();
-    lists = await Promise.all(AFFILIATIONS.map((one) => requestMembers(client, jid, one)));
+    lists = await Promise.all(AFFILIATIONS.map((one) => requestMembers(client, room, one)));
     if (!guard.current()) return;
   } while (count !== countChanges());
   const read = lists.flatMap((list) => list ?? []);
   const refused = AFFILIATIONS.filter((_, at) => lists[at] === null);
-  const kept = knownMembers(jid).filter(
+  const kept = knownMembers(room).filter(
     (member) => refused.includes(member.affiliation) && !read.some(({ jid }) => jid === member.jid),
   );
-  if (read.length > 0) useSession.getState().setMucMembers(jid, [...read, ...kept]);
-  markMucSendReady(jid);
-  repeatMarker(jid);
-  const members = useSession.getState().getMucMemberBareJids(jid);
-  omemoManager.noteRoomMembers(jid, members).catch((error) => {
-    appLog.warn('xmpp', 'devices of members not read', { room: jid, error });
+  if (read.length > 0) useSession.getState().setMucMembers(room, [...read, ...kept]);
+  markMucSendReady(room);
+  repeatMarker(room);
+  const members = useSession.getState().getMucMemberBareJids(room);
+  omemoManager.noteRoomMembers(room, members).catch((error) => {
+    appLog.warn('xmpp', 'devices of members not read', { room, error });
   });
-  appLog.info('xmpp', 'muc roster', { room: jid, members: read.length, refused });
+  appLog.info('xmpp', 'muc roster', { room, members: read.length, refused });
 }
 
 /**
@@ -61,7 +60,7 @@ export async function fetchMucRoster(room: string): Promise<void> {
  *
  * @public
  */
-export function myMucAffiliation(room: string): MucAffiliation | '' {
+export function myMucAffiliation(room: BareJid): MucAffiliation | '' {
   const account = bareJid(getLocalJid() ?? '');
   return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';
 }
@@ -105,6 +104,6 @@ async function requestMembers(
   }
 }
 
-function knownMembers(room: string) {
+function knownMembers(room: BareJid) {
   return findContact(useSession.getState().contacts, room)?.mucMembers ?? [];
 }

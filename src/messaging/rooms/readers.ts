@@ -19,7 +19,7 @@ export function mustWaitForRoom(room: BareJid): boolean {
 }
 
 /** Fails while the room would refuse what is sent there, which nobody would hear of. */
-export function checkPresence(room: string): void {
+export function checkPresence(room: BareJid): void {
   const absence = absenceFrom(room);
   if (absence || !isMucSendReady(room)) throw notInRoom(absence ?? 'unready');
 }

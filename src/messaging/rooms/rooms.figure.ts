@@ -2,6 +2,7 @@ import { beforeAll } from 'vitest';
 import { figure, timed } from '../../../bench/figure';
 import { NS, parseXml, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import type { XmppClient } from '../../session/client';
 import { connectXmpp } from '../../session/connection';
@@ -20,7 +21,7 @@ import { isMucSendReady } from './standing';
 const ROOMS = 50;
 const LATENCY_MS = 50;
 
-let rooms: string[];
+let rooms: BareJid[];
 let client: XmppClient;
 
 beforeAll(async () => {
@@ -29,7 +30,9 @@ beforeAll(async () => {
   const server = await startServer();
   const { mama, papa } = await householdAccounts(server);
   const owner = await connectPeer(papa);
-  rooms = Array.from({ length: ROOMS }, (_, index) => `room${index}@groups.${papa.domain}`);
+  rooms = Array.from({ length: ROOMS }, (_, index) =>
+    bareJid(`room${index}@groups.${papa.domain}`),
+  );
   for (const room of rooms) {
     await owner.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
     const form = parseXml(`<x xmlns="jabber:x:data" type="submit">

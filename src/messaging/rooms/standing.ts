@@ -82,23 +82,23 @@ export function noteOutside(room: BareJid, why: Absence): void {
 }
 
 /** The room's members have just been read, so that messages can be sealed for them. */
-export function markMucSendReady(room: string): void {
-  if (isJoined(room)) setStandings({ [bareJid(room)]: { at: 'inside', readAt: Date.now() } });
+export function markMucSendReady(room: BareJid): void {
+  if (isJoined(room)) setStandings({ [room]: { at: 'inside', readAt: Date.now() } });
 }
 
-export function isMucSendReady(room: string): boolean {
+export function isMucSendReady(room: BareJid): boolean {
   return isJoined(room) && standingOf(useRoomStandings.getState(), room)?.at === 'inside';
 }
 
 /** How old the list of the room's members is. */
-export function membersAgeMs(room: string): number {
+export function membersAgeMs(room: BareJid): number {
   const standing = standingOf(useRoomStandings.getState(), room);
   return standing?.at === 'inside' ? Date.now() - standing.readAt : Number.POSITIVE_INFINITY;
 }
 
 /** Why the account is not in the room; null while it is, or is about to be. */
 export function absenceFrom(
-  room: string,
+  room: BareJid,
   standings: RoomStandings = useRoomStandings.getState(),
 ): Absence | null {
   const standing = standingOf(standings, room);
@@ -107,17 +107,17 @@ export function absenceFrom(
 }
 
 /** Whether the account is in the room, or has asked to be let in. Only then does it speak as one. */
-export function isEntered(room: string): boolean {
+export function isEntered(room: BareJid): boolean {
   const standing = standingOf(useRoomStandings.getState(), room);
   return standing !== undefined && standing.at !== 'outside';
 }
 
-function isJoined(room: string): boolean {
+function isJoined(room: BareJid): boolean {
   return findContact(useSession.getState().contacts, room)?.mucJoined === true;
 }
 
-function standingOf({ byRoom }: RoomStandings, room: string): Standing | undefined {
-  return ownValue(byRoom, bareJid(room));
+function standingOf({ byRoom }: RoomStandings, room: BareJid): Standing | undefined {
+  return ownValue(byRoom, room);
 }
 
 function setStandings(changed: Record<string, Standing>): void {

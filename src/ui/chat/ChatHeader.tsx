@@ -1,7 +1,7 @@
-import { sameBareJid } from '../../chats/chat-names';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
@@ -29,7 +29,7 @@ interface ChatHeaderProps {
 export function ChatHeader({ contact, title }: ChatHeaderProps) {
   const { jid } = contact;
   const isPhone = useNavigation((navigation) => navigation.isPhone);
-  const isSaved = useSession((session) => sameBareJid(jid, session.jid));
+  const isSaved = useSession((session) => jid === session.jid);
   const isLocked = useSettings((settings) => settings.omemoEnabled);
   const isMembersOpen = useChatView((view) => view.isMembersOpen);
   const isSearchOpen = useChatView((view) => view.isSearchOpen);
@@ -133,7 +133,7 @@ function statusOf(contact: Contact, title: string, isSaved: boolean): string {
   return chatState === 'paused' ? 'набирал текст' : 'в сети';
 }
 
-function toggleMembers(room: string, isOpen?: boolean): void {
+function toggleMembers(room: BareJid, isOpen?: boolean): void {
   useChatView.getState().toggleMembers(isOpen);
   if (useChatView.getState().isMembersOpen) refreshMembers(room);
 }

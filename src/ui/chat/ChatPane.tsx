@@ -1,4 +1,5 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { messagesIn } from '../../chats/conversation';
@@ -37,7 +38,7 @@ export function ChatPane() {
 
 function OpenChat({ contact }: { contact: Contact }) {
   const { jid, mamLoaded = false, mamComplete = false } = contact;
-  const ownJid = useSession((session) => session.jid ?? '');
+  const ownJid = useSession(() => currentAccount().jid);
   const title = useChatPrefs((prefs) => prefs.displayName(contact, ownJid));
   const chat = useChatFacts(contact, title);
   const all = useSession((session) => messagesIn(session, jid));

@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
+import { currentAccount } from '../../chats/account';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
 import { focusComposerWhenFree } from '../composer/focus';
@@ -11,7 +13,7 @@ import { useAwaited } from './room-people';
 
 /** The people who have not come into the room yet. It stays open, because families are more than two. */
 export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => void }) {
-  const ownJid = useSession((session) => session.jid ?? '');
+  const ownJid = useSession(() => currentAccount().jid);
   const members = new Set(room.mucMembers?.map(({ jid }) => jid));
   const awaited = useAwaited(room);
   const isAwaited = ({ jid }: Contact) => awaited.includes(jid);
@@ -32,7 +34,7 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
   );
 }
 
-async function invite(room: string, person: string, isAgain: boolean): Promise<void> {
+async function invite(room: BareJid, person: BareJid, isAgain: boolean): Promise<void> {
   try {
     await inviteToRoom(room, person);
     if (isAgain) showToast(`Приглашение отправлено снова: ${chatName(person)}`);

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
@@ -22,7 +24,7 @@ const ROLES = { owner: 'владелец', admin: 'админ', member: 'уча�
 
 /** Who belongs to the open room, and who of them is here. */
 export function RoomMembersPanel({ room }: { room: Contact }) {
-  const ownJid = useSession((session) => session.jid ?? '');
+  const ownJid = useSession(() => currentAccount().jid);
   const people = roomPeople(room, ownJid);
   const mayChange = mayChangeMembers(room, ownJid);
   const awaited = useAwaited(room);
@@ -78,7 +80,7 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
 }
 
 /** Asks the room for its lists; what fails leaves the people who are known. */
-export function refreshMembers(room: string): void {
+export function refreshMembers(room: BareJid): void {
   fetchMucRoster(room).catch(() => undefined);
 }
 
@@ -133,7 +135,7 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   );
 }
 
-async function remove(room: string, jid: string, name: string): Promise<void> {
+async function remove(room: BareJid, jid: BareJid, name: string): Promise<void> {
   const question = `Убрать из чата: ${name}?\nНовых сообщений этот человек не прочитает.`;
   if (!(await askFirst(question, 'Убрать'))) return;
   try {

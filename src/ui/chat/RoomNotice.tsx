@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { currentAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -24,7 +25,7 @@ export function RoomNotice({ room }: { room: Contact }) {
   const absence = useRoomStandings((standings) => absenceFrom(room.jid, standings));
   const isOnline = useSession((session) => session.conn === 'online');
   const isAlone = useSession((session) => session.getMucMemberBareJids(room.jid).length === 0);
-  const ownJid = useSession((session) => session.jid ?? '');
+  const ownJid = useSession(() => currentAccount().jid);
   const [isInviting, setInviting] = useState(false);
   if (!isOnline) return null;
   if (absence) {

@@ -1,10 +1,11 @@
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { stageFiles } from '../composer/stage-files';
 import type { AttachMode } from '../composer/staged';
 
 interface SendModeDialogProps {
-  chat: string;
+  chat: BareJid;
   files: readonly File[];
   onClose: () => void;
 }

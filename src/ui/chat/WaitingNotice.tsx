@@ -1,5 +1,5 @@
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { useTextOutbox } from '../../messaging/sending/outbox';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
@@ -7,16 +7,14 @@ import { useAppStatus } from '../../session/status/store';
 import './chat-notice.css';
 
 /** Says why a text is still here. It leaves by itself as soon as it can. */
-export function WaitingNotice({ chat }: { chat: string }) {
+export function WaitingNotice({ chat }: { chat: BareJid }) {
   const isOnline = useSession(({ conn }) => conn === 'online');
   const keysProblem = useAppStatus((status) => status.keysProblem);
   const reason = useSession(({ findOwnMessage }) => {
     const queued = Object.keys(useTextOutbox.getState().phase).map(findOwnMessage);
     const waiting = queued.find(
       (message) =>
-        message?.receipt === 'sending' &&
-        message.sendError &&
-        bareJid(message.to) === bareJid(chat),
+        message?.receipt === 'sending' && message.sendError && bareJid(message.to) === chat,
     );
     return waiting?.sendError;
   });

@@ -17,8 +17,7 @@ export interface RoomPerson {
 }
 
 /** Whether the account may invite people to the room, and take them out. */
-export function mayChangeMembers({ mucMembers = [] }: Contact, ownJid: string): boolean {
-  const own = bareJid(ownJid);
+export function mayChangeMembers({ mucMembers = [] }: Contact, own: BareJid): boolean {
   return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
 }
 
@@ -42,9 +41,8 @@ export function useAwaited({
 }
 
 /** Members and occupants as one list: who is here first, oneself before the others, then by name. */
-export function roomPeople(room: Contact, ownJid: string): RoomPerson[] {
+export function roomPeople(room: Contact, own: BareJid): RoomPerson[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room;
-  const own = bareJid(ownJid);
   const nickByJid = new Map(
     Object.entries(mucOccupantJids).map(([nick, jid]) => [bareJid(jid), nick]),
   );

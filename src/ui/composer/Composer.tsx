@@ -1,5 +1,4 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
@@ -27,7 +26,7 @@ export function Composer({ to }: { to: string }) {
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   const text = useChatDraft(to);
   const reply = useReply((state) => state.reply);
-  const isNotes = useSession((session) => sameBareJid(to, session.jid));
+  const isNotes = useSession((session) => to === session.jid);
   const sendsOnEnter = useSettings((settings) => settings.enterToSend);
   const [proverb, setProverb] = useState(nextProverb);
   const typing = useTypingSigns(to);

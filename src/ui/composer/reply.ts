@@ -3,6 +3,7 @@ import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid } from '../../common/jid';
 import { chatName } from '../list/chat-name';
 import { requestComposerFocus } from './focus';
 
@@ -31,7 +32,7 @@ export const useReply = create<ReplyStore>()((set) => ({
       return;
     }
     const { id, from, mine } = message;
-    const name = senderName(message, useSession.getState().contacts) || chatName(from);
+    const name = senderName(message, useSession.getState().contacts) || chatName(bareJid(from));
     set({ reply: { id, from, name, mine, body: readableText(message) } });
     requestComposerFocus();
   },

@@ -1,5 +1,4 @@
 import { currentAccount } from '../../chats/account';
-import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
@@ -39,7 +38,7 @@ async function sendText(to: string, body: string, reply: ReplyTarget | null): Pr
   await orGiveBack(sendChatMessage(to, body, { replyTo }), () => {
     // The user may have gone on writing.
     setChatDraft(to, [body, getChatDraft(to)].filter(Boolean).join('\n'));
-    const isStillOpen = sameBareJid(useSession.getState().activeJid, to);
+    const isStillOpen = useSession.getState().activeJid === to;
     if (isStillOpen && !useReply.getState().reply) useReply.setState({ reply });
   });
 }

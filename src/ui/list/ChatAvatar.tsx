@@ -1,9 +1,10 @@
+import type { BareJid } from '../../common/jid';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { Icon } from '../../visuals/icons';
 import './ChatAvatar.css';
 
 interface ChatAvatarProps {
-  jid: string;
+  jid: BareJid;
   name: string;
   /** The chat with oneself shows a star instead of a planet. */
   isSaved: boolean;

@@ -1,5 +1,4 @@
 import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
-import { sameBareJid } from '../../chats/chat-names';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
@@ -103,7 +102,7 @@ function Chats({ filter, query, onForm }: ChatsProps) {
 
   const { displayName, isPinned, isMuted } = useChatPrefs.getState();
   const hasQuery = shownQuery.trim() !== '';
-  const isOwn = ({ jid }: Contact) => sameBareJid(jid, ownJid);
+  const isOwn = ({ jid }: Contact) => jid === ownJid;
   const isLoading = !hasQuery && chats.length <= 1 && isConnecting;
   // The notes to oneself are no company.
   const isAlone = !hasQuery && filter.type === 'all' && chats.every(isOwn);

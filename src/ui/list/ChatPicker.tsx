@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
-import { sameBareJid } from '../../chats/chat-names';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { ChatAvatar } from './ChatAvatar';
@@ -17,7 +17,7 @@ interface ChatPickerProps {
   noteOf?: (contact: Contact) => string | false;
   /** Said when nobody is offered at all. */
   emptyText?: string;
-  onPick: (jid: string, contact: Contact) => void;
+  onPick: (jid: BareJid, contact: Contact) => void;
   onClose: () => void;
 }
 
@@ -30,7 +30,7 @@ export function ChatPicker(props: ChatPickerProps) {
   const chats = useMemo(() => {
     const { sortContacts, displayName } = useChatPrefs.getState();
     return sortContacts(contacts, ownJid)
-      .filter(({ jid }) => !sameBareJid(jid, excludeJid))
+      .filter(({ jid }) => jid !== excludeJid)
       .map((contact) => ({ contact, name: displayName(contact, ownJid) }));
   }, [contacts, ownJid, excludeJid]);
   const wanted = query.trim().toLowerCase();
@@ -63,12 +63,7 @@ export function ChatPicker(props: ChatPickerProps) {
             className="chat-picker-chat"
             onClick={() => onPick(contact.jid, contact)}
           >
-            <ChatAvatar
-              jid={contact.jid}
-              name={name}
-              isSaved={sameBareJid(contact.jid, ownJid)}
-              size={36}
-            />
+            <ChatAvatar jid={contact.jid} name={name} isSaved={contact.jid === ownJid} size={36} />
             <span>{name}</span>
             {noteOf && <small>{noteOf(contact)}</small>}
           </button>

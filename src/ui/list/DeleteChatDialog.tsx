@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { sameBareJid } from '../../chats/chat-names';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
@@ -63,11 +62,10 @@ export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
   );
 }
 
-function describeChat(jid: string) {
+function describeChat(jid: BareJid) {
   const { contacts, jid: ownJid } = useSession.getState();
   const contact = findContact(contacts, jid);
-  const isPerson =
-    !isRoom(contact) && !contact?.mucNick && !isCabinJid(jid) && !sameBareJid(jid, ownJid);
+  const isPerson = !isRoom(contact) && !contact?.mucNick && !isCabinJid(jid) && jid !== ownJid;
   const isStranger = isPerson && (contact?.subscription ?? 'none') === 'none';
   return { isPerson, isStranger, leaves: isRoom(contact) };
 }

@@ -1,4 +1,4 @@
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { ChatPicker } from './ChatPicker';
@@ -6,7 +6,7 @@ import { chatName } from './chat-name';
 
 interface ShareContactDialogProps {
   /** Who is shared. */
-  jid: string;
+  jid: BareJid;
   onClose: () => void;
 }
 
@@ -14,7 +14,7 @@ export function ShareContactDialog({ jid, onClose }: ShareContactDialogProps) {
   function share(target: string) {
     onClose();
     // The first line is read by people, the second by the message list, which makes a card of both.
-    const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${bareJid(jid)}`;
+    const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${jid}`;
     sendChatMessage(target, card).catch(showError);
   }
   return (

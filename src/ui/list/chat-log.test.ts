@@ -28,7 +28,7 @@ function fillChat() {
 
 it('tells what happened in a chat, but not what was said', () => {
   fillChat();
-  const dump = buildChatLogDump(`${PAPA}/phone`);
+  const dump = buildChatLogDump(bareJid(`${PAPA}/phone`));
   expect(dump).toContain('contact: Папа kind=-\nconn: online\nmessages in chat: 1');
   expect(dump).toContain(
     '1970-01-01T00:00:00.001Z | in | m1 | kind=text | mime=- | chars=20 | e2ee',
@@ -52,7 +52,7 @@ it('saves the log as a file, and names it so that every system takes it', async 
   );
   expect(saved[0]?.mime).toBe('text/plain');
   const time = new Date('2024-05-15T12:30:45.678Z');
-  expect(chatLogFileName('Дядя Боря@дом.рф/x', time)).toBe(
+  expect(chatLogFileName(bareJid('Дядя Боря@дом.рф/x'), time)).toBe(
     'orvanta-log-_@_._-2024-05-15T12-30-45.txt',
   );
 });

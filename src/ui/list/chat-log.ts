@@ -5,7 +5,7 @@ import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { utf8ToBase64 } from '../../common/bytes';
-import { bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { redactLogText } from '../../common/redact';
 import { showToast } from '../../kit/toast';
 import { buildVersion } from '../../platform/build';
@@ -20,17 +20,16 @@ const TIME_LENGTH = '2024-05-15T12-00-00'.length;
 type ExportResult = { ok: true; via: 'saveFile' | 'clipboard' } | { ok: false; via: 'none' };
 
 /** Hands the user a file for whoever helps with this chat: what happened, never what was said. */
-export async function exportChatLog(peer: string): Promise<void> {
+export async function exportChatLog(peer: BareJid): Promise<void> {
   const result = await saveChatLogDump(buildChatLogDump(peer), peer, 'CHAT_LOG_EXPORT');
   if (!result.ok) showToast('Не удалось выгрузить лог');
   else if (result.via === 'saveFile') showToast('Лог сохранён. Пришлите этот файл.');
   else showToast('Лог скопирован. Вставьте его в чат со мной.');
 }
 
-export function buildChatLogDump(peerJid: string): string {
+export function buildChatLogDump(peer: BareJid): string {
   const { contacts, messages: all, conn } = useSession.getState();
   const { jid: own } = currentAccount();
-  const peer = bareJid(peerJid);
   const messages = all[conversationKey(own, peer)] ?? [];
   const contact = findContact(contacts, peer);
   const buffer = appLog.getBuffer();
@@ -61,7 +60,7 @@ export function buildChatLogDump(peerJid: string): string {
 }
 
 /** Saves the text as a file, or puts it on the clipboard when no file came about. */
-async function saveChatLogDump(text: string, peer: string, marker: string): Promise<ExportResult> {
+async function saveChatLogDump(text: string, peer: BareJid, marker: string): Promise<ExportResult> {
   appLog.marker(marker, { peer, bytes: text.length });
   const fileName = chatLogFileName(peer, new Date());
   try {
@@ -77,8 +76,8 @@ async function saveChatLogDump(text: string, peer: string, marker: string): Prom
   return { ok: false, via: 'none' };
 }
 
-export function chatLogFileName(peer: string, time: Date): string {
-  const name = bareJid(peer).replace(/[^\w.@-]+/g, '_') || 'chat';
+export function chatLogFileName(peer: BareJid, time: Date): string {
+  const name = peer.replace(/[^\w.@-]+/g, '_') || 'chat';
   const stamp = time.toISOString().replace(/[:.]/g, '-').slice(0, TIME_LENGTH);
   return `orvanta-log-${name}-${stamp}.txt`;
 }

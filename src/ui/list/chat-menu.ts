@@ -1,4 +1,3 @@
-import { sameBareJid } from '../../chats/chat-names';
 import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
@@ -25,7 +24,7 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
   const { contacts, jid: ownJid } = useSession.getState();
   const prefs = useChatPrefs.getState();
   const contact = findContact(contacts, jid);
-  const isSaved = sameBareJid(jid, ownJid);
+  const isSaved = jid === ownJid;
   const isPerson = !isSaved && !isRoom(contact);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };

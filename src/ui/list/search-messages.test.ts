@@ -14,7 +14,7 @@ function makeMessage(ts: number, fields: Partial<ChatMessage>): ChatMessage {
 function search(query: string, messages: ChatMessage[]) {
   const byChat = { [conversationKey(ME, PAPA)]: messages };
   const contacts = [{ jid: PAPA, name: 'Папа' }];
-  return searchLoadedMessages(query, byChat, contacts, `${ME}/desk`, ({ name }) => name);
+  return searchLoadedMessages(query, byChat, contacts, bareJid(`${ME}/desk`), ({ name }) => name);
 }
 
 it('shows the text around what was found, the newest first', () => {

@@ -1,7 +1,7 @@
 import { peerIn } from '../../chats/conversation';
 import { readableText } from '../../chats/readable-text';
 import type { Contact, MessageMap } from '../../chats/types';
-import { type BareJid, bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { cutText } from '../../common/text';
 
 const MIN_QUERY_LENGTH = 2;
@@ -30,14 +30,14 @@ export function searchLoadedMessages(
   query: string,
   messages: MessageMap,
   contacts: readonly Contact[],
-  ownJid: string | null,
-  displayName: (contact: Contact, ownJid: string) => string,
+  ownJid: BareJid | null,
+  displayName: (contact: Contact, ownJid: BareJid | null) => string,
 ): MessageSearchHit[] {
   const wanted = query.trim().toLowerCase();
   if (!ownJid || !isMessageQuery(wanted)) return [];
   const hits: MessageSearchHit[] = [];
   for (const [key, list] of Object.entries(messages)) {
-    const jid = peerIn(key, bareJid(ownJid));
+    const jid = peerIn(key, ownJid);
     if (!jid) continue;
     let name = '';
     for (const message of list) {
@@ -53,7 +53,7 @@ export function searchLoadedMessages(
 
   function nameOf(jid: BareJid): string {
     const contact = contacts.find((entry) => entry.jid === jid);
-    return contact ? displayName(contact, ownJid ?? '') : jidLocal(jid) || jid;
+    return contact ? displayName(contact, ownJid) : jidLocal(jid) || jid;
   }
 }
 

@@ -3,6 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { messageKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { recoverWhileOpen } from '../../messaging/recovery/ask';
 import { ArchiveLine } from './ArchiveLine';
@@ -99,7 +100,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   );
 });
 
-function EmptyChat({ jid, isLoaded }: { jid: string; isLoaded: boolean }) {
+function EmptyChat({ jid, isLoaded }: { jid: BareJid; isLoaded: boolean }) {
   // Whoever has asked the user in turn has the right address.
   const isUnanswered = useSession(({ contacts }) => {
     const contact = findContact(contacts, jid);

@@ -11,7 +11,7 @@ interface ReactionsBarProps {
   message: ChatMessage;
   peerJid: BareJid;
   /** Bare JID. */
-  ownJid: string;
+  ownJid: BareJid;
   pickerOpen: boolean;
 }
 

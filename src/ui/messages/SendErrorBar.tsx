@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { type SendProgressEntry, useSendProgress } from '../../messaging/sending/send-progress';
 import './SendErrorBar.css';
@@ -7,13 +7,13 @@ import './SendErrorBar.css';
 const BADGES = { ok: 'OK', err: 'ERR', warn: 'WARN', info: 'INFO' } as const;
 
 interface SendErrorBarProps {
-  peerJid: string;
+  peerJid: BareJid;
   onRetry?: (lastMessageId: string) => void;
 }
 
 /** Says that the chat's last message wasn't sent, and why. */
 export function SendErrorBar({ peerJid, onRetry }: SendErrorBarProps) {
-  const entry = useSendProgress(({ byChat }) => byChat[bareJid(peerJid)]);
+  const entry = useSendProgress(({ byChat }) => byChat[peerJid]);
   return entry?.stage === 'error' ? (
     <SendError entry={entry} peerJid={peerJid} onRetry={onRetry} />
   ) : null;
@@ -58,12 +58,12 @@ function SendError({ entry, peerJid, onRetry }: SendErrorBarProps & { entry: Sen
           <div style={{ width: `${Math.min(100, Math.max(0, progress))}%` }} />
         </div>
       )}
-      {isLogOpen && <SendLog logs={logs} chat={bareJid(peerJid)} />}
+      {isLogOpen && <SendLog logs={logs} chat={peerJid} />}
     </div>
   );
 }
 
-function SendLog({ logs, chat }: { logs: SendProgressEntry['logs']; chat: string }) {
+function SendLog({ logs, chat }: { logs: SendProgressEntry['logs']; chat: BareJid }) {
   const linesRef = useRef<HTMLOListElement>(null);
   const { length } = logs;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new line is scrolled to

@@ -1,4 +1,3 @@
-import { sameBareJid } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { askFirst } from '../../kit/question';
@@ -74,7 +73,7 @@ export async function askDeleteSelectedForAll(
   if (!(await confirmAndRefocus(bulkQuestion(chat, messages.length, selected.length)))) return;
 
   // The deletion goes on when another chat is opened, whose list has nothing to do with it.
-  const isOpen = () => sameBareJid(useSession.getState().activeJid, chat.jid);
+  const isOpen = () => useSession.getState().activeJid === chat.jid;
   const failures: string[] = [];
   for (const [index, message] of messages.entries()) {
     const deletion = { current: index + 1, all: messages.length };

@@ -1,4 +1,3 @@
-import { sameBareJid } from '../../chats/chat-names';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { fileKindOf } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
@@ -19,7 +18,7 @@ export function forwardMenuItems(chat: ChatFacts, messages: readonly ChatMessage
   const { contacts, jid: ownJid } = useSession.getState();
   const { sortContacts, displayName } = useChatPrefs.getState();
   return sortContacts(contacts, ownJid)
-    .filter(({ jid }) => !sameBareJid(jid, chat.jid))
+    .filter(({ jid }) => jid !== chat.jid)
     .slice(0, OFFERED_CHATS)
     .map((contact) => ({
       id: `fwd-${contact.jid}`,

@@ -1,10 +1,16 @@
+import type { BareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
 import { nickColorFromName } from '../../visuals/nick-colors';
 
 type Colors = Readonly<Record<string, string>> | undefined;
 
 /** The colour of a nick: picked on this device, else announced by its owner, else the name's own. */
-export function nickColorOf(room: string, nick: string, picked: Colors, announced: Colors): string {
+export function nickColorOf(
+  room: BareJid,
+  nick: string,
+  picked: Colors,
+  announced: Colors,
+): string {
   return (
     ownValue(picked, nickColorKey(room, nick)) ||
     ownValue(announced, nick) ||
@@ -12,7 +18,7 @@ export function nickColorOf(room: string, nick: string, picked: Colors, announce
   );
 }
 
-export function nickColorKey(room: string, nick: string): string {
+export function nickColorKey(room: BareJid, nick: string): string {
   return `${room.toLowerCase()}|${nick}`;
 }
 

@@ -77,7 +77,7 @@ it('hurries a reconnect when the user or the computer comes back', () => {
   const facts = {
     source: 'resume',
     visibility: 'hidden',
-    jid: 'anna@household.test',
+    jid: bareJid('anna@household.test'),
     conn: 'reconnecting',
     wasOnline: true,
     now: 100_000,

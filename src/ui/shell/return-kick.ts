@@ -1,5 +1,6 @@
 import { useSession } from '../../chats/store';
 import type { ConnState } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { onAppResume } from '../../platform/app-resume';
 import { compareClocksAfterSleep } from '../../session/compare-clocks';
 import { kickReconnect } from '../../session/connection';
@@ -9,7 +10,7 @@ const RESUME_KICK_GAP_MS = 10_000;
 export interface ReturnFacts {
   source: 'visible' | 'resume';
   visibility: DocumentVisibilityState;
-  jid: string | null;
+  jid: BareJid | null;
   conn: ConnState;
   wasOnline: boolean;
   now: number;

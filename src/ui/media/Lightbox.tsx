@@ -15,7 +15,7 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
   const { zoom, offset, gestures, reset } = useZoom(onClose);
   return (
     <ModalCard label="Просмотр" className="lightbox" onClose={onClose}>
-      <div className="lightbox-stage" {...gestures}>
+      <div className="lightbox-stage" tabIndex={-1} data-first-focus {...gestures}>
         <img
           src={src}
           alt={alt}

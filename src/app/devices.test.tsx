@@ -3,8 +3,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
+import { setDeviceTrust } from '../omemo/trust';
 import { useSettings } from '../platform/settings';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
@@ -13,9 +15,11 @@ import {
   inviteToRoom,
   leave,
   logIn,
+  loseSessions,
   messagesWith,
   sendChatMessage,
 } from './testing/client';
+import { openClientFrame } from './testing/frame';
 import { drawApp } from './testing/screen';
 
 const LIMIT = { timeout: 20_000 };
@@ -166,4 +170,28 @@ it('lets the own second device in after a look at its fingerprint', async () => 
   await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click();
   await button('Убрать').click();
   await expect.element(page.getByText('Других устройств в списке OMEMO нет.'), LIMIT).toBeVisible();
+});
+
+it('says what keeps a message locked, and opens it once the user has dealt with that', async () => {
+  const { mama, papa } = await householdAccounts();
+  const other = await openClientFrame();
+  await other.client.logIn(mama);
+  await logIn(papa);
+  openChat(mama.jid);
+  const bodies = () => messagesWith(mama).map(({ body }) => body);
+  await other.client.sendChatMessage(papa.jid, 'Купи хлеба');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Купи хлеба']), LIMIT);
+
+  const [device] = await omemoManager.listContactDevices(mama.jid);
+  const trust = (level: 'blind' | 'untrusted') =>
+    setDeviceTrust(mama.jid, device?.deviceId ?? 0, level);
+  trust('untrusted');
+  await loseSessions(mama.jid);
+  await other.client.sendChatMessage(papa.jid, 'И молока');
+  await button('Наладить шифрование').click(LIMIT);
+  await expect.element(page.getByText('Нет доверенных устройств'), LIMIT).toBeVisible();
+  trust('blind');
+  await button('Наладить шифрование').click();
+  await vi.waitFor(() => expect(bodies()).toEqual(['Купи хлеба', 'И молока']), LIMIT);
+  other.remove();
 });

@@ -63,6 +63,10 @@ it.each(['here', 'there', 'on both sides'])(
     // Whoever begins a new session opens at once, and needs no repair.
     expect(wasLocked).toBe(place === 'here');
     stop();
+    // Without a host the archive has to bring everything again, the answers too.
+    await leave();
+    await logIn(mama);
+    await vi.waitFor(() => expect(heard()).toEqual(texts), LIMIT);
     other.remove();
   },
 );

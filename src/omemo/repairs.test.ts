@@ -116,7 +116,7 @@ it('repairs the sessions of a room and those between the devices of one person',
   const tablet = await start(mama, 'tablet', plant);
   const desk = await start(papa, 'desk', plant);
   await approve(tablet, phone, desk);
-  await approve(phone, tablet);
+  await approve(phone, tablet, desk);
   saveRoomRecipients(mama.jid, ROOM, [papa.jid]);
   const sayInRoom = async (id: string) => {
     const options = { members: [mama.jid, papa.jid], messageId: id };

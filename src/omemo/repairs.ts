@@ -14,6 +14,7 @@ const RETRY_PAUSES_MS = [5_000, 30_000];
 const QUIET_MS = 90_000;
 /** Anybody can name devices that don't exist. */
 const MAX_REPAIRS = 200;
+const MAX_AT_ONCE = 20;
 
 interface Repair extends Device {
   phase: Exclude<RepairPhase, 'idle'>;
@@ -59,7 +60,7 @@ export function createRepairs(
     repairs.set(key, repair);
     for (const [oldest, { phase }] of repairs) {
       if (repairs.size <= MAX_REPAIRS) break;
-      if (phase === 'ok' || phase === 'failed') repairs.delete(oldest);
+      if (!isUnderWay({ phase })) repairs.delete(oldest);
     }
     return repair;
   }
@@ -100,7 +101,7 @@ export function createRepairs(
   }
 
   function isLeftAlone(repair: Repair): boolean {
-    if (repair.phase === 'waiting' || repair.phase === 'busy') return true;
+    if (isUnderWay(repair)) return true;
     const quietMs = QUIET_MS * 2 ** Math.max(0, repair.rounds - 1);
     return performance.now() - repair.endedAt < quietMs;
   }
@@ -113,6 +114,7 @@ export function createRepairs(
     noteUnopened(jid: string, deviceId: number): void {
       const known = repairs.get(deviceKey(jid, deviceId));
       if ((known && isLeftAlone(known)) || !allowsEncryption(jid, deviceId)) return;
+      if ([...repairs.values()].filter(isUnderWay).length >= MAX_AT_ONCE) return;
       attemptAlone(begin({ jid, deviceId }));
     },
 
@@ -152,4 +154,8 @@ export function createRepairs(
       }
     },
   };
+}
+
+function isUnderWay({ phase }: Pick<Repair, 'phase'>): boolean {
+  return phase === 'waiting' || phase === 'busy';
 }

@@ -176,7 +176,8 @@ it('shows a placeholder for what did not open, and asks for a repair', async () 
   expect((await parse(stanza(FALLBACK)))?.msg).toMatchObject({ body: hint, omemoError: true });
 
   expect(await parse(stanza(ENCRYPTED), { historyReplay: true })).toBeNull();
-  expect(await parse(stanza(ENCRYPTED), { forceMine: true })).toBeNull();
+  const own = await parse(stanza(ENCRYPTED), { forceMine: true });
+  expect(own?.msg.body).toContain('с другого вашего устройства и здесь не открылось');
   expect(await parse(stanza(ENCRYPTED.replace('<payload/>', '')))).toBeNull();
   opensTo(Object.assign(new Error(), { name: 'OmemoReceiveCancelled' }));
   expect(await parse(stanza(ENCRYPTED))).toBeNull();

@@ -31,6 +31,9 @@ const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
 };
 export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
 
+const OWN_LOST_TEXT =
+  '🔒 Отправлено с другого вашего устройства и здесь не открылось. Следующие сообщения откроются.';
+
 interface UnopenedOptions {
   historyReplay?: boolean;
   archiveTs?: number;
@@ -56,7 +59,7 @@ export function readUnopened(
   if (isMine) {
     // No keys will ever open it.
     if (lock === 'earlier') options.onControlConsumed?.();
-    const body = lock && OWN_LOCK_TEXTS[lock];
+    const body = lock ? OWN_LOCK_TEXTS[lock] : OWN_LOST_TEXT;
     return body ? { lock, body } : null;
   }
   const stored = useSession.getState().findMessage(from, messageStableId(stanza));

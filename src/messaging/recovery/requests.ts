@@ -29,6 +29,7 @@ const kept = perAccount(({ jid }) =>
 export function getMessageRecoveryState(
   message: ChatMessage,
 ): 'idle' | 'waiting' | 'failed' | 'expired' {
+  if (!message.omemoError) return 'idle';
   const request = message.recoveryRequest ?? keptRequest(bareJid(message.from), message.id);
   if (!request) return 'idle';
   if (request.state === 'failed') return 'failed';

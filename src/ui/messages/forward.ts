@@ -44,7 +44,10 @@ async function forwardMessages(
     }
   }
   if (results.has('failed')) showToast('Не переслалось – повтор по значку у сообщения');
-  else if (results.has('queued')) showToast('Переслано – уйдёт, когда будет связь');
+  else if (results.has('queued')) {
+    const isOnline = useSession.getState().conn === 'online';
+    showToast(isOnline ? 'Переслано' : 'Переслано – уйдёт, когда будет связь');
+  }
 }
 
 /** Sends a copy: a file as a file, a text with the name of whose words it holds. */

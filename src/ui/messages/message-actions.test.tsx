@@ -173,6 +173,18 @@ it('passes chosen messages on in their order, a file as a file', async () => {
     { mediaKind: 'file', fileName: 'Счёт.pdf', mime: 'application/pdf', fileSize: 5 },
   ]);
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
+  const toasts = () =>
+    page
+      .getByRole('alert')
+      .elements()
+      .map((toast) => toast.textContent);
+  await expect.poll(toasts).toEqual(['Переслано']);
+
+  useSession.setState({ conn: 'reconnecting' });
+  await userEvent.click(bodyOf('m101'), { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Переслать' }).click();
+  await page.getByRole('menuitem', { name: 'olya' }).click();
+  await expect.poll(toasts).toEqual(['Переслано', 'Переслано – уйдёт, когда будет связь']);
 });
 
 it('offers reactions after one click, and gives one and answers after two', async () => {

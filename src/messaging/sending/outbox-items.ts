@@ -1,8 +1,8 @@
+import { type AccountRecord, accountRecord } from '../../chats/account-record';
 import type { MediaKind } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { appLog } from '../../platform/log';
-import { readStoredJson, type TextStorage } from '../../platform/stored-text';
 
 /** So many counted failures end an item that can't wait longer. */
 const MAX_ATTEMPTS = 6;
@@ -144,15 +144,12 @@ export function fillsLine(items: readonly OutboxItem[]): boolean {
   return length >= MAX_LENGTH_ON_LINE;
 }
 
-function outboxKey(account: string): string {
-  return `orvanta.textOutbox.${bareJid(account)}`;
-}
+type StoredItem = Omit<OutboxItem, 'to' | 'phase'> & { to: string; failed?: boolean };
 
 /** What an earlier run has left: only what had failed doesn't leave by itself. */
-export function loadOutbox(account: string, storage: TextStorage | null): OutboxItem[] {
-  const stored = storage && readStoredJson(storage, outboxKey(account));
-  if (!Array.isArray(stored)) return [];
-  return stored.filter(isStoredItem).map(({ failed, ...item }) => ({
+export function loadOutbox(account: BareJid): OutboxItem[] {
+  const stored = storedOutbox(account).read();
+  return stored.map(({ failed, ...item }) => ({
     ...item,
     to: bareJid(item.to),
     phase: failed ? 'failed' : 'waiting',
@@ -161,23 +158,22 @@ export function loadOutbox(account: string, storage: TextStorage | null): Outbox
   }));
 }
 
-export function saveOutbox(
-  account: string,
-  items: readonly OutboxItem[],
-  storage: TextStorage | null,
-): void {
+export function saveOutbox(account: BareJid, items: readonly OutboxItem[]): void {
   const stored = items.map(({ phase, ...item }) => {
     return { ...item, nextAt: 0, passesAt: undefined, failed: phase === 'failed' };
   });
-  const text = items.length > 0 ? JSON.stringify(stored) : null;
-  if (storage && !storage.write(outboxKey(account), text)) {
+  if (!storedOutbox(account).write(stored.length > 0 ? stored : null)) {
     appLog.warn('msg', 'queued texts not stored', { items: items.length });
   }
 }
 
-function isStoredItem(
-  value: unknown,
-): value is Omit<OutboxItem, 'to'> & { to: string; failed?: boolean } {
+function storedOutbox(account: BareJid): AccountRecord<readonly StoredItem[]> {
+  return accountRecord(account, 'orvanta.textOutbox.', (stored) =>
+    Array.isArray(stored) ? stored.filter(isStoredItem) : [],
+  );
+}
+
+function isStoredItem(value: unknown): value is StoredItem {
   return (
     isRecord(value) &&
     typeof value.id === 'string' &&

@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
-import { storedText } from '../../platform/stored-text';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
 import { dropQueuedChat, dropQueuedText } from './active-outbox';
@@ -20,6 +19,7 @@ import { splitText } from './split-text';
 
 const ME = bareJid('anna@household.test');
 const PEER = bareJid('boris@household.test');
+const CLARA = bareJid('clara@household.test');
 const ROOM = bareJid('family@groups.household.test');
 
 const text = (id: string, fields: Partial<OutgoingMessage> = {}): OutgoingMessage => ({
@@ -35,7 +35,7 @@ const photo = (id: string): OutgoingMessage =>
 
 /** An outbox on a line that the test breaks, mends and listens to. */
 function makeOutbox() {
-  const line = { isOnline: false, account: ME as string | null, error: '', isRoomReady: true };
+  const line = { isOnline: false, account: ME as BareJid | null, error: '', isRoomReady: true };
   const sent: string[] = [];
   const sentBodies: string[] = [];
   const events: string[] = [];
@@ -112,7 +112,7 @@ it('leaves the texts that wait in another tab where they are stored', async () =
   await tabs[0].outbox.flush();
   tabs[0].taken[0]?.(true);
   await vi.advanceTimersByTimeAsync(0);
-  expect(loadOutbox(ME, storedText).map(({ id }) => id)).toEqual(['2']);
+  expect(loadOutbox(ME).map(({ id }) => id)).toEqual(['2']);
 });
 
 it('holds a text back while it is changed, and knows whether others may have it', async () => {
@@ -228,7 +228,6 @@ it('tries six times, holds back later texts of the chat, and then says so', asyn
     ...['failed 1', 'failed 2'],
   ]);
   expect(phase('1')).toBe('failed');
-  expect(loadOutbox(ME, null)).toEqual([]);
 
   set({ error: '' });
   outbox.retryNow('1');
@@ -270,10 +269,10 @@ it('counts no attempt that a broken line ended, nor one before the room is joine
 it('keeps the texts of each account apart', async () => {
   const { outbox, set, sent } = makeOutbox();
   outbox.enqueue(text('1'));
-  set({ account: 'clara@household.test', isOnline: true });
+  set({ account: CLARA, isOnline: true });
   expect(queued()).toEqual([]);
   await vi.advanceTimersByTimeAsync(1500);
-  set({ account: `${ME.toUpperCase()}/desk` });
+  set({ account: ME });
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent).toEqual(['1']);
 });
@@ -384,7 +383,7 @@ it('stops an upload with its message or account, and keeps the file of who logs 
   expect(events).toEqual(['forgotten 1']);
 
   const left = await start('2');
-  set({ account: 'clara@household.test' });
+  set({ account: CLARA });
   expect([left?.aborted, queued()]).toEqual([true, []]);
   set({ account: ME });
   await outbox.flush();

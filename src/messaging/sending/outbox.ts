@@ -1,9 +1,8 @@
 import { create } from 'zustand';
 import { nameUnconfirmed } from '../../chats/unconfirmed';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
 import { errorText } from '../../platform/failure';
-import { storedText, type TextStorage } from '../../platform/stored-text';
 import { StanzaTooLong } from '../../session/client';
 import { UploadError } from '../files/upload-error';
 import { becomeActive, leaveActive } from './active-outbox';
@@ -38,7 +37,7 @@ export type DropResult = 'none' | 'inflight' | 'queued';
 
 export interface TextOutboxOptions {
   online(): boolean;
-  account(): string | null;
+  account(): BareJid | null;
   /** Shows the own message of an item that was stored by an earlier run. */
   ensureBubble(item: OutboxItem): void;
   /**
@@ -62,8 +61,6 @@ export interface TextOutboxOptions {
   subscribe?(listener: () => void): () => void;
   now?(): number;
   rand?(): number;
-  /** null keeps the texts in memory only. */
-  storage?: TextStorage | null;
 }
 
 export interface TextOutbox {
@@ -105,8 +102,8 @@ export const useTextOutbox = create<{ phase: Readonly<Record<string, OutboxPhase
  * and keeps each until the server has it, over outages and restarts.
  */
 export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
-  const { now = Date.now, rand = Math.random, storage = storedText } = options;
-  let account: string | null = null;
+  const { now = Date.now, rand = Math.random } = options;
+  let account: BareJid | null = null;
   /** In the order in which they came, those that were sent last and in the order of sending. */
   let items: readonly OutboxItem[] = [];
   /** The ids of all texts that this client has had; what else is stored waits in another tab. */
@@ -123,12 +120,11 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   const find = (id: string) => items.find((item) => item.id === id);
 
   function syncAccount(): boolean {
-    const jid = options.account();
-    const next = jid ? bareJid(jid) : null;
+    const next = options.account();
     if (next === account) return false;
     account = next;
     for (const upload of uploads.values()) upload.abort();
-    items = next ? loadOutbox(next, storage) : [];
+    items = next ? loadOutbox(next) : [];
     for (const item of items) {
       own.add(item.id);
       options.ensureBubble(item);
@@ -139,8 +135,8 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   function save(): void {
     if (account) {
-      const others = loadOutbox(account, storage).filter(({ id }) => !own.has(id));
-      saveOutbox(account, [...others, ...items], storage);
+      const others = loadOutbox(account).filter(({ id }) => !own.has(id));
+      saveOutbox(account, [...others, ...items]);
     }
     publish();
   }
@@ -261,14 +257,14 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   async function awaitTaken(
     item: OutboxItem,
     isTaken: Promise<boolean>,
-    owner: string | null,
+    owner: BareJid | null,
   ): Promise<void> {
     const wasTaken = await isTaken;
     if (account !== owner) {
       // The texts of an account that has left stay stored until it comes back.
       if (wasTaken && owner) {
-        const left = loadOutbox(owner, storage).filter(({ id }) => id !== item.id);
-        saveOutbox(owner, left, storage);
+        const left = loadOutbox(owner).filter(({ id }) => id !== item.id);
+        saveOutbox(owner, left);
       }
       return;
     }

@@ -1,8 +1,7 @@
-import { useSession } from '../../chats/store';
+import { currentAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { appLog } from '../../platform/log';
-import { storedText } from '../../platform/stored-text';
 import { loadOutbox } from './outbox-items';
 
 /** The bytes of queued files, by account and message. */
@@ -67,7 +66,7 @@ export async function forgetLostFiles(): Promise<void> {
   for (const key of (await kept.entries()).keys()) {
     const [account = '', messageId] = key.split(' ');
     // Read only now: a file that was added meanwhile had its place in the queue before.
-    const isQueued = loadOutbox(account, storedText).some(({ id }) => id === messageId);
+    const isQueued = loadOutbox(bareJid(account)).some(({ id }) => id === messageId);
     if (!isQueued) await kept.delete(key);
   }
 }
@@ -93,5 +92,5 @@ export function revokeBlobUrls(): void {
 }
 
 function keyOf(messageId: string): string {
-  return `${bareJid(useSession.getState().jid ?? '')} ${messageId}`;
+  return `${currentAccount().jid} ${messageId}`;
 }

@@ -101,7 +101,12 @@ it('says what is wrong with a file, and what is worth another try', async () => 
 });
 
 it('asks nobody at home for what a message names, but the household’s own server', async () => {
-  files = await startFileServer({ '/photo': { text: 'photo' } });
+  // The browser doesn't tell the page what this one answers.
+  const headers = { 'access-control-allow-origin': 'https://a.test', location: '/home' };
+  files = await startFileServer({
+    '/photo': { text: 'photo' },
+    '/trap': { status: 302, headers },
+  });
   const known = await files.connections();
   const refused = await decryptMediaToUrl(`http://127.0.0.1:${files.port}/photo`).catch(String);
   expect([refused, await files.connections()]).toEqual([
@@ -112,6 +117,8 @@ it('asks nobody at home for what a message names, but the household’s own serv
   useSession.setState({ jid: bareJid('mama@localhost') });
   const own = await openMediaFile(`http://share.localhost:${files.port}/photo`);
   expect(await own.text()).toBe('photo');
+  await decryptMediaToUrl(`${files.url}/trap`).catch(String);
+  expect(await files.asked()).toEqual(['/photo', '/trap']);
   useSession.setState({ jid });
 });
 

@@ -78,8 +78,12 @@ async function failure(url: string, detail: MediaFetchDetail): Promise<MediaFetc
   return new MediaFetchError(known);
 }
 
-/** A browser says the same of a broken line and of a server that doesn't let the page in. */
+/**
+ * A browser says the same of a broken line and of a server that doesn't let the page in. Only the
+ * household's own is asked: this request follows redirects, and they could lead into the home network.
+ */
 async function isReachable(url: string): Promise<boolean> {
+  if (!isOwnServer(url)) return false;
   try {
     await fetch(url, { method: 'HEAD', mode: 'no-cors' });
     return true;

@@ -1,4 +1,5 @@
 import { Icon } from '../../visuals/icons';
+import { Picture } from './Picture';
 
 interface MessageImageProps {
   src: string;
@@ -13,16 +14,7 @@ interface MessageImageProps {
 export function MessageImage({ src, name, onOpen, onSize, onUnreadable }: MessageImageProps) {
   return (
     <button type="button" className="msg-image" onClick={onOpen}>
-      <img
-        src={src}
-        alt={name || 'Фото'}
-        draggable={false}
-        decoding="async"
-        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-          onSize(naturalWidth, naturalHeight)
-        }
-        onError={onUnreadable}
-      />
+      <Picture src={src} alt={name || 'Фото'} onSize={onSize} onUnreadable={onUnreadable} />
     </button>
   );
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../chats/types';
 import { motionReduced } from '../../visuals/motion';
+import { Picture } from './Picture';
 
 interface StickerProps {
   src: string;
@@ -19,7 +20,7 @@ export function Sticker({ src, message, onUnreadable }: StickerProps) {
       onError={onUnreadable}
     />
   ) : (
-    <img src={src} alt="sticker" draggable={false} onError={onUnreadable} />
+    <Picture src={src} alt="sticker" onUnreadable={onUnreadable} />
   );
 }
 

@@ -93,6 +93,19 @@ it('shows step by step how a file was opened', async () => {
   await expect.element(dialog).toHaveTextContent(/Скачиваю файл с сервера.*Не получилось за/);
 });
 
+it('draws no picture whose dots would take all the memory', async () => {
+  // 400 million of them, in a few letters.
+  const bomb = PICTURE.replace('x\0Z\0', ' N N').replace('\x01\0\x01\0', ' N N');
+  open(photo(1, URL.createObjectURL(new Blob([bomb])), { fileName: 'Дача.gif' }));
+  const drawn: string[] = [];
+  new MutationObserver(() => {
+    const picture = pictureOf(1);
+    if (picture) drawn.push(getComputedStyle(picture).visibility);
+  }).observe(document.body, { subtree: true, childList: true, attributes: true });
+  await expect.element(page.getByTitle('Скачать Дача.gif')).toBeVisible();
+  expect(drawn).not.toContain('visible');
+});
+
 it('shows nothing in place that could run there, and saves it byte for byte', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>';
   files = await startFileServer({

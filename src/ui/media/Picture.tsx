@@ -1,0 +1,38 @@
+import { useState } from 'react';
+
+/**
+ * The largest phone cameras make so many dots. A small file can claim many more, and a few of these
+ * would take all the memory of a computer as soon as they are drawn.
+ */
+const MOST_DOTS = 120_000_000;
+
+interface PictureProps {
+  src: string;
+  alt: string;
+  onSize?: (width: number, height: number) => void;
+  /** It is no picture that can be shown here. */
+  onUnreadable: () => void;
+}
+
+/** A picture that somebody has sent. It is drawn once it is known to be of a sane size. */
+export function Picture({ src, alt, onSize, onUnreadable }: PictureProps) {
+  const [isSane, setSane] = useState(false);
+  return (
+    <img
+      src={src}
+      alt={alt}
+      draggable={false}
+      decoding="async"
+      style={isSane ? undefined : { visibility: 'hidden' }}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+        if (naturalWidth * naturalHeight > MOST_DOTS) {
+          onUnreadable();
+          return;
+        }
+        setSane(true);
+        onSize?.(naturalWidth, naturalHeight);
+      }}
+      onError={onUnreadable}
+    />
+  );
+}

@@ -251,6 +251,9 @@ it('guesses what a link shows', () => {
 it('names messages in lists and on the page', () => {
   expect(previewOf(theirs('1', { body: `${'a'.repeat(79)}😀` }), [])).toBe('a'.repeat(79));
   expect(previewOf(ours('1', { mediaKind: 'sticker' }), [])).toBe('Вы: 🎟 Стикер');
+  const locked = { body: '🔒 То, что написано раньше, не прочесть.', omemoError: true };
+  expect(previewOf(ours('1', { ...locked, lock: 'earlier' }), [])).toBe(locked.body);
+  expect(previewOf(theirs('1', locked), [])).toBe('🔒 Не удалось расшифровать');
   expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }), [])).toBe(
     'Боря: 📎 план.pdf',
   );

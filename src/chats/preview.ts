@@ -19,6 +19,8 @@ const MARKS: Readonly<Record<FileKind, string>> = {
 export function previewOf(message: ChatMessage, contacts: readonly Contact[]): string {
   if (isHiddenMessage(message)) return '';
   if (message.retracted) return '🗑 Сообщение удалено';
+  // What stands there tells why.
+  if (message.lock) return cutText(message.body, PREVIEW_LENGTH);
   if (message.omemoError) return '🔒 Не удалось расшифровать';
   const author = message.mine ? 'Вы' : senderName(message, contacts);
   return (author && `${author}: `) + contentOf(message);

@@ -38,7 +38,7 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
     const { jid, why } = person;
     const name = chatName(jid);
     return (
-      <div className="chat-notice" role="status">
+      <div className="chat-notice device" role="status">
         <p>
           {why === 'new'
             ? `У контакта «${name}» новое устройство. Пока вы не сверите его отпечаток, оно не участвует в переписке.`
@@ -51,7 +51,7 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
     );
   }
   return self?.why === 'new' ? (
-    <div className="chat-notice" role="status">
+    <div className="chat-notice device" role="status">
       <p>
         В ваш аккаунт вошли с нового устройства. Если это вы, сверьте его отпечаток – тогда
         переписка откроется и там.

@@ -1,4 +1,4 @@
-import { type OmemoSnapshot, snapshotHasIdentity } from '../common/omemo-snapshot';
+import { type OmemoSnapshot, sameIdentity, snapshotHasIdentity } from '../common/omemo-snapshot';
 import { createIndexedTable } from '../platform/indexed-table';
 import { appLog } from '../platform/log';
 
@@ -51,7 +51,9 @@ export function writeLocalSnapshot(account: string, snapshot: OmemoSnapshot): bo
 /** A few kilobytes, so that a lost database costs the sessions and not the identity. */
 export function writeLocalIdentity(account: string, snapshot: OmemoSnapshot): void {
   const small = Object.entries(snapshot).filter(([key]) => !/^(session:|keycache)/.test(key));
-  writeLocalSnapshot(account, { ...Object.fromEntries(small), isIdentityOnly: true });
+  const identity = { ...Object.fromEntries(small), isIdentityOnly: true };
+  // What stands there may be the copy of another identity, whose place this one has taken.
+  if (!writeLocalSnapshot(account, identity)) removeLocalSnapshot(account);
 }
 
 export function removeLocalSnapshot(account: string): void {
@@ -83,6 +85,22 @@ export async function writeIndexedSnapshot(
     return true;
   } catch (error) {
     appLog.warn('omemo', 'persist IDB snapshot failed', { account, error });
+    return false;
+  }
+}
+
+/** After a restore the database may still have the keys from before; false when it keeps them. */
+export async function removeOtherIdentity(
+  account: string,
+  snapshot: OmemoSnapshot,
+): Promise<boolean> {
+  const stored = await readIndexedSnapshot(account);
+  if (stored.state !== 'whole' || sameIdentity(stored.snap, snapshot)) return true;
+  try {
+    await snapshots.delete(account);
+    return true;
+  } catch (error) {
+    appLog.error('omemo', 'keys from before a restore not deleted', { account, error });
     return false;
   }
 }

@@ -1,8 +1,10 @@
 import { getBridge } from '../bridge/bridge';
 import { type OmemoSnapshot, revisionOf, snapshotHasIdentity } from '../common/omemo-snapshot';
+import { nextTask } from '../platform/breaks';
 import { appLog } from '../platform/log';
 import {
   removeLocalSnapshot,
+  removeOtherIdentity,
   setBrowserCopiesAside,
   writeIndexedSnapshot,
   writeLocalIdentity,
@@ -114,7 +116,10 @@ export function createSnapshotStore() {
       const { path, bytes } = saved;
       appLog.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId });
     } else if (!isIndexed) {
-      if (writeLocalSnapshot(account, snapshot)) return;
+      if (!writeLocalSnapshot(account, snapshot)) throw new KeysNotSaved();
+      if (await removeOtherIdentity(account, snapshot)) return;
+      // Two identities side by side could never be read again.
+      removeLocalSnapshot(account);
       throw new KeysNotSaved();
     }
     // What an emergency left behind is outdated now, unless another one came in the meantime.
@@ -158,16 +163,4 @@ export function createSnapshotStore() {
   }
 
   return { loadDurableSnapshot, setKeysAside, persistDurable, persistDurableNow, flushOmemoNow };
-}
-
-/** Unlike a timer it isn't slowed down in a hidden window. */
-function nextTask(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 }

@@ -195,6 +195,14 @@ export function createAccountHistory(
     /** Resolves when a chat is loaded, which then comes before all others. */
     load,
 
+    /** Resolves when every stored chat is loaded, and fails if one can't be. */
+    async loadEvery(): Promise<void> {
+      const { chatKeys, isWhole } = await opening;
+      if (!isWhole) throw new Error('the list of the stored chats was not read');
+      await ready;
+      for (const chatKey of chatKeys) await load(chatKey);
+    },
+
     /** Takes note of changed lists. */
     follow(messages: MessageMap): void {
       lists = messages;
@@ -228,6 +236,8 @@ export function createAccountHistory(
 }
 
 interface StoredChats {
+  /** False when nobody knows which chats there are. */
+  isWhole: boolean;
   chatKeys: readonly string[];
   read(chatKey: string): Promise<unknown[]>;
 }
@@ -238,11 +248,12 @@ async function openChats(account: string): Promise<StoredChats> {
     const read = (chatKey: string) => historyGet(account, chatKey);
     const answer = await historyKeys(account);
     if (!answer.ok) appLog.warn('history', 'bulk load failed', answer.error);
-    return { chatKeys: answer.ok ? answer.chatKeys : [], read };
+    return { isWhole: answer.ok, chatKeys: answer.ok ? answer.chatKeys : [], read };
   }
   const { ok, chats, error } = (await historyGetAll?.(account)) ?? { ok: true, chats: {} };
   if (!ok) throw new Error(error);
-  return { chatKeys: Object.keys(chats), read: async (chatKey) => chats[chatKey] ?? [] };
+  const read = async (chatKey: string) => chats[chatKey] ?? [];
+  return { isWhole: true, chatKeys: Object.keys(chats), read };
 }
 
 function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {

@@ -1,41 +1,52 @@
 import { currentAccount } from '../../chats/account';
 import { peerIn } from '../../chats/conversation';
+import { forgotten } from '../../chats/forgotten';
 import { useSession } from '../../chats/store';
-import type { MessageMap } from '../../chats/types';
-import { onLocalHistoryReady } from './history';
+import type { ChatMessage, MessageMap } from '../../chats/types';
+import { createBreaks } from '../../platform/breaks';
+import { loadWholeHistory, settled } from './history';
 import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';
 
-/** All chats of the account, for a backup or another device. */
+/** All chats of the account, for a backup or another device. Fails if one can't be read now. */
 export async function exportAllHistory(): Promise<{ chats: MessageMap }> {
   if (!currentAccount().jid) return { chats: {} };
-  await new Promise<void>((resolve) => onLocalHistoryReady(resolve));
+  await loadWholeHistory();
   return { chats: ownChats(useSession.getState().messages) };
 }
 
-/** Joins chats of a backup or another device with what is here. What this device knows stays. */
-export function importHistory(incoming: Readonly<Record<string, readonly unknown[]>>): {
-  added: number;
-  replaced: number;
-} {
-  const { jid: account } = currentAccount();
-  const { messages } = useSession.getState();
-  const merged: Record<string, MessageMap[string]> = {};
+/**
+ * Joins chats of a backup or another device with what is here, one after the other. What the user
+ * has deleted here stays so. It ends early when the account leaves.
+ */
+export async function importHistory(
+  incoming: Readonly<Record<string, readonly unknown[]>>,
+): Promise<{ added: number; replaced: number }> {
+  const account = currentAccount();
+  const takeBreak = createBreaks();
   let added = 0;
+  let replaced = 0;
   for (const [chatKey, list] of Object.entries(ownChats(incoming))) {
+    await takeBreak();
+    if (!account.isCurrent()) break;
+    const peer = peerIn(chatKey, account.jid);
+    const { messages } = useSession.getState();
     const current = messages[chatKey] ?? [];
-    const joined = mergeChatLists(current, list.filter(isMessage));
-    if (joined === current || joined.length === 0) continue;
-    merged[chatKey] = joined;
+    const joined = mergeChatLists(current, readable(peer, list), { isOwnCopy: true });
+    const last = joined.at(-1);
+    if (joined === current || !last) continue;
+    useSession.setState({ messages: { ...messages, [chatKey]: joined } });
+    showOnList(peer, last);
     added += Math.max(0, joined.length - current.length);
+    replaced += 1;
   }
-  const changed = Object.entries(merged);
-  if (changed.length > 0) useSession.setState({ messages: { ...messages, ...merged } });
-  for (const [chatKey, list] of changed) {
-    const last = list.at(-1);
-    if (last) showOnList(peerIn(chatKey, account), last);
-  }
-  return { added, replaced: changed.length };
+  return { added, replaced };
+}
+
+function readable(peer: string, list: readonly unknown[]): readonly ChatMessage[] {
+  const deleted = forgotten();
+  const kept = list.filter(isMessage).filter((message) => !deleted.has(peer, message));
+  return settled(peer, kept);
 }
 
 /** Those of the account that is logged in: nobody would see the others, nor store them. */

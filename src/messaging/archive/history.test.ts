@@ -215,11 +215,55 @@ it('hands all chats over, and takes those of another device in', async () => {
     [other]: [message('5', { from: OTHER })],
     [conversationKey(PEER, OTHER)]: [message('6')],
   };
-  expect(importHistory(incoming)).toEqual({ added: 2, replaced: 2 });
-  expect(importHistory(incoming)).toEqual({ added: 0, replaced: 0 });
+  expect(await importHistory(incoming)).toEqual({ added: 2, replaced: 2 });
+  expect(await importHistory(incoming)).toEqual({ added: 0, replaced: 0 });
   expect(findContact(session().contacts, OTHER)?.lastPreview).toBe('text 5');
   await expectStored(other);
   expect(host.files.size).toBe(2);
+});
+
+it('lets what was done to a message win over an older copy, whichever side knows it', async () => {
+  await logIn();
+  const opened = { encrypted: true, authenticatedSender: PEER };
+  const lists = {
+    here: [
+      message('1', { retracted: true, body: '' }),
+      message('2', { edited: true, body: 'eight' }),
+      message('3', { reactions: {} }),
+      message('4'),
+      message('5'),
+      message('6', { omemoError: true, body: '🔒' }),
+      message('7', { omemoError: true, retracted: true, body: '' }),
+    ],
+    there: [
+      message('1', opened),
+      message('2'),
+      message('3', { reactions: { '👍': [ME] } }),
+      message('4', { edited: true, body: 'nine', reactions: { '👍': [ME] } }),
+      message('5', { retracted: true, body: '' }),
+      message('6', opened),
+      message('7', opened),
+      message('8'),
+    ],
+  };
+  useSession.setState({ messages: { [CHAT]: lists.here } });
+  session().addMessage(message('8'));
+  session().deleteMessageLocal(PEER, '8');
+  await importHistory({ [CHAT]: lists.there });
+  const bodies = session().messages[CHAT]?.map(({ body }) => body);
+  expect(bodies).toEqual(['', 'eight', 'text 3', 'nine', '', 'text 6', '']);
+  const reactions = session().messages[CHAT]?.map((one) => Object.keys(one.reactions ?? {}).length);
+  expect(reactions).toEqual([0, 0, 0, 1, 0, 0, 0]);
+});
+
+it('says so when a chat can not be read, instead of leaving it out of a backup', async () => {
+  host = installHistoryHost({ isDesktop: true });
+  host.files.set(`${ME} ${CHAT}`, JSON.stringify([message('1')]));
+  host.isHeld = true;
+  await logIn();
+  await expect(exportAllHistory()).rejects.toThrow('file held');
+  host.isHeld = false;
+  expect((await exportAllHistory()).chats[CHAT]).toHaveLength(1);
 });
 
 it('merges lists without losing what either knows', () => {

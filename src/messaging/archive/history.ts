@@ -55,6 +55,11 @@ export async function loadChatHistory(peer: BareJid): Promise<void> {
   await history?.load(conversationKey(history.account, peer)).catch(() => {});
 }
 
+/** Resolves when every stored message of the account is here, and fails if one can't be read. */
+export async function loadWholeHistory(): Promise<void> {
+  await history?.loadEvery();
+}
+
 /** Whether everything that has changed until now has reached the disk, where there is one. */
 export async function isHistoryStored(): Promise<boolean> {
   return (await history?.stored()) ?? true;
@@ -97,10 +102,15 @@ function noteReady(loaded: AccountHistory): void {
 function show(chatKey: string, list: readonly ChatMessage[]): void {
   const { messages } = useSession.getState();
   const peer = peerOf(chatKey);
-  const shown = settleUnsent(peer, withoutFutureTimes(list));
+  const shown = settled(peer, list);
   useSession.setState({ messages: { ...messages, [chatKey]: shown } });
   const last = shown.at(-1);
   if (last) showOnList(peer, last);
+}
+
+/** A list from a disk, which may be older than what has become of its last messages. */
+export function settled(peer: string, list: readonly ChatMessage[]): readonly ChatMessage[] {
+  return settleUnsent(peer, withoutFutureTimes(list));
 }
 
 /** The chats that people look at first come first. */

@@ -4,7 +4,7 @@ import { mergeDuplicateMessage } from '../../chats/merge-message';
 import { joinStanzaIds } from '../../chats/message-ids';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { isRecord } from '../../common/record';
+import { isRecord, withFields } from '../../common/record';
 
 type Messages = readonly ChatMessage[];
 
@@ -51,10 +51,32 @@ function betterCopy(
   other: ChatMessage,
   isOwnCopy: boolean,
 ): ChatMessage | null {
-  if (isOwnCopy && mayReplaceWithStoredCopy(known, other)) {
-    return { ...other, stanzaIds: joinStanzaIds(known.stanzaIds, other.stanzaIds) };
+  const stanzaIds = joinStanzaIds(known.stanzaIds, other.stanzaIds);
+  // An older copy still has the text.
+  if (known.retracted) return changedCopy(known, { stanzaIds });
+  if (!isOwnCopy) return mergeDuplicateMessage(known, other);
+  if (mayReplaceWithStoredCopy(known, other)) {
+    return { ...other, stanzaIds, reactions: known.reactions ?? other.reactions };
   }
-  return mergeDuplicateMessage(known, other);
+  if (known.omemoError || other.omemoError || !isSameMessage(known, other)) {
+    return mergeDuplicateMessage(known, other);
+  }
+  return changedCopy(known, { stanzaIds, ...missedChanges(known, other) });
+}
+
+function changedCopy(known: ChatMessage, fields: Partial<ChatMessage>): ChatMessage | null {
+  const changed = withFields(known, fields);
+  return changed === known ? null : changed;
+}
+
+/** What was done to a message while this device didn't look, and the other copy knows. */
+function missedChanges(known: ChatMessage, other: ChatMessage): Partial<ChatMessage> {
+  const { body, mediaKind, mediaUrl, fileName, mime } = other;
+  const content = { body, mediaKind, mediaUrl, fileName, mime };
+  if (other.retracted) return { ...content, retracted: true, reactions: undefined };
+  // Somebody who took a reaction back has left an empty record.
+  const reactions = known.reactions ?? other.reactions;
+  return other.edited && !known.edited ? { ...content, edited: true, reactions } : { reactions };
 }
 
 /**
@@ -63,18 +85,21 @@ function betterCopy(
  */
 function mayReplaceWithStoredCopy(current: ChatMessage, stored: ChatMessage): boolean {
   const isReadable = stored.encrypted === true && !stored.omemoError && stored.body !== '';
-  if (!current.omemoError || !isReadable) return false;
-  const isSame =
-    current.id === stored.id &&
-    current.mine === stored.mine &&
-    bareJid(current.from) === bareJid(stored.from) &&
-    bareJid(current.to) === bareJid(stored.to) &&
-    (current.mucNick ?? '') === (stored.mucNick ?? '');
-  if (!isSame) return false;
+  if (!current.omemoError || !isReadable || !isSameMessage(current, stored)) return false;
   const { authenticatedSender } = current;
   return current.mucNick
     ? authenticatedSender !== undefined && authenticatedSender === stored.authenticatedSender
     : !authenticatedSender || bareJid(authenticatedSender) === bareJid(stored.from);
+}
+
+function isSameMessage(a: ChatMessage, b: ChatMessage): boolean {
+  return (
+    a.id === b.id &&
+    a.mine === b.mine &&
+    bareJid(a.from) === bareJid(b.from) &&
+    bareJid(a.to) === bareJid(b.to) &&
+    (a.mucNick ?? '') === (b.mucNick ?? '')
+  );
 }
 
 function inOrder(messages: Messages): Messages {

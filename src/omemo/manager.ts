@@ -212,6 +212,17 @@ export function createOmemoManager(surroundings: Surroundings) {
       await current.repairs.repairPeer(jid);
     },
 
+    /** After a restore: people go on with the old sessions until they hear of new ones. */
+    async renewSessions(people: readonly string[]): Promise<void> {
+      const account = current;
+      if (!account) return;
+      await account.startUp.start();
+      const renewals = people.map((jid) => account.repairs.repairPeer(bareJid(jid)));
+      for (const renewal of await Promise.allSettled(renewals)) {
+        if (renewal.status === 'rejected') appLog.warn('omemo', 'not renewed', renewal.reason);
+      }
+    },
+
     async retryPendingMucDecrypt(): Promise<void> {
       await current?.held.retryPendingMucDecrypt();
     },

@@ -3,6 +3,7 @@ import { bytesToBase64, bytesToHex } from '../common/bytes';
 import type { PayloadRef, PeerBundle } from '../common/crypto-requests';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
+import { watchTasks } from '../platform/testing/watch-tasks';
 import { writeIndexedSnapshot } from './browser-copies';
 import { createWorkerClient } from './worker-client';
 import { createWorkerLife } from './worker-life';
@@ -75,26 +76,6 @@ async function measureSealing(what: 'duration' | 'longestTask'): Promise<number>
   );
   const longestTask = watch.stop();
   return { duration, longestTask }[what];
-}
-
-/** The longest time for which the page's thread took nothing else. */
-function watchTasks() {
-  const { port1, port2 } = new MessageChannel();
-  let last = performance.now();
-  let longest = 0;
-  port1.onmessage = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-    port2.postMessage(null);
-  };
-  port2.postMessage(null);
-  return {
-    stop() {
-      port1.close();
-      return longest;
-    },
-  };
 }
 
 async function writeOnce(): Promise<number> {

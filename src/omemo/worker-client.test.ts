@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bytesToBase64 } from '../common/bytes';
+import type { PublicBundle } from '../common/crypto-requests';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { installHostStore, removeHostStore } from './testing/host-store';
 import { createWorkerClient } from './worker-client';
@@ -100,8 +101,25 @@ describe('with a host', () => {
     await expect(restored.client.restoreIdentitySnapshot(mama.account, {})).rejects.toThrow(
       'OMEMO restore has no valid identity',
     );
-    await restored.client.restoreIdentitySnapshot(mama.account, backup ?? {});
+    expect(await restored.client.restoreIdentitySnapshot(mama.account, backup ?? {})).toBe(true);
+    const bundle = await restored.client.workerGetPublicBundle(mama.account);
+    expect(bundle).toMatchObject(identityIn(await mama.client.workerGetPublicBundle(mama.account)));
+    // The old sessions have gone on without this device.
+    await expect(writeTo(restored, papa, 'Новый ноутбук')).rejects.toThrow('NoSession');
+    await meet(restored, papa);
     expect(await (await writeTo(restored, papa, 'Новый ноутбук')).open()).toBe('Новый ноутбук');
+  });
+
+  it('keeps the keys that people know a computer by, unless they are damaged', async () => {
+    const [mama, other] = [await makeDevice(), await makeDevice()];
+    const backup = (await other.client.exportIdentitySnapshot(other.account)) ?? {};
+    const before = await mama.client.workerGetPublicBundle(mama.account);
+    expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(false);
+    expect(await mama.client.workerGetPublicBundle(mama.account)).toEqual(before);
+    host.refusal = 'OMEMO_STORE_INVALID: cut';
+    expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(true);
+    const { deviceId } = await mama.client.workerGetPublicBundle(mama.account);
+    expect(deviceId).toBe(other.deviceId);
   });
 });
 
@@ -117,6 +135,22 @@ describe('in a browser', () => {
     expect(await secondTab.workerEnsureIdentity(account)).toEqual(identity);
     await secondTab.workerEnsureIdentity(newAccount());
     expect(await firstTab.workerEnsureIdentity(account)).toEqual(identity);
+  });
+
+  it('leaves nothing of the keys from before where the restored ones can not be written', async () => {
+    const [mama, other] = [await makeDevice(), await makeDevice()];
+    const backup = (await other.client.exportIdentitySnapshot(other.account)) ?? {};
+    const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError');
+    });
+    try {
+      expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(true);
+    } finally {
+      put.mockRestore();
+    }
+    await mama.client.resetWorker();
+    const { deviceId } = await createWorkerClient().workerEnsureIdentity(mama.account);
+    expect(deviceId).toBe(other.deviceId);
   });
 });
 
@@ -135,6 +169,16 @@ async function makeDevice(): Promise<Device> {
 
 async function makeCouple() {
   const [mama, papa] = [await makeDevice(), await makeDevice()];
+  await meet(mama, papa);
+  return { mama, papa };
+}
+
+function identityIn({ deviceId, registrationId, identityKeyB64 }: PublicBundle) {
+  return { deviceId, registrationId, identityKeyB64 };
+}
+
+/** The first begins a session with the second. */
+async function meet(mama: Device, papa: Device): Promise<void> {
   const bundle = await papa.client.workerGetPublicBundle(papa.account);
   const [preKey] = bundle.preKeys;
   await mama.client.workerProcessPreKey(mama.account, papa.account, papa.deviceId, {
@@ -146,7 +190,6 @@ async function makeCouple() {
     },
     preKey: preKey && { keyId: preKey.id, publicKey: preKey.pubB64 },
   });
-  return { mama, papa };
 }
 
 async function writeTo(from: Device, to: Device, text: string) {

@@ -3,11 +3,14 @@ import type { Device, PayloadRef, PeerBundle, SealedKey } from '../common/crypto
 import {
   hasIdentityAndDevice,
   type OmemoSnapshot,
+  sameIdentity,
   snapshotHasIdentity,
 } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
 import { BrowserAccountLock } from './account-lock';
 import { fingerprintFromPubB64 } from './fingerprint';
+import { KeysUnreadable } from './key-trouble';
+import { reusableKeys } from './restored-keys';
 import { createSnapshotStore } from './snapshot-store';
 import { deviceTrust } from './trust';
 import type { WorkerLife } from './worker-life';
@@ -116,22 +119,40 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
     });
   }
 
-  /** Puts the keys of a backup in place of the account's own. */
-  async function restoreIdentitySnapshot(jid: string, snapshot: OmemoSnapshot): Promise<void> {
+  /**
+   * Puts the keys of a backup in place of the account's own; false where a host holds others already,
+   * which stay: people know this device by them. Sessions have to begin anew.
+   */
+  async function restoreIdentitySnapshot(jid: string, backup: OmemoSnapshot): Promise<boolean> {
     const account = jid.toLowerCase();
-    if (!account || !snapshotHasIdentity(snapshot)) {
+    if (!account || !snapshotHasIdentity(backup)) {
       throw new Error('OMEMO restore has no valid identity');
     }
     await resetWorker();
-    await queue.runAlone(async (life) => {
+    return queue.runAlone(async (life) => {
       await takeAccount(account);
-      // The new revision must follow that of the keys there are, even if they are beyond reading.
-      await store.loadDurableSnapshot(account).catch(() => undefined);
-      await life.request('loadSnapshot', { snapshot });
+      // The new revision must follow that of the keys there are.
+      const current = await loadOrSetAside(account);
+      life.check();
+      const isOther = snapshotHasIdentity(current) && !sameIdentity(current, backup);
+      if (isOther && hasHostStore()) return false;
+      await life.request('loadSnapshot', { snapshot: reusableKeys(backup) });
       await life.request('ensureIdentity', {});
       await queue.commitSnapshot(account, life);
       life.hydratedAccount = account;
+      return true;
     });
+  }
+
+  /** Damaged keys must not keep the good ones of a backup out. */
+  async function loadOrSetAside(account: string): Promise<OmemoSnapshot> {
+    try {
+      return await store.loadDurableSnapshot(account);
+    } catch (error) {
+      if (!(error instanceof KeysUnreadable && error.isDamaged)) throw error;
+      await store.setKeysAside(account);
+      return {};
+    }
   }
 
   return {

@@ -1,13 +1,14 @@
 import type { ComponentType } from 'react';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
-import { EncryptionSettingsPane } from '../../omemo/EncryptionSettingsPane';
+
 import { isMobileShell } from '../../platform/detect';
 import { useSettings } from '../../platform/settings';
 import { Icon, type IconName } from '../../visuals/icons';
 import { AccountSection } from './AccountSection';
 import { AdvancedSection } from './AdvancedSection';
 import { ChatsSection } from './ChatsSection';
+import { EncryptionSection } from './EncryptionSection';
 import { GeneralSection } from './GeneralSection';
 import { LogsSection } from './LogsSection';
 import { LookSection } from './LookSection';
@@ -34,7 +35,7 @@ const SECTIONS: Sections = [
   { id: 'look', label: 'Облик', icon: 'star', Content: LookSection },
   { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
   { id: 'notifications', label: 'Уведомления', icon: 'mute', Content: NotificationsSection },
-  { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSettingsPane },
+  { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSection },
   { id: 'advanced', label: 'Расширенные', icon: 'edit', Content: AdvancedSection },
   { id: 'account', label: 'Учётные записи', icon: 'contact', Content: AccountSection },
   { id: 'logs', label: 'Логи', icon: 'more', Content: LogsSection },

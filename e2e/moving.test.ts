@@ -1,0 +1,100 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { endAll, LIMIT, launch, logInAsNew, makeHome, saveAs, startServer } from './app';
+
+const PASSWORD = 'синий чайник';
+
+let server: Awaited<ReturnType<typeof startServer>>;
+beforeEach(async () => {
+  server = await startServer(['mama', 'papa']);
+  const [mama, papa] = ['mama', 'papa'].map((user) => `${user}@${server.domain}`);
+  await server.addContacts('mama', [{ jid: `${papa}`, name: 'Папа' }]);
+  await server.addContacts('papa', [{ jid: `${mama}`, name: 'Мама' }]);
+});
+afterEach(endAll);
+
+async function start(user: string, answer?: string) {
+  const app = launch({ flags: server.chromiumFlags });
+  const page = await app.page();
+  page.setDefaultTimeout(LIMIT.timeout);
+  await logInAsNew(page, user, 'secret', answer);
+  return { app, page };
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function write(page: Page, text: string): Promise<void> {
+  const field = page.locator('.composer textarea');
+  await field.fill(text);
+  await field.press('Enter');
+}
+
+const hear = (page: Page, text: string) =>
+  page.locator('.msg-text').getByText(text, { exact: true }).waitFor();
+
+async function openKeySettings(page: Page): Promise<void> {
+  await page.getByRole('button', { name: /, паспорт$/ }).click();
+  await button(page, 'Параметры').click();
+  await button(page, 'Шифрование').click();
+}
+
+async function choose(page: Page, path: string): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Выбрать файл').click();
+  await (await chooser).setFiles(path);
+}
+
+const deviceIds = (log: string) => log.match(/OMEMO_READY \{"deviceId":\d+\}/g) ?? [];
+
+it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
+  const [old, papa] = await Promise.all([start('mama'), start('papa')]);
+  await Promise.all([old, papa].map(({ app }) => app.waitForLog('MARKER|OMEMO_READY')));
+  await old.page.locator('.chat-row', { hasText: 'Папа' }).click();
+  await papa.page.locator('.chat-row', { hasText: 'Мама' }).click();
+  await write(old.page, 'Ужин в семь');
+  await hear(papa.page, 'Ужин в семь');
+  await write(papa.page, 'Иду');
+  await hear(old.page, 'Иду');
+
+  const path = join(makeHome(), 'mama.ocbak');
+  saveAs(old.page, path);
+  await openKeySettings(old.page);
+  await button(old.page, 'Сохранить переезд').click();
+  await old.page.getByPlaceholder('пароль бэкапа').fill(PASSWORD);
+  await old.page.getByPlaceholder('ещё раз').fill(PASSWORD);
+  await button(old.page, 'Сохранить файл').click();
+  await old.page.getByText('Файл переезда сохранён').waitFor();
+  await old.app.quit();
+
+  const { app, page } = await start('mama', 'Восстановить из файла');
+  const password = page.getByPlaceholder('пароль бэкапа');
+  await password.fill('не тот чайник');
+  await choose(page, path);
+  await page.getByText('Неверный пароль или файл битый').waitFor();
+  await password.fill(PASSWORD);
+  const cut = join(makeHome(), 'cut.ocbak');
+  writeFileSync(cut, readFileSync(path).subarray(0, -500));
+  await choose(page, cut);
+  await page.getByText('Это не файл переезда Orvanta').waitFor();
+  await choose(page, path);
+  await page.getByText('Ключ восстановлен').waitFor();
+
+  await page.locator('.chat-row', { hasText: 'Папа' }).click();
+  await hear(page, 'Ужин в семь');
+  await hear(page, 'Иду');
+  await write(papa.page, 'Доехала?');
+  await hear(page, 'Доехала?');
+  await write(page, 'Да, это новый ноутбук');
+  await hear(papa.page, 'Да, это новый ноутбук');
+  const [before] = deviceIds(old.app.log());
+  expect(new Set(deviceIds(app.log()))).toEqual(new Set([before]));
+
+  // Papa's computer has its own key, and mama's file is none of its business.
+  await openKeySettings(papa.page);
+  await button(papa.page, 'Восстановить из файла').click();
+  await papa.page.getByPlaceholder('пароль бэкапа').fill(PASSWORD);
+  await choose(papa.page, path);
+  await papa.page.getByText(`Файл от mama@${server.domain}, а вход как papa`).waitFor();
+});

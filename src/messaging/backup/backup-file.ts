@@ -1,0 +1,91 @@
+import { currentAccount } from '../../chats/account';
+import type { ChatMessage, MessageMap } from '../../chats/types';
+import { type OmemoSnapshot, snapshotHasIdentity } from '../../common/omemo-snapshot';
+import { isRecord } from '../../common/record';
+import { cryptoWorker } from '../../omemo/worker-client';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { exportAllHistory } from '../archive/history-transfer';
+import { isMessage } from '../archive/merge-chats';
+import { type BackupFile, newBackupFile } from './file-text';
+import { openBackupPart, sealBackupPart } from './pack';
+import type { BackupSealedPart } from './sealed-part';
+
+const MAX_KEYS_BYTES = 2 ** 26;
+const MAX_HISTORY_BYTES = 2 ** 30;
+const MESSAGES_AT_ONCE = 50;
+/** The lists of a history stand in the record of its chats. */
+const HISTORY_DEPTH = 2;
+
+/** An opened key file. */
+export interface BackupContents {
+  /** Its bare JID. */
+  account: string;
+  identity: OmemoSnapshot;
+  chats: Readonly<Record<string, readonly ChatMessage[]>>;
+  hasNotes: boolean;
+}
+
+/** Keys and chats of the account that is logged in, as they are now. */
+export async function buildBackupFile(password: string): Promise<BackupFile> {
+  const { jid: account } = currentAccount();
+  if (!account) throw new Failure('logged_out');
+  const identity = await cryptoWorker.exportIdentitySnapshot(account);
+  if (!identity) throw new Failure('backup_without_own_key');
+  const { chats } = await exportAllHistory().catch((error) => {
+    appLog.warn('backup', 'history not complete', error);
+    throw new Failure('backup_history_unread');
+  });
+  const id = await sealBackupPart(password, [JSON.stringify(identity)], MAX_KEYS_BYTES);
+  if (!snapshotHasIdentity(await openIdentity(password, id))) throw new Failure('backup_unchecked');
+  const parts = { account, deviceId: identity.deviceId, id };
+  if (Object.keys(chats).length === 0) return newBackupFile(parts);
+  const hist = await sealBackupPart(password, historyText(chats), MAX_HISTORY_BYTES);
+  return newBackupFile({ ...parts, hist });
+}
+
+/** Reads the whole file before anything is done with it. */
+export async function openBackupFile(password: string, file: BackupFile): Promise<BackupContents> {
+  const identity = await openIdentity(password, file.id);
+  if (!snapshotHasIdentity(identity)) throw new Failure('backup_without_key');
+  const chats = file.hist ? await openHistory(password, file.hist) : {};
+  return { account: file.account, identity, chats, hasNotes: file.syn !== undefined };
+}
+
+function* historyText(chats: MessageMap): Generator<string> {
+  let before = '{';
+  for (const [chatKey, list] of Object.entries(chats)) {
+    yield `${before}${JSON.stringify(chatKey)}:[`;
+    for (let start = 0; start < list.length; start += MESSAGES_AT_ONCE) {
+      const text = JSON.stringify(list.slice(start, start + MESSAGES_AT_ONCE)).slice(1, -1);
+      yield start > 0 ? `,${text}` : text;
+    }
+    before = '],';
+  }
+  yield ']}';
+}
+
+async function openIdentity(password: string, part: BackupSealedPart): Promise<unknown> {
+  let identity: unknown;
+  const whole = { maxBytes: MAX_KEYS_BYTES, depth: 0 };
+  for await (const document of openBackupPart(password, part, whole)) identity = document;
+  return identity;
+}
+
+async function openHistory(
+  password: string,
+  part: BackupSealedPart,
+): Promise<Record<string, ChatMessage[]>> {
+  const chats = new Map<string, ChatMessage[]>();
+  const lists = { maxBytes: MAX_HISTORY_BYTES, depth: HISTORY_DEPTH };
+  for await (const document of openBackupPart(password, part, lists)) {
+    if (!isRecord(document)) throw new Failure('backup_malformed');
+    for (const [chatKey, list] of Object.entries(document)) {
+      if (!Array.isArray(list)) throw new Failure('backup_malformed');
+      const messages = chats.get(chatKey) ?? [];
+      for (const message of list) if (isMessage(message)) messages.push(message);
+      chats.set(chatKey, messages);
+    }
+  }
+  return Object.fromEntries(chats);
+}

@@ -1,0 +1,125 @@
+import { isRecord } from '../../common/record';
+
+/** Long enough to be read fast, and short enough for the page not to notice. */
+const PIECE_BYTES = 1 << 15;
+/** One item is never longer, nor are its fields nested so deeply. */
+const MAX_PIECE_BYTES = 2 ** 26;
+const MAX_DEPTH = 32;
+
+const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
+const [OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = [0x5b, 0x5d, 0x7b, 0x7d];
+
+/** Where in a JSON text the scan has come to. */
+interface Place {
+  level: number;
+  isText: boolean;
+  /** The chunk has ended between a backslash and what it belongs to. */
+  isEscaped: boolean;
+}
+
+/**
+ * Cuts a JSON text that is too long to be read at once, after commas that stand `depth` brackets
+ * deep. With depth 0 it stays whole.
+ */
+export async function* cutJson(
+  chunks: AsyncIterable<Uint8Array>,
+  depth: number,
+): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  const place: Place = { level: 0, isText: false, isEscaped: false };
+  let text = '';
+  let length = 0;
+  for await (const chunk of chunks) {
+    let start = 0;
+    while (start < chunk.length) {
+      const end = findCut(chunk, start, start + PIECE_BYTES - length, depth, place);
+      text += decoder.decode(chunk.subarray(start, end), { stream: true });
+      length += end - start;
+      start = end;
+      if (length > MAX_PIECE_BYTES) throw new Error('one item is too long');
+      const isBetweenItems = !place.isText && place.level === depth && chunk[end - 1] === COMMA;
+      if (length < PIECE_BYTES || !isBetweenItems) continue;
+      yield text;
+      text = '';
+      length = 0;
+    }
+  }
+  yield text + decoder.decode();
+}
+
+/**
+ * Reads such pieces. Each becomes a document of the same shape as the whole, with some of the items
+ * of the lists that stand `depth` brackets deep; a list can go on in the next one.
+ */
+export async function* readJson(
+  pieces: AsyncIterable<string>,
+  depth: number,
+): AsyncGenerator<unknown> {
+  const closing = `]${'}'.repeat(Math.max(0, depth - 1))}`;
+  let opening = '';
+  let isWhole = false;
+  for await (const piece of pieces) {
+    isWhole = !piece.endsWith(',');
+    const document = JSON.parse(opening + (isWhole ? piece : piece.slice(0, -1) + closing));
+    if (!isWhole) opening = openingOf(document, depth);
+    yield document;
+  }
+  if (!isWhole) throw new Error('the end is missing');
+}
+
+/** The place behind the next fitting comma from `earliest` on, else the chunk's end. */
+function findCut(
+  chunk: Uint8Array,
+  from: number,
+  earliest: number,
+  depth: number,
+  place: Place,
+): number {
+  // This goes through a whole history, and local variables are far faster.
+  let { level, isText, isEscaped } = place;
+  let at = from;
+  while (at < chunk.length) {
+    if (isEscaped) {
+      at++;
+      isEscaped = false;
+      continue;
+    }
+    if (isText) {
+      const quote = chunk.indexOf(QUOTE, at);
+      const end = quote < 0 ? chunk.length : quote;
+      isEscaped = isBackslashOpen(chunk, at, end);
+      isText = quote < 0 || isEscaped;
+      at = isEscaped ? end : end + 1;
+      continue;
+    }
+    const byte = chunk[at++];
+    if (byte === QUOTE) isText = true;
+    else if (byte === COMMA) {
+      if (level === depth && at >= earliest) break;
+    } else if (byte === OPEN_LIST || byte === OPEN_RECORD) {
+      if (++level > MAX_DEPTH) throw new Error('nested too deeply');
+    } else if (byte === CLOSE_LIST || byte === CLOSE_RECORD) level--;
+  }
+  Object.assign(place, { level, isText, isEscaped });
+  return Math.min(at, chunk.length);
+}
+
+/** Whether the backslashes in front of `end` leave one that belongs to what comes next. */
+function isBackslashOpen(chunk: Uint8Array, from: number, end: number): boolean {
+  let at = end;
+  while (at > from && chunk[at - 1] === BACKSLASH) at--;
+  return (end - at) % 2 === 1;
+}
+
+/** The brackets and names that lead to the list in which the document ends. */
+function openingOf(document: unknown, depth: number): string {
+  let opening = '';
+  let value = document;
+  for (let level = 1; level < depth; level++) {
+    const last = isRecord(value) ? Object.entries(value).at(-1) : undefined;
+    if (!last) throw new Error('not the expected shape');
+    opening += `{${JSON.stringify(last[0])}:`;
+    value = last[1];
+  }
+  return `${opening}[`;
+}

@@ -1,0 +1,55 @@
+import { getBridge } from '../../bridge/bridge';
+import { currentAccount } from '../../chats/account';
+import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { omemoManager } from '../../omemo/manager';
+import { peopleWithSessions } from '../../omemo/restored-keys';
+import { cryptoWorker } from '../../omemo/worker-client';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { isHistoryStored } from '../archive/history';
+import { importHistory } from '../archive/history-transfer';
+import type { BackupContents } from './backup-file';
+
+/** What became of a file besides its chats, which have come in any case. */
+export interface Restored {
+  /** This device had other keys before, and keeps them. */
+  keepsOwnKeys: boolean;
+  /** "tab" where nothing outlasts the page. */
+  history: 'none' | 'stored' | 'not_stored' | 'tab';
+  /** There are notes in the file, which can't be taken over. */
+  lacksNotes: boolean;
+}
+
+/** Puts the keys and the chats of a file in their places. Encryption goes on with them at once. */
+export async function restoreBackup(contents: BackupContents): Promise<Restored> {
+  const account = currentAccount();
+  if (!account.jid) throw new Failure('logged_out');
+  if (contents.account !== account.jid) {
+    const accounts = `${contents.account}, а вход как ${account.jid}`;
+    throw new Failure('backup_of_other_account', accounts);
+  }
+  const isRestored = await cryptoWorker.restoreIdentitySnapshot(account.jid, contents.identity);
+  if (!account.isCurrent()) throw new Failure('backup_account_changed');
+  await importHistory(contents.chats);
+  if (!account.isCurrent()) throw new Failure('backup_account_changed');
+  if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));
+  return {
+    keepsOwnKeys: !isRestored,
+    history: Object.keys(contents.chats).length > 0 ? await historyState() : 'none',
+    lacksNotes: contents.hasNotes,
+  };
+}
+
+async function historyState(): Promise<Restored['history']> {
+  if (!getBridge().historyPut) return 'tab';
+  return (await isHistoryStored()) ? 'stored' : 'not_stored';
+}
+
+/** The start-up tells of its own failures, and tries again by itself. */
+function goOnWithKeys(account: string, people: readonly string[]): void {
+  if (useBackupGate.getState().gate) resolveBackupGate('restored');
+  else void omemoManager.reinit(account).catch(() => {});
+  omemoManager.renewSessions(people).catch((error) => {
+    appLog.warn('backup', 'sessions not renewed yet', error);
+  });
+}

@@ -1,0 +1,56 @@
+import { jidLocal } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { buildBackupFile, openBackupFile } from '../../messaging/backup/backup-file';
+import { formatBackupFile, parseBackupFile } from '../../messaging/backup/file-text';
+import { type Restored, restoreBackup } from '../../messaging/backup/restore';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { saveFile } from '../../platform/save-file';
+
+/** Lets the user keep keys and chats in one file. */
+export async function saveKeyFile(password: string): Promise<void> {
+  const file = await buildBackupFile(password);
+  const day = new Date().toISOString().slice(0, 10);
+  const name = `ruredazidar-${jidLocal(file.account) || 'backup'}-${day}.ocbak`;
+  const saved = await saveFile(formatBackupFile(file), name);
+  if (!saved.ok) {
+    appLog.warn('backup', 'file not saved', saved);
+    throw new Failure('backup_not_saved');
+  }
+  showToast('Файл переезда сохранён');
+}
+
+/** Lets the user choose such a file, and puts everything in it in its place. */
+export async function restoreFromKeyFile(password: string, title: string): Promise<void> {
+  const file = await parseBackupFile(await pickBackupFile());
+  const restored = await restoreBackup(await openBackupFile(password, file));
+  const { text, sticky } = restoreResultText(title, restored);
+  showToast(text, { sticky });
+}
+
+function restoreResultText(title: string, { keepsOwnKeys, history, lacksNotes }: Restored) {
+  const troubles: string[] = [];
+  if (history === 'not_stored') {
+    troubles.push('История не поместилась на диске: освободите место и не закрывайте приложение');
+  }
+  if (history === 'tab') troubles.push('История здесь, пока открыта эта вкладка');
+  if (lacksNotes) troubles.push('Заметки не сохранились');
+  const kept = history === 'none' ? [] : ['История на месте'];
+  const outcome = keepsOwnKeys ? [...kept, 'Ключ на этом устройстве остался прежний'] : [title];
+  return { text: [...outcome, ...troubles].join('. '), sticky: troubles.length > 0 };
+}
+
+function pickBackupFile(): Promise<File> {
+  return new Promise((resolve, reject) => {
+    const input = document.createElement('input');
+    input.type = 'file';
+    input.accept = '.ocbak,.json,text/plain';
+    input.addEventListener('cancel', () => reject(new Failure('backup_not_chosen')));
+    input.addEventListener('change', () => {
+      const [file] = input.files ?? [];
+      if (file) resolve(file);
+      else reject(new Failure('backup_not_chosen'));
+    });
+    input.click();
+  });
+}

@@ -1,6 +1,6 @@
 import { cutText } from '../common/text';
 import { isHiddenMessage } from './hidden-bodies';
-import { type FileKind, fileLabel } from './readable-text';
+import { type FileKind, fileLabel, shownFileName } from './readable-text';
 import { senderName } from './sender-name';
 import type { ChatMessage, Contact } from './types';
 
@@ -26,8 +26,9 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
   return (author && `${author}: `) + contentOf(message);
 }
 
-function contentOf({ mediaKind = 'text', fileName, body }: ChatMessage): string {
+function contentOf(message: ChatMessage): string {
+  const { mediaKind = 'text', body } = message;
   if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
-  const name = mediaKind === 'file' && fileName ? fileName : fileLabel(mediaKind);
+  const name = (mediaKind === 'file' && shownFileName(message)) || fileLabel(mediaKind);
   return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;
 }

@@ -17,6 +17,8 @@ const FILE_LABELS: Readonly<Record<FileKind, string>> = {
 
 const PLAIN_TYPES = /^(text\/|application\/octet-stream$)/i;
 /** Names that a client made up: they say nothing to people. */
+/** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
 const MADE_UP_NAMES = /^(voice|sticker|poop-note|video-?note)-/i;
 
 /**
@@ -42,7 +44,7 @@ export function fileLabel(kind: FileKind): string {
 }
 
 export function shownFileName({ fileName = '' }: Content): string {
-  return MADE_UP_NAMES.test(fileName) ? '' : fileName;
+  return MADE_UP_NAMES.test(fileName) ? '' : fileName.replace(TURNS, '');
 }
 
 /** The words that came with a file. */

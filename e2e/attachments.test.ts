@@ -30,7 +30,7 @@ const PLAN: TestFile = {
     '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"><title>Грядки</title><rect width="60" height="40" fill="green"/></svg>',
   ),
 };
-const FILES = [PHOTO, FILM, LETTER, PLAN];
+const FILES = [PHOTO, PLAN, FILM, LETTER];
 
 const LARGE = {
   name: 'Архив.zip',
@@ -113,8 +113,7 @@ async function receive(device: Device, files: TestFile[], text: string): Promise
   const { page, save } = device;
   await page.locator('.msg-text').getByText(text, { exact: true }).waitFor();
   const messages = page.locator('.msg:not(.mine)');
-  // The text came last.
-  const first = (await messages.count()) - 1 - files.length;
+  const first = (await messages.allTextContents()).findIndex((shown) => shown.includes(text)) + 1;
   for (const [at, { name, mimeType, buffer }] of files.entries()) {
     const message = messages.nth(first + at);
     await message.scrollIntoViewIfNeeded();

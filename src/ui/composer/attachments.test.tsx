@@ -90,8 +90,8 @@ it('keeps files for the chat and the account in which they were chosen', async (
   await expect.poll(names).toEqual([]);
 });
 
-it('sends the files in their order, then the text, and gives back what can not be kept', async () => {
-  addStaged(PEER, [PHOTO, new File([], 'Пусто.txt'), LETTER], 'auto');
+it('sends the text, then photos, then other files, and gives back what can not be kept', async () => {
+  addStaged(PEER, [LETTER, new File([], 'Пусто.txt'), PHOTO], 'auto');
   await userEvent.fill(field(), 'Это наша дача');
   await userEvent.keyboard('{Enter}');
   await userEvent.fill(field(), 'Приезжайте!');
@@ -102,9 +102,9 @@ it('sends the files in their order, then the text, and gives back what can not b
   await expect
     .poll(sent)
     .toMatchObject([
+      { body: 'Это наша дача' },
       { fileName: 'Дача.png', mediaKind: 'image' },
       { fileName: 'Письмо.pdf', mediaKind: 'file', fileSize: LETTER.size },
-      { body: 'Это наша дача' },
       { body: 'Приезжайте!' },
     ]);
 });

@@ -16,12 +16,17 @@ interface Composed {
   reply: ReplyTarget | null;
 }
 
-/** Sends what the user has put together: the files in their order, then the text. */
+/** Sends what the user has put together: the text, then the photos, and last what takes longer. */
 export function sendComposed(to: string, { files, body, reply }: Composed): void {
   hapticMedium();
-  // Each is queued at once, and needn't wait until a long film before it lies on the disk.
-  for (const attachment of files) void sendFile(to, attachment);
   if (body) void sendText(to, body, reply);
+  const photosFirst = files.toSorted((a, b) => Number(isPhoto(b)) - Number(isPhoto(a)));
+  // Each is queued at once, and needn't wait until a long film before it lies on the disk.
+  for (const attachment of photosFirst) void sendFile(to, attachment);
+}
+
+function isPhoto({ file: { type }, mode }: StagedAttachment): boolean {
+  return mode === 'auto' && type.startsWith('image/') && type !== 'image/gif';
 }
 
 async function sendFile(to: string, { file, mode }: StagedAttachment): Promise<void> {

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { encodeRecoveryContent } from '../chats/recovery-content';
 import { useSession } from '../chats/store';
+import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { recoverWhileOpen } from '../messaging/recovery/ask';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
+import { deviceTrust } from '../omemo/trust';
 import { householdAccounts, type TestAccount } from '../session/testing';
 import {
   leave,
@@ -113,5 +115,36 @@ it('fills an open chat once the others have approved this device', async () => {
   const stop = recoverWhileOpen(papa.jid);
   await vi.waitFor(() => expect(bodies().slice(1)).toEqual([...texts, 'Ты где?']), LIMIT);
   stop();
+  other.remove();
+});
+
+it('finds the way among two devices of each person', async () => {
+  installHistoryHost();
+  const { mama, papa } = await householdAccounts();
+  const other = await openClientFrame();
+  await other.client.logIn(papa);
+  await logIn(mama);
+  const [phone, tablet] = [await start(papa, 'phone'), await start(mama, 'tablet')];
+  const here = { trust: deviceTrust };
+  await approve(phone, tablet, here);
+  await approve(tablet, phone, here);
+  for (const { jid } of [mama, papa]) await other.client.approveDevices(jid);
+  const heard = () => messagesWith(papa).map(({ body }) => body);
+  const hears = (...texts: unknown[]) => vi.waitFor(() => expect(heard()).toEqual(texts), LIMIT);
+  await phone.write(mama.jid, 'Привет');
+  await hears('Привет');
+  await tablet.write(papa.jid, 'Я тут');
+  await hears('Привет', 'Я тут');
+
+  for (const { jid } of [mama, papa]) await loseSessions(jid);
+  await phone.write(mama.jid, 'Купи хлеба');
+  // The phone can't be asked, but another device has seen what it wrote.
+  await hears('Привет', 'Я тут', 'Купи хлеба');
+  await tablet.write(papa.jid, 'Уже');
+  const lost = expect.stringContaining('здесь не открылось');
+  await hears('Привет', 'Я тут', 'Купи хлеба', lost);
+  while ((await tablet.read()) !== '');
+  await tablet.write(papa.jid, 'Купила');
+  await hears('Привет', 'Я тут', 'Купи хлеба', lost, 'Купила');
   other.remove();
 });

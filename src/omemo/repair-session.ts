@@ -37,8 +37,10 @@ export function createSessionRepair(
     }
     const transport = await encryptKeyTransport(device);
     guard.check();
-    const attributes = { type: 'chat', to: jid, id: newStanzaId('omkr') };
-    await guard.client?.send(xml('message', attributes, transport));
+    const message = xml('message', { type: 'chat', to: jid, id: newStanzaId('omkr') }, transport);
+    const isTaken = guard.client?.isTaken(message);
+    await guard.client?.send(message);
+    if (!(await isTaken)) throw new Failure('line_lost');
     // Perhaps it was broken because others find wrong keys of this device.
     publication.publishAgain();
     appLog.marker('OMEMO_REPAIR', { jid, deviceId });

@@ -5,6 +5,7 @@ import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
+import { isUnanswered } from '../chats/unanswered';
 import { type BareJid, jidLocal } from '../common/jid';
 import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
@@ -56,6 +57,9 @@ export function drawAttention(
     appLog.debug('ui', 'notify suppressed by burst throttle', { peer, sinceLastMs });
     return;
   }
+  const contact = findContact(useSession.getState().contacts, peer);
+  // Anybody can write, under many addresses. Each is heard once until the user looks at the chat.
+  if (lastAlertAt.has(peer) && contact && isUnanswered(contact)) return;
   lastAlertAt.set(peer, now);
   // What came in a whole night is one piece of news.
   if (!isMissed || now - lastSoundAt >= NOTIFY_THROTTLE_MS) {

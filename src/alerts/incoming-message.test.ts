@@ -157,6 +157,38 @@ const CASES: Record<string, { happens: () => void; unread: number; noticed: stri
     unread: 3,
     noticed: [...ALERT, 'sound', 'Борис: Привет', 'flash', 'sound', 'Папа: m4', 'flash'],
   },
+  'a stranger who writes on and on': {
+    happens() {
+      const peer = bareJid('plumber@elsewhere.test');
+      const writes = () => {
+        clockMs += 60_000;
+        arrive({ body: 'Вы дома?' }, { peer });
+      };
+      for (let count = 0; count < 5; count++) writes();
+      onChatOpened(peer);
+      writes();
+      arrive({ mine: true }, { peer });
+      writes();
+    },
+    unread: 0,
+    noticed: [
+      ...[
+        'sound',
+        'plumber@elsewhere.test: Вы дома?',
+        'flash',
+        'closed plumber@elsewhere.test',
+        'calm',
+      ],
+      ...[
+        'sound',
+        'plumber@elsewhere.test: Вы дома?',
+        'flash',
+        'closed plumber@elsewhere.test',
+        'calm',
+      ],
+      ...['sound', 'plumber@elsewhere.test: Вы дома?', 'flash'],
+    ],
+  },
   'an answer soon after the user has left': {
     happens() {
       arrive();

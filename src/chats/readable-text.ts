@@ -16,9 +16,9 @@ const FILE_LABELS: Readonly<Record<FileKind, string>> = {
 };
 
 const PLAIN_TYPES = /^(text\/|application\/octet-stream$)/i;
-/** Names that a client made up: they say nothing to people. */
 /** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
 const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
+/** Names that a client made up: they say nothing to people. */
 const MADE_UP_NAMES = /^(voice|sticker|poop-note|video-?note)-/i;
 
 /**

@@ -1,9 +1,10 @@
 import { currentAccount } from '../../chats/account';
-import { findContact, isStranger } from '../../chats/contact-list';
+import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
-import type { ChatMessage, Contact } from '../../chats/types';
+import type { ChatMessage } from '../../chats/types';
+import { isUnanswered } from '../../chats/unanswered';
 import type { BareJid } from '../../common/jid';
 
 const DAY_MS = 24 * 3_600_000;
@@ -33,14 +34,6 @@ function countNewcomers(): number {
   return useSession
     .getState()
     .contacts.filter((contact) => (contact.lastTs ?? 0) > since && isUnanswered(contact)).length;
-}
-
-function isUnanswered(contact: Contact): boolean {
-  if (!isStranger(contact) || contact.jid === currentAccount().jid) return false;
-  return !useSession
-    .getState()
-    .messagesWith(contact.jid)
-    .some(({ mine }) => mine);
 }
 
 /** Takes away the older half at once, because each time the whole chat is written anew. */

@@ -1,3 +1,4 @@
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { fileKindOf } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
@@ -34,12 +35,17 @@ async function forwardMessages(
   chat: ChatFacts,
 ): Promise<void> {
   useListState.getState().endSelection();
+  const account = currentAccount();
   const results = new Set<SendResult>();
   for (const message of messages) {
     if (message.retracted) continue;
     try {
-      results.add(await forwardMessage(target, message, chat));
+      const sendTo = await copyMessage(message, chat);
+      // A film may take so long that somebody else has logged in.
+      if (!account.isCurrent()) return;
+      results.add(await sendTo(target));
     } catch (error) {
+      if (!account.isCurrent()) return;
       showError(error);
     }
   }
@@ -50,19 +56,18 @@ async function forwardMessages(
   }
 }
 
-/** Sends a copy: a file as a file, a text with the name of whose words it holds. */
-async function forwardMessage(
-  target: string,
+/** A copy to be sent: of a file the file, of a text its words and whose they are. */
+async function copyMessage(
   message: ChatMessage,
   { name }: ChatFacts,
-): Promise<SendResult> {
+): Promise<(target: string) => Promise<SendResult>> {
   const { body, mucNick, from } = message;
-  const kind = fileKindOf(message);
-  const url = kind && fileUrlOf(message);
-  if (kind && url) {
+  const mediaKind = fileKindOf(message);
+  const url = mediaKind && fileUrlOf(message);
+  if (mediaKind && url) {
     const file = await mediaToFile(url, message);
-    return sendFileMessage(target, file, file.name, file.type, { mediaKind: kind });
+    return (target) => sendFileMessage(target, file, file.name, file.type, { mediaKind });
   }
   const author = `↪ Переслано от ${mucNick || jidLocal(from) || name || 'контакт'}`;
-  return sendChatMessage(target, body.trim() ? `${author}:\n${body}` : author);
+  return (target) => sendChatMessage(target, body.trim() ? `${author}:\n${body}` : author);
 }

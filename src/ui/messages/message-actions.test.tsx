@@ -187,6 +187,25 @@ it('passes chosen messages on in their order, a file as a file', async () => {
   await expect.poll(toasts).toEqual(['Переслано', 'Переслано – уйдёт, когда будет связь']);
 });
 
+it('passes nothing on in the name of whoever has logged in meanwhile', async () => {
+  const OLYA = bareJid('olya@household.test');
+  const mediaUrl = URL.createObjectURL(new Blob(['%PDF-']));
+  openWith({ mediaKind: 'file', mediaUrl, fileName: 'Счёт.pdf', body: '', mine: false });
+  const { touchContact, setOnline, reset } = useSession.getState();
+  touchContact(OLYA, '', Date.now());
+  await userEvent.click(bodyOf('m100'), { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Переслать' }).click();
+  const choice = page.getByRole('menuitem', { name: 'olya' });
+  await expect.element(choice).toBeVisible();
+  const fetched = vi.spyOn(window, 'fetch');
+  (choice.element() as HTMLElement).click();
+  reset();
+  setOnline('papa@household.test/desk');
+  await fetched.mock.results[0]?.value;
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(useSession.getState().messagesWith(OLYA)).toEqual([]);
+});
+
 it('offers reactions after one click, and gives one and answers after two', async () => {
   openWith({ mine: false, body: 'Мы дома' }, { mine: false, body: 'Чай готов' });
   const offered = page.getByRole('log').getByTitle('🪐');

@@ -24,6 +24,8 @@ export interface OutgoingFile {
   mime: string;
   kind: MediaKind;
   size: number;
+  /** A photo that is made as small as a screen needs it, before it leaves. */
+  shrinks?: boolean;
   /** Missing where nobody remembers. */
   uploadedAt?: number;
 }

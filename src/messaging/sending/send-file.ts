@@ -20,6 +20,8 @@ const VIDEO_NOTE_MIN_BYTES = 800;
 interface SendFileOptions {
   /** Shows the file as this, whatever its type says. */
   mediaKind?: MediaKind;
+  /** Sends a photo as small as a screen needs it. */
+  shrinks?: boolean;
 }
 
 /**
@@ -31,13 +33,13 @@ export async function sendFileMessage(
   file: Blob,
   name?: string,
   mime?: string,
-  { mediaKind }: SendFileOptions = {},
+  { mediaKind, shrinks }: SendFileOptions = {},
 ): Promise<SendResult> {
   if (file.size === 0) throw new Failure('file_not_sent', 'Пустой файл');
   const fileName = name || (file instanceof File && file.name) || `file-${Date.now()}`;
   const type = mime || file.type || 'application/octet-stream';
   const kind = mediaKind ?? guessMediaKind('aesgcm://', type, fileName);
-  const message = show(to, file, { name: fileName, mime: type, kind });
+  const message = show(to, file, { name: fileName, mime: type, kind, shrinks });
   const keeping = keepFile(message.id, file);
   // Before it is on the disk, because only what is queued is kept there.
   queueMessage(message);
@@ -82,7 +84,7 @@ export function sendVideoNoteMessage(to: string, recording: Blob): void {
 }
 
 /** The own message stands in the chat from the start. */
-function show(to: string, file: Blob, about: Pick<OutgoingFile, 'name' | 'mime' | 'kind'>) {
+function show(to: string, file: Blob, about: Omit<OutgoingFile, 'size'>) {
   const { jid, addMessage } = useSession.getState();
   if (!jid) throw new Failure('logged_out');
   const chat = bareJid(to);

@@ -45,9 +45,12 @@ export async function uploadQueued({ id, to, file: chosen }: OutboxItem, signal:
   }
 }
 
-/** What is sent as a document goes as it is. Photos wait for it in the queue, which survives the end. */
-function makeReady(blob: Blob, { name, mime, kind }: OutgoingFile): Promise<NamedBlob> | NamedBlob {
-  return kind === 'image' ? downscaleImage({ blob, name, mime }) : { blob, name, mime };
+/** Only now, because the queue in which the photos wait survives the end. */
+function makeReady(
+  blob: Blob,
+  { name, mime, shrinks }: OutgoingFile,
+): Promise<NamedBlob> | NamedBlob {
+  return shrinks ? downscaleImage({ blob, name, mime }) : { blob, name, mime };
 }
 
 function showPercent(id: string, percent: number): void {

@@ -29,10 +29,12 @@ function isPhoto({ file: { type }, mode }: StagedAttachment): boolean {
   return mode === 'auto' && type.startsWith('image/') && type !== 'image/gif';
 }
 
-async function sendFile(to: string, { file, mode }: StagedAttachment): Promise<void> {
+async function sendFile(to: string, attachment: StagedAttachment): Promise<void> {
+  const { file, mode } = attachment;
   // Without a kind, the file's type says how it is shown.
   const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(file.type);
-  const options = { mediaKind: isShown ? undefined : 'file' } as const;
+  const mediaKind = isShown ? undefined : 'file';
+  const options = { mediaKind, shrinks: isPhoto(attachment) } as const;
   await orGiveBack(sendFileMessage(to, file, file.name, file.type, options), () => {
     addStaged(to, [file], mode);
   });

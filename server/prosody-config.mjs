@@ -24,6 +24,8 @@ data_path = ${lua(`${folder}/data`)}
 plugin_paths = { ${lua(OWN_MODULES)} }
 log = { info = ${lua(`${folder}/prosody.log`)} }
 
+-- After each read it rests for a millisecond: with the usual 4 KB a film would take minutes.
+network_default_read_size = 262144
 interfaces = { "127.0.0.1" }
 http_interfaces = { "127.0.0.1" }
 certificates = ${lua(folder)}

@@ -102,7 +102,8 @@ export function fillPlan(): void {
       fetchDisplayedSync,
       loadBookmarksAndJoin,
       goOnOpening,
-      answerRequests,
+      // Not awaited: it has to wait for all that was missed.
+      () => void answerRequests(),
       forgetLostFiles,
     ],
     connectionEnd: [resetMucSendReady],

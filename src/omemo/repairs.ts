@@ -67,7 +67,6 @@ export function createRepairs(
 
   /** Fails like the attempt, after which others follow by themselves. */
   async function attempt(repair: Repair): Promise<void> {
-    clearTimeout(repair.timer);
     repair.timer = undefined;
     const guard = login.captureOperation();
     if (!guard.client || login.isOver) {
@@ -89,7 +88,11 @@ export function createRepairs(
       const pauseMs = guard.current() ? RETRY_PAUSES_MS[attempts - 1] : 0;
       repair.endedAt = performance.now();
       enter(repair, pauseMs === undefined ? 'failed' : 'waiting');
-      if (pauseMs !== undefined) repair.timer = setTimeout(attemptAlone, pauseMs, repair);
+      // The user may have begun another one meanwhile.
+      const isLatest = repairs.get(deviceKey(jid, deviceId)) === repair;
+      if (isLatest && pauseMs !== undefined) {
+        repair.timer = setTimeout(attemptAlone, pauseMs, repair);
+      }
       throw error;
     }
   }

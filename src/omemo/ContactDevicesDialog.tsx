@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import { Button } from '../kit/Button';
 import { ModalCard } from '../kit/ModalCard';
 import { DeviceRow } from './DeviceRow';
@@ -6,7 +7,7 @@ import { useDeviceList } from './useDeviceList';
 import './ContactDevicesDialog.css';
 
 interface ContactDevicesDialogProps {
-  jid: string;
+  jid: BareJid;
   name: string;
   onClose: () => void;
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import type { BareJid } from '../common/jid';
 import { Button } from '../kit/Button';
 import { errorText } from '../platform/failure';
 import { runSteps } from '../platform/steps';
@@ -12,7 +13,7 @@ import './DeviceRow.css';
 const REASONS = { new_device: ' · ждёт проверки', identity_changed: ' · ключ изменился' };
 
 interface DeviceRowProps {
-  owner: string;
+  owner: BareJid;
   device: DeviceEntry;
   /** More buttons. */
   children?: ReactNode;

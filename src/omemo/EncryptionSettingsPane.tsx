@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useSession } from '../chats/store';
+import type { BareJid } from '../common/jid';
 import { copyText } from '../kit/clipboard';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
@@ -60,7 +61,7 @@ export function EncryptionSettingsPane() {
 }
 
 /** What others compare with what they see, and below it the account's other devices. */
-function ThisDevice({ account }: { account: string }) {
+function ThisDevice({ account }: { account: BareJid }) {
   const own = useOwnKey();
   if (own === 'loading') return <p className="settings-note">Загрузка…</p>;
   if (!own) {

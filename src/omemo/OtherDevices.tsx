@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { BareJid } from '../common/jid';
 import { Button } from '../kit/Button';
 import { copyText } from '../kit/clipboard';
 import { IconButton } from '../kit/IconButton';
@@ -18,7 +19,7 @@ const PURGE_QUESTION = [
 ].join('\n');
 
 /** The account's other devices, and what the user can do about them. */
-export function OtherDevices({ account }: { account: string }) {
+export function OtherDevices({ account }: { account: BareJid }) {
   const { devices, isLoading, error, reload } = useDeviceList(account, omemoManager.listOwnDevices);
   const [showsInactive, setShowsInactive] = useState(false);
   const [isBusy, setBusy] = useState(false);

@@ -1,5 +1,5 @@
 import type { PeerBundle } from '../common/crypto-requests';
-import { type BareJid, bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { isItemNotFound } from './device-lists';
 import { deviceKey, type Surroundings } from './login';
@@ -22,16 +22,15 @@ export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' |
 
   return {
     /** null when the keys are missing, incomplete, or not those that the device had before. */
-    async fetchBundle(jid: string, deviceId: number): Promise<PeerBundle | null> {
+    async fetchBundle(jid: BareJid, deviceId: number): Promise<PeerBundle | null> {
       const client = getXmpp();
       if (!client) return null;
-      const owner = bareJid(jid);
-      const key = deviceKey(owner, deviceId);
+      const key = deviceKey(jid, deviceId);
       try {
-        const bundle = readBundle(await client.iqCaller.request(bundleQuery(owner, deviceId)));
+        const bundle = readBundle(await client.iqCaller.request(bundleQuery(jid, deviceId)));
         if (bundle === undefined) return noteMiss(key);
         misses.delete(key);
-        return bundle && trust.pinPeerIdentity(owner, deviceId, bundle.identityKey) ? bundle : null;
+        return bundle && trust.pinPeerIdentity(jid, deviceId, bundle.identityKey) ? bundle : null;
       } catch (error) {
         if (isItemNotFound(error)) return noteMiss(key);
         misses.delete(key);

@@ -3,7 +3,7 @@ import type { XmlElement } from '../chats/stanza';
 import type { MessageLock } from '../chats/types';
 import { base64ToBytes } from '../common/bytes';
 import type { PayloadRef } from '../common/crypto-requests';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
 import { beginProcess, finishProcess, noteProcessStep } from '../platform/process-journal';
@@ -40,7 +40,7 @@ export interface DecryptOptions {
 /** A received message on its way to being opened. */
 interface Received extends Envelope {
   /** The person behind the stanza. */
-  sender: string;
+  sender: BareJid;
   /** null when the message only carries keys. */
   payload: PayloadRef | null;
   historyReplay: boolean;
@@ -79,7 +79,7 @@ export function createDecryption(
   function receive(
     stanza: XmlElement,
     envelope: Envelope,
-    sender: string,
+    sender: BareJid,
     historyReplay: boolean,
   ): Received {
     const { senderDevice, ivB64, payloadB64 } = envelope;
@@ -117,7 +117,7 @@ export function createDecryption(
       await pins.reloadPeerIdentityPins(sender);
       checkApproval(message);
       // Nobody sends a session without a text but to replace a broken one.
-      if (!message.payload) void runSteps(omemoPlan.sessionRepaired, bareJid(sender));
+      if (!message.payload) void runSteps(omemoPlan.sessionRepaired, sender);
     }
     const session = key.isPreKey ? 'первое сообщение (prekey)' : 'текущий ключ';
     const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;
@@ -211,7 +211,7 @@ export function createDecryption(
   }
 
   return {
-    getDecryptFailHint: (jid: string): string | null => hints.get(bareJid(jid)) ?? null,
+    getDecryptFailHint: (jid: BareJid): string | null => hints.get(jid) ?? null,
 
     /** What the message waits for, where that is known. */
     getDecryptLock: (stanza: XmlElement): MessageLock | undefined => locks.get(stanza),

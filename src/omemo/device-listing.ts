@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
@@ -22,7 +22,7 @@ export function createDeviceListing(
   const { lists, bundles, publication } = parts;
 
   /** The published devices but this one, as the server has them now. */
-  async function readList(jid: string): Promise<number[]> {
+  async function readList(jid: BareJid): Promise<number[]> {
     const { client } = login.captureOperation();
     const { ids, isRead } = await lists.fetchDeviceList(jid, { fresh: true });
     if (!client || !isRead) throw new Failure('devices_unread');
@@ -37,12 +37,11 @@ export function createDeviceListing(
   }
 
   return {
-    async list(owner: string): Promise<DeviceEntry[]> {
-      const jid = bareJid(owner);
-      const ids = await readList(jid);
+    async list(owner: BareJid): Promise<DeviceEntry[]> {
+      const ids = await readList(owner);
       return Promise.all(
         ids.map(async (deviceId) => {
-          const bundle = await bundles.fetchBundle(jid, deviceId);
+          const bundle = await bundles.fetchBundle(owner, deviceId);
           return { deviceId, fingerprint: fingerprintFromPubB64(bundle?.identityKey ?? '') };
         }),
       );

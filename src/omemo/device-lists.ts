@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
 import type { XmppClient } from '../session/client';
@@ -42,17 +42,17 @@ export function createDeviceLists(
   }: Pick<Surroundings, 'getXmpp' | 'follows' | 'showDevices' | 'trust'>,
   pins: PeerPins,
 ) {
-  const lists = new Map<string, DeviceList & { goodUntil: number }>();
-  const requests = new Map<string, Promise<DeviceList>>();
+  const lists = new Map<BareJid, DeviceList & { goodUntil: number }>();
+  const requests = new Map<BareJid, Promise<DeviceList>>();
   /** Whose new devices are looked for, and whether there has been reason to since the last look. */
-  const looks = new Map<string, boolean>();
-  const strangers = new Set<string>();
+  const looks = new Map<BareJid, boolean>();
+  const strangers = new Set<BareJid>();
 
   const isOther = (id: number) => id !== login.deviceId;
   /** The server tells by itself when these lists change. */
-  const isAnnounced = (jid: string) => jid === login.account || follows(jid);
+  const isAnnounced = (jid: BareJid) => jid === login.account || follows(jid);
 
-  function remember(jid: string, ids: readonly number[]): DeviceList {
+  function remember(jid: BareJid, ids: readonly number[]): DeviceList {
     const hadNone = jid !== login.account && lists.get(jid)?.ids.length === 0;
     const list = { ids, isRead: true, goodUntil: Date.now() + KEPT_MS };
     lists.set(jid, list);
@@ -62,7 +62,7 @@ export function createDeviceLists(
     return list;
   }
 
-  function rememberFailure(jid: string): DeviceList {
+  function rememberFailure(jid: BareJid): DeviceList {
     const known = lists.get(jid);
     const goodUntil = Date.now() + PAUSE_AFTER_FAILURE_MS;
     const list = { ids: known?.ids ?? [], isRead: false, goodUntil };
@@ -73,27 +73,26 @@ export function createDeviceLists(
 
   /** Never fails for reasons of the server. */
   async function fetchDeviceList(
-    jid: string,
+    jid: BareJid,
     { fresh = false, certain = false }: FetchOptions = {},
   ): Promise<DeviceList> {
-    const owner = bareJid(jid);
-    await pins.hydratePeerIdentityPins(owner);
-    const known = lists.get(owner);
+    await pins.hydratePeerIdentityPins(jid);
+    const known = lists.get(jid);
     const isGood = known && known.ids.length > 0 && Date.now() < known.goodUntil;
     if (isGood && !fresh && (known.isRead || !certain)) {
-      trust.recordRosterBaseline(owner, known.ids);
+      trust.recordRosterBaseline(jid, known.ids);
       return known;
     }
     const client = getXmpp();
     if (!client) return { ids: known?.ids ?? [], isRead: false };
-    if (fresh) return ask(client, owner);
+    if (fresh) return ask(client, jid);
     // Several messages and rooms may want to know it at the same time.
-    const request = requests.get(owner) ?? ask(client, owner).finally(() => requests.delete(owner));
-    requests.set(owner, request);
+    const request = requests.get(jid) ?? ask(client, jid).finally(() => requests.delete(jid));
+    requests.set(jid, request);
     return request;
   }
 
-  async function ask(client: XmppClient, owner: string): Promise<DeviceList> {
+  async function ask(client: XmppClient, owner: BareJid): Promise<DeviceList> {
     try {
       const answer = await client.iqCaller.request(deviceListQuery(owner), ANSWER_LIMIT_MS);
       return remember(owner, readDeviceList(answer));
@@ -113,7 +112,7 @@ export function createDeviceLists(
    * Somebody may have a new device. Whoever says so may say it without end, so the list is read at
    * once, and then again only after ever longer pauses.
    */
-  async function lookForDevices(owner: string): Promise<void> {
+  async function lookForDevices(owner: BareJid): Promise<void> {
     const isLooking = looks.has(owner);
     looks.set(owner, true);
     if (isLooking) return;
@@ -143,19 +142,19 @@ export function createDeviceLists(
     },
 
     /** Learns which devices the readers of a room have now. */
-    async meetReaders(people: readonly string[]): Promise<void> {
+    async meetReaders(people: readonly BareJid[]): Promise<void> {
       for (const jid of people) {
         if (!login.isOver && !isAnnounced(jid)) await fetchDeviceList(jid);
       }
     },
 
     /** A reader of a room has come there, perhaps with a new device. */
-    noteArrival(jid: string): void {
+    noteArrival(jid: BareJid): void {
       if (!isAnnounced(jid)) void lookForDevices(jid);
     },
 
     /** The user has to look at this device, and the screens lead there once they know of it. */
-    showSenderDevice(owner: string, deviceId: number): void {
+    showSenderDevice(owner: BareJid, deviceId: number): void {
       if (!lists.get(owner)?.ids.includes(deviceId)) void lookForDevices(owner);
     },
 
@@ -163,7 +162,7 @@ export function createDeviceLists(
      * Somebody unknown has written, perhaps from one of several devices. All that are published now
      * were there from the start; without their list every other one would pass for a new device.
      */
-    async meet(jid: string): Promise<void> {
+    async meet(jid: BareJid): Promise<void> {
       if (trust.hasRosterBaseline(jid)) return;
       if (!follows(jid) && strangers.add(jid).size > MAX_STRANGERS) return;
       await fetchDeviceList(jid);
@@ -175,7 +174,7 @@ export function createDeviceLists(
     },
 
     /** A device that writes belongs on the list of its account. */
-    noteSenderDevice(owner: string, deviceId: number): void {
+    noteSenderDevice(owner: BareJid, deviceId: number): void {
       const known = lists.get(owner);
       if (known && !known.ids.includes(deviceId)) void lookForDevices(owner);
     },

@@ -18,7 +18,7 @@ export function showPublishedDevices(jid: BareJid, deviceIds: readonly number[] 
 }
 
 /** Follows what the user decides about devices. */
-export function useDeviceTrust(jid: string, deviceId: number) {
+export function useDeviceTrust(jid: BareJid, deviceId: number) {
   useTrustSettings();
   return resolveDeviceTrust(jid, deviceId, { recordUnknown: false });
 }

@@ -15,13 +15,13 @@ export interface Surroundings {
   /**
    * Whether the account has asked to be told of this person's doings. Servers tell of nobody else's.
    */
-  follows(jid: string): boolean;
+  follows(jid: BareJid): boolean;
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
   /** Tells the screens how far the repair of the sessions with somebody is. */
-  showRepair(jid: string, phase: RepairPhase): void;
+  showRepair(jid: BareJid, phase: RepairPhase): void;
   /** Tells the screens which devices somebody has published, without this one. */
-  showDevices(jid: string, deviceIds: readonly number[] | null): void;
+  showDevices(jid: BareJid, deviceIds: readonly number[] | null): void;
 }
 
 /** For work that sends or publishes: it must not go on for another login or connection. */
@@ -76,6 +76,6 @@ export function createLogin(
 }
 
 /** How one device is told from all others. */
-export function deviceKey(jid: string, deviceId: number): string {
+export function deviceKey(jid: BareJid, deviceId: number): string {
   return `${jid}.${deviceId}`;
 }

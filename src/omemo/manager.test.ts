@@ -96,7 +96,7 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   const unproven = parse(String(message));
   unproven.attrs.from = 'nobody@household.test/x';
   expect(await desk.manager.decryptMessage(unproven)).toBeNull();
-  expect(desk.trust.storedDeviceTrust('nobody@household.test', phone.deviceId)).toBeNull();
+  expect(desk.trust.storedDeviceTrust(bareJid('nobody@household.test'), phone.deviceId)).toBeNull();
 
   const pinned = () => phone.keys.workerGetPinnedIdentity(mama, papa, desk.deviceId);
   const before = await pinned();
@@ -213,14 +213,17 @@ it('reads every device that somebody had at the first message, and shows one tha
 it('believes device lists only of people whom it follows', async () => {
   const { mama } = await householdAccounts();
   const phone = await start(mama, 'phone', () => ({ follows: (jid) => jid.startsWith('papa') }));
-  const tell = (from: string) => {
+  const tell = (from: BareJid) => {
     const list = `<list xmlns="eu.siacs.conversations.axolotl"><device id="${GHOST}"/></list>`;
     const items = `<items node="eu.siacs.conversations.axolotl.devicelist"><item>${list}</item></items>`;
     const event = `<event xmlns="http://jabber.org/protocol/pubsub#event">${items}</event>`;
     phone.manager.handlePubsubEvent(parse(`<message from="${from}">${event}</message>`));
     return phone.trust.hasRosterBaseline(from);
   };
-  expect(['room@groups.household.test', 'papa@else.test'].map(tell)).toEqual([false, true]);
+  expect([bareJid('room@groups.household.test'), bareJid('papa@else.test')].map(tell)).toEqual([
+    false,
+    true,
+  ]);
 });
 
 it("asks for the devices of a room's readers as often as needed, whatever the room tells", async () => {
@@ -236,7 +239,7 @@ it("asks for the devices of a room's readers as often as needed, whatever the ro
     return { ...line, showDevices, follows: () => false };
   });
   saveRoomRecipients(papa.jid, ROOM, [olya.jid]);
-  const members = [olya.jid, 'nobody@household.test'];
+  const members = [olya.jid, bareJid('nobody@household.test')];
   await Promise.all([1, 2, 3].map(() => phone.manager.noteRoomMembers(ROOM, members)));
   expect(asked.mock.calls).toEqual([[olya.jid]]);
 

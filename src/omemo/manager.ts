@@ -116,7 +116,7 @@ export function createOmemoManager(surroundings: Surroundings) {
     async listOwnDevices(): Promise<DeviceEntry[]> {
       return current ? current.devices.list(current.login.account) : [];
     },
-    listContactDevices: async (jid: string): Promise<DeviceEntry[]> =>
+    listContactDevices: async (jid: BareJid): Promise<DeviceEntry[]> =>
       current ? current.devices.list(jid) : [],
     async removeOwnDeviceFromList(deviceId: number): Promise<void> {
       await current?.devices.remove(deviceId);
@@ -141,14 +141,14 @@ export function createOmemoManager(surroundings: Surroundings) {
     },
 
     /** Of a room's members only those count whom the user lets read there: a room can name anybody. */
-    async noteRoomMembers(room: string, members: readonly string[]): Promise<void> {
+    async noteRoomMembers(room: BareJid, members: readonly BareJid[]): Promise<void> {
       const account = current;
       if (!account || !(await account.startUp.hasKeys())) return;
       await account.lists.meetReaders(readersAmong(members, room, account.login));
     },
 
     /** Somebody has come into a room, or shows themselves there again. */
-    noteRoomArrival(room: BareJid, person: string): void {
+    noteRoomArrival(room: BareJid, person: BareJid): void {
       if (!current || current.login.deviceId === null) return;
       for (const reader of readersAmong([person], room, current.login)) {
         current.lists.noteArrival(reader);
@@ -199,7 +199,7 @@ export function createOmemoManager(surroundings: Surroundings) {
       return hasKeys ? account.decryption.decryptMessage(stanza, options) : null;
     },
 
-    getDecryptFailHint: (jid: string): string | null =>
+    getDecryptFailHint: (jid: BareJid): string | null =>
       current?.decryption.getDecryptFailHint(jid) ?? null,
     getDecryptLock: (stanza: XmlElement): MessageLock | undefined =>
       current?.decryption.getDecryptLock(stanza),
@@ -284,9 +284,8 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   };
 }
 
-function readersAmong(people: readonly string[], room: string, { account }: Login): string[] {
-  const present: string[] = people.map(bareJid);
-  return readRoomRecipients(account, bareJid(room)).filter((jid) => present.includes(jid));
+function readersAmong(people: readonly BareJid[], room: BareJid, { account }: Login): BareJid[] {
+  return readRoomRecipients(account, room).filter((jid) => people.includes(jid));
 }
 
 function asRefusal(error: unknown): EncryptRefusal {

@@ -1,3 +1,4 @@
+import type { BareJid } from '../common/jid';
 import type { Login, Surroundings } from './login';
 
 export type PeerPins = ReturnType<typeof createPeerPins>;
@@ -9,7 +10,7 @@ export function createPeerPins(
 ) {
   const hydrated = new Map<string, Promise<void>>();
 
-  async function load(peer: string): Promise<void> {
+  async function load(peer: BareJid): Promise<void> {
     const pinned = await keys.workerGetPinnedIdentities(login.account, peer);
     // This very device is there from its start, and would pass for the only one that its owner had.
     const identities = pinned.filter(
@@ -25,7 +26,7 @@ export function createPeerPins(
 
   return {
     /** Loads them once. */
-    hydratePeerIdentityPins(peer: string): Promise<void> {
+    hydratePeerIdentityPins(peer: BareJid): Promise<void> {
       const known = hydrated.get(peer);
       if (known) return known;
       const loading = load(peer).catch((error) => {
@@ -37,7 +38,7 @@ export function createPeerPins(
     },
 
     /** A new session has been made, perhaps with a device that was unknown until then. */
-    async reloadPeerIdentityPins(peer: string): Promise<void> {
+    async reloadPeerIdentityPins(peer: BareJid): Promise<void> {
       hydrated.delete(peer);
       await this.hydratePeerIdentityPins(peer);
     },

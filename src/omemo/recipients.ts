@@ -17,7 +17,7 @@ export interface Addressee {
 }
 
 export interface Device {
-  jid: string;
+  jid: BareJid;
   deviceId: number;
 }
 

@@ -1,4 +1,4 @@
-import { bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
@@ -44,7 +44,7 @@ export function createRepairs(
   }
 
   /** One device that can be reached is enough to go on with. */
-  function phaseOf(jid: string): RepairPhase {
+  function phaseOf(jid: BareJid): RepairPhase {
     const phases = [...repairs.values()].flatMap((one) => (one.jid === jid ? one.phase : []));
     const order = ['busy', 'waiting', 'ok', 'failed'] as const;
     return order.find((phase) => phases.includes(phase)) ?? 'idle';
@@ -79,7 +79,7 @@ export function createRepairs(
       await parts.repairSession(repair, guard);
       repair.endedAt = performance.now();
       enter(repair, 'ok');
-      void runSteps(omemoPlan.sessionRepaired, bareJid(repair.jid));
+      void runSteps(omemoPlan.sessionRepaired, repair.jid);
     } catch (error) {
       const { jid, deviceId, attempts } = repair;
       appLog.warn('omemo', 'session not repaired', { jid, deviceId, attempts, error });
@@ -109,25 +109,25 @@ export function createRepairs(
     return performance.now() - repair.endedAt < quietMs;
   }
 
-  const allowsEncryption = (jid: string, deviceId: number) =>
+  const allowsEncryption = (jid: BareJid, deviceId: number) =>
     trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
 
   return {
     /** A new message didn't open, though it was sealed for this device. */
-    noteUnopened(jid: string, deviceId: number): void {
+    noteUnopened(jid: BareJid, deviceId: number): void {
       const known = repairs.get(deviceKey(jid, deviceId));
       if ((known && isLeftAlone(known)) || !allowsEncryption(jid, deviceId)) return;
       if ([...repairs.values()].filter(isUnderWay).length >= MAX_AT_ONCE) return;
       attemptAlone(begin({ jid, deviceId }));
     },
 
-    noteOpened(jid: string, deviceId: number): void {
+    noteOpened(jid: BareJid, deviceId: number): void {
       const known = repairs.get(deviceKey(jid, deviceId));
       if (known) known.rounds = 0;
     },
 
     /** The user wants it now. Resolves when one device of the person can be reached again. */
-    async repairPeer(jid: string): Promise<void> {
+    async repairPeer(jid: BareJid): Promise<void> {
       const { ids, isRead } = await parts.lists.fetchDeviceList(jid, { fresh: true });
       if (!isRead) throw new Failure('devices_unread');
       const others = ids.filter((id) => jid !== login.account || id !== login.deviceId);

@@ -1,4 +1,5 @@
 import type { PeerBundle } from '../common/crypto-requests';
+import type { BareJid } from '../common/jid';
 import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
@@ -18,7 +19,7 @@ export function createSessions(
   const inFlight = new Map<string, Promise<boolean>>();
 
   /** A failure is the answer "false", with its reason in `sessionErrors`. */
-  function run(jid: string, deviceId: number, step: () => Promise<void>): Promise<boolean> {
+  function run(jid: BareJid, deviceId: number, step: () => Promise<void>): Promise<boolean> {
     const key = deviceKey(jid, deviceId);
     const outcome = step()
       .then(() => {
@@ -52,7 +53,7 @@ export function createSessions(
     };
   }
 
-  async function build(jid: string, deviceId: number, refresh: boolean): Promise<void> {
+  async function build(jid: BareJid, deviceId: number, refresh: boolean): Promise<void> {
     const isThisDevice = jid === login.account && deviceId === login.deviceId;
     const bundle = isThisDevice ? await ownBundle() : await bundles.fetchBundle(jid, deviceId);
     if (login.isOver) throw new Error('Account changed');
@@ -67,11 +68,11 @@ export function createSessions(
 
   return {
     /** The reasons why these devices have no session. */
-    errorsOf: (devices: readonly { jid: string; deviceId: number }[]): string[] =>
+    errorsOf: (devices: readonly { jid: BareJid; deviceId: number }[]): string[] =>
       devices.flatMap(({ jid, deviceId }) => sessionErrors.get(deviceKey(jid, deviceId)) ?? []),
 
     /** Whether there is a session with the device now. */
-    ensureSession(jid: string, deviceId: number): Promise<boolean> {
+    ensureSession(jid: BareJid, deviceId: number): Promise<boolean> {
       const running = inFlight.get(deviceKey(jid, deviceId));
       return (
         running ??
@@ -83,7 +84,7 @@ export function createSessions(
     },
 
     /** Puts a new session in place of one that has broken. */
-    refreshSession(jid: string, deviceId: number): Promise<boolean> {
+    refreshSession(jid: BareJid, deviceId: number): Promise<boolean> {
       const running = inFlight.get(deviceKey(jid, deviceId));
       return run(jid, deviceId, async () => {
         await running;

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest';
+import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import {
   canEncryptToDevice,
@@ -13,10 +14,10 @@ const OLD_KEY = btoa('\x05'.padEnd(33, 'a'));
 const NEW_KEY = btoa('b'.repeat(32));
 
 let people = 0;
-let papa = '';
+let papa = bareJid('');
 
 beforeEach(() => {
-  papa = `papa${++people}@household.test`;
+  papa = bareJid(`papa${++people}@household.test`);
   useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true });
 });
 
@@ -32,7 +33,7 @@ describe('with blind trust', () => {
     setDeviceTrust(papa, 13, 'blind');
     expect(resolveDeviceTrust(papa, 13)).toMatchObject(keptOut);
     setDeviceTrust(papa, 13, 'verified');
-    expect(resolveDeviceTrust(`${papa.toUpperCase()}/phone`, 13)).toEqual({
+    expect(resolveDeviceTrust(bareJid(`${papa.toUpperCase()}/phone`), 13)).toEqual({
       level: 'verified',
       allowEncrypt: true,
       allowDecrypt: true,
@@ -84,19 +85,20 @@ it('without blind trust reads an unknown device, but writes only to a verified o
 });
 
 it('forgets the devices of strangers once they are many, and nothing of people it knows', () => {
-  const contact = 'olya@household.test';
-  const talker = 'boris@household.test';
+  const contact = bareJid('olya@household.test');
+  const talker = bareJid('boris@household.test');
   recordRosterBaseline(contact, [21, 22]);
   recordRosterBaseline(talker, [31, 32]);
   pinPeerIdentity(talker, 31, OLD_KEY);
-  recordRosterBaseline('kolya@household.test', [41]);
+  recordRosterBaseline(bareJid('kolya@household.test'), [41]);
   const known = { ...useSettings.getState().omemoDeviceTrust };
   const forget = () => deviceTrust.forgetStrangers((jid) => jid === contact);
   forget();
   expect(useSettings.getState().omemoDeviceTrust).toEqual(known);
 
   const ids = Array.from({ length: 100 }, (_, index) => index + 1);
-  for (const room of ['a', 'b', 'c']) recordRosterBaseline(`${room}@groups.evil.test`, ids);
+  for (const room of ['a', 'b', 'c'])
+    recordRosterBaseline(bareJid(`${room}@groups.evil.test`), ids);
   forget();
   const { 'roster:kolya@household.test:41': _stranger, ...kept } = known as Record<string, string>;
   expect(useSettings.getState().omemoDeviceTrust).toEqual(kept);

@@ -1,5 +1,5 @@
 import { base64ToBytes, bytesToBase64, bytesToHex, hexToBytes } from '../common/bytes';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { KEY_TYPE } from '../common/omemo-snapshot';
 import { ownValue } from '../common/record';
 import { Failure } from '../platform/failure';
@@ -51,7 +51,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   const seenFingerprints = new Map<string, string>();
 
   function resolveDeviceTrust(
-    jid: string,
+    jid: BareJid,
     deviceId: number,
     { recordUnknown = true } = {},
   ): TrustDecision {
@@ -67,11 +67,11 @@ export function createDeviceTrust(memory: TrustMemory) {
     return { level: 'blind', allowEncrypt: true, allowDecrypt: true };
   }
 
-  function canEncryptToDevice(jid: string, deviceId: number): boolean {
+  function canEncryptToDevice(jid: BareJid, deviceId: number): boolean {
     return resolveDeviceTrust(jid, deviceId).allowEncrypt;
   }
 
-  function storedDeviceTrust(jid: string, deviceId: number): StoredLevel | null {
+  function storedDeviceTrust(jid: BareJid, deviceId: number): StoredLevel | null {
     const map = memory.read();
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
@@ -84,7 +84,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   }
 
   /** Keeps the user's choice. Fails where it would trust an unknown key. */
-  function setDeviceTrust(jid: string, deviceId: number, level: StoredLevel): void {
+  function setDeviceTrust(jid: BareJid, deviceId: number, level: StoredLevel): void {
     const map = memory.read();
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
@@ -100,17 +100,17 @@ export function createDeviceTrust(memory: TrustMemory) {
       [known ? pinnedKey(key, known) : key]: level,
       ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
     });
-    appLog.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level });
+    appLog.info('omemo', 'trust set', { jid, deviceId, level });
   }
 
   /** The key that a device is known by, in base64; undefined while it has shown none. */
-  function pinnedIdentity(jid: string, deviceId: number): string | undefined {
+  function pinnedIdentity(jid: BareJid, deviceId: number): string | undefined {
     const pin = pinnedFingerprint(memory.read(), trustKey(jid, deviceId));
     return pin && bytesToBase64(hexToBytes(pin));
   }
 
   /** Notes the key that a device shows. False when it isn't the one it had before. */
-  function pinPeerIdentity(jid: string, deviceId: number, identityKeyB64: string): boolean {
+  function pinPeerIdentity(jid: BareJid, deviceId: number, identityKeyB64: string): boolean {
     const fingerprint = identityFingerprintHex(identityKeyB64);
     if (!fingerprint) return false;
     const map = memory.read();
@@ -136,7 +136,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   }
 
   /** Remembers, once for each contact, which devices it had; later ones have to be verified. */
-  function recordRosterBaseline(jid: string, deviceIds: readonly number[]): void {
+  function recordRosterBaseline(jid: BareJid, deviceIds: readonly number[]): void {
     const map = memory.read();
     const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
     if (known.length === 0 || hasBaseline(map, jid)) return;
@@ -146,7 +146,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   }
 
   /** Whether it is known which devices somebody had at first. */
-  function hasRosterBaseline(jid: string): boolean {
+  function hasRosterBaseline(jid: BareJid): boolean {
     return hasBaseline(memory.read(), jid);
   }
 
@@ -154,7 +154,7 @@ export function createDeviceTrust(memory: TrustMemory) {
    * Forgets which devices strangers had at first, when there are too many of them. Who has ever shown
    * a key, or was judged by the user, stays.
    */
-  function forgetStrangers(isKnown: (jid: string) => boolean): void {
+  function forgetStrangers(isKnown: (jid: BareJid) => boolean): void {
     const map = memory.read();
     const keys = Object.keys(map);
     const used = new Set(keys.filter((key) => !key.startsWith(BASELINE_PREFIX)).map(ownerOf));
@@ -167,7 +167,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     appLog.info('omemo', 'devices of strangers forgotten', { count });
   }
 
-  function hasChangedIdentity(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+  function hasChangedIdentity(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
     const seen = seenFingerprints.get(key);
@@ -212,11 +212,11 @@ export function cycleTrustLevel(level: TrustLevel): StoredLevel {
   return level === 'untrusted' ? 'blind' : 'verified';
 }
 
-function trustKey(jid: string, deviceId: number): string {
-  return `${bareJid(jid)}:${deviceId}`;
+function trustKey(jid: BareJid, deviceId: number): string {
+  return `${jid}:${deviceId}`;
 }
 
-function isNewDevice(map: DeviceTrustMap, jid: string, deviceId: number): boolean {
+function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
   return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
 }
 
@@ -230,7 +230,7 @@ function keptOut(reason: TrustDecision['reason']): TrustDecision {
   return { level: 'untrusted', allowEncrypt: false, allowDecrypt: false, reason };
 }
 
-function hasBaseline(map: DeviceTrustMap, jid: string): boolean {
+function hasBaseline(map: DeviceTrustMap, jid: BareJid): boolean {
   return Object.keys(map).some((key) => key.startsWith(baselineKey(jid, '')));
 }
 
@@ -241,8 +241,8 @@ function pinnedFingerprint(map: DeviceTrustMap, key: string): string | undefined
     ?.slice(prefix.length);
 }
 
-function pinnedDevices(map: DeviceTrustMap, jid: string): number[] {
-  const prefix = `${bareJid(jid)}:`;
+function pinnedDevices(map: DeviceTrustMap, jid: BareJid): number[] {
+  const prefix = `${jid}:`;
   const ids = Object.keys(map)
     .filter((key) => key.startsWith(prefix) && key.includes(':fp:'))
     .map((key) => Number.parseInt(key.slice(prefix.length), 10));
@@ -254,12 +254,12 @@ function pinnedKey(key: string, fingerprint: string): string {
 }
 
 /** Whose device a key of the map is about; "" in an old one. */
-function ownerOf(key: string): string {
-  return /^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '';
+function ownerOf(key: string): BareJid {
+  return bareJid(/^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '');
 }
 
-function baselineKey(jid: string, deviceId: number | ''): string {
-  return `${BASELINE_PREFIX}${bareJid(jid)}:${deviceId}`;
+function baselineKey(jid: BareJid, deviceId: number | ''): string {
+  return `${BASELINE_PREFIX}${jid}:${deviceId}`;
 }
 
 /** The 32 key bytes in hexadecimal, or null for text that is no key. */
@@ -273,7 +273,7 @@ function identityFingerprintHex(identityKeyB64: string): string | null {
   }
 }
 
-function withoutUnpinned(map: DeviceTrustMap, jid: string, deviceId: number): DeviceTrustMap {
+function withoutUnpinned(map: DeviceTrustMap, jid: BareJid, deviceId: number): DeviceTrustMap {
   const { [trustKey(jid, deviceId)]: _unpinned, [String(deviceId)]: _old, ...others } = map;
   return others;
 }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useSession } from '../chats/store';
+import type { BareJid } from '../common/jid';
 import { errorText } from '../platform/failure';
 import type { DeviceEntry } from './device-listing';
 
@@ -10,7 +11,7 @@ interface DeviceList {
 }
 
 /** Somebody's devices: read again when the line comes back, and whenever the user wants it. */
-export function useDeviceList(owner: string | null, read: () => Promise<DeviceEntry[]>) {
+export function useDeviceList(owner: BareJid | null, read: () => Promise<DeviceEntry[]>) {
   const [list, setList] = useState<DeviceList>({ devices: [], isLoading: true, error: '' });
   const isOnline = useSession((session) => session.conn === 'online');
   const latest = useRef(0);

@@ -1,6 +1,7 @@
 import { figure, timed } from '../../bench/figure';
 import { bytesToBase64, bytesToHex } from '../common/bytes';
 import type { PayloadRef, PeerBundle } from '../common/crypto-requests';
+import { bareJid } from '../common/jid';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { watchTasks } from '../platform/testing/watch-tasks';
@@ -8,8 +9,8 @@ import { writeIndexedSnapshot } from './browser-copies';
 import { createWorkerClient } from './worker-client';
 import { createWorkerLife } from './worker-life';
 
-const MAMA = 'mama@bench.test';
-const PAPA = 'papa@bench.test';
+const MAMA = bareJid('mama@bench.test');
+const PAPA = bareJid('papa@bench.test');
 const MESSAGES = 300;
 const CACHED_KEYS = 8000;
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bytesToBase64 } from '../common/bytes';
 import type { PublicBundle } from '../common/crypto-requests';
+import { type BareJid, bareJid } from '../common/jid';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { installHostStore, removeHostStore } from './testing/host-store';
 import { createWorkerClient } from './worker-client';
@@ -8,7 +9,7 @@ import { createWorkerClient } from './worker-client';
 type Client = ReturnType<typeof createWorkerClient>;
 
 let accounts = 0;
-const newAccount = () => `user${++accounts}@home.test`;
+const newAccount = () => bareJid(`user${++accounts}@home.test`);
 
 afterEach(() => {
   vi.useRealTimers();
@@ -155,7 +156,7 @@ describe('in a browser', () => {
 });
 
 interface Device {
-  account: string;
+  account: BareJid;
   deviceId: number;
   client: Client;
 }

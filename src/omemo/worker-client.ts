@@ -1,5 +1,6 @@
 import { getBridge } from '../bridge/bridge';
 import type { Device, PayloadRef, PeerBundle, SealedKey } from '../common/crypto-requests';
+import type { BareJid } from '../common/jid';
 import {
   hasIdentityAndDevice,
   type OmemoSnapshot,
@@ -28,7 +29,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
   const queue = createWorkerQueue({ startWorker, store, hydrate });
 
   /** The worker has never heard of trust, so it is told whose keys it may use. */
-  function knownDevice(jid: string, deviceId: number): Device {
+  function knownDevice(jid: BareJid, deviceId: number): Device {
     return { jid, deviceId, identityKeyB64: trust.pinnedIdentity(jid, deviceId) };
   }
 
@@ -175,7 +176,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
 
     async workerProcessPreKey(
       account: string,
-      jid: string,
+      jid: BareJid,
       deviceId: number,
       bundle: PeerBundle,
       refresh = false,
@@ -189,7 +190,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
 
     async workerEncryptKey(
       account: string,
-      jid: string,
+      jid: BareJid,
       deviceId: number,
       keyB64: string,
     ): Promise<SealedKey> {
@@ -200,7 +201,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
 
     async workerDecryptKey(
       account: string,
-      jid: string,
+      jid: BareJid,
       deviceId: number,
       bodyB64: string,
       prekey: boolean,
@@ -211,7 +212,7 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
 
     async workerDecryptPayload(
       account: string,
-      jid: string,
+      jid: BareJid,
       deviceId: number,
       bodyB64: string,
       prekey: boolean,

@@ -84,7 +84,7 @@ export function approveMembers(room: BareJid): void {
 }
 
 /** As if this device had come back with older keys. */
-export async function loseSessions(jid: string): Promise<void> {
+export async function loseSessions(jid: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
   for (const { deviceId } of await cryptoWorker.workerGetPinnedIdentities(account, jid)) {
     await cryptoWorker.workerRemoveSession(account, jid, deviceId);
@@ -92,7 +92,7 @@ export async function loseSessions(jid: string): Promise<void> {
 }
 
 /** The user has compared the fingerprints of all devices of somebody. */
-export async function approveDevices(jid: string): Promise<void> {
+export async function approveDevices(jid: BareJid): Promise<void> {
   for (const { deviceId } of await omemoManager.listContactDevices(jid)) {
     setDeviceTrust(jid, deviceId, 'verified');
   }

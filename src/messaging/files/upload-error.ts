@@ -25,11 +25,14 @@ export function uploadErrorFromIq(failure: unknown): UploadError | null {
     const accepted = `Сервер принимает файлы до ${formatMegabytes(limit)}`;
     return new UploadError(`${accepted}. Этот больше – сожмите или отправьте ссылкой.`, true);
   }
+  // Most servers explain themselves in English, which is no help here.
+  const text = element?.getChildText('text') ?? '';
+  const reason = /[а-яё]/i.test(text) ? text : '';
   if (condition === 'not-acceptable') {
-    return new UploadError('Сервер отказался принимать этот файл.', true);
+    return new UploadError(reason || 'Сервер отказался принимать этот файл.', true);
   }
   if (condition === 'not-allowed' || condition === 'forbidden') {
-    return new UploadError('Загрузка файлов запрещена сервером.', true);
+    return new UploadError(reason || 'Загрузка файлов запрещена сервером.', true);
   }
   return null;
 }

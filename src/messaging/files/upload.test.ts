@@ -3,6 +3,7 @@ import { NS, xml } from '../../chats/stanza';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { requireXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import {
   householdAccounts,
   sharedServer,
@@ -87,6 +88,15 @@ it('tells a refusal for good from trouble that may pass', async () => {
   await expect(put(frozenUrl)).rejects.toMatchObject(silence);
   await link.cut();
   await expect(put(frozenUrl)).rejects.toMatchObject({ permanent: false });
+});
+
+it('passes on the reason of a server that speaks the language of its people', () => {
+  const refuse = (text: string) =>
+    uploadErrorFromIq(
+      new StanzaRefusal('forbidden', false, text, xml('error', null, xml('text', null, text))),
+    )?.message;
+  expect(refuse('Место для файлов кончилось')).toBe('Место для файлов кончилось');
+  expect(refuse('Upload denied')).toBe('Загрузка файлов запрещена сервером.');
 });
 
 it('keeps to the limit of the server that the account is on', async () => {

@@ -1,6 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { getDomain, requireXmpp } from '../../session/runtime';
@@ -105,6 +106,9 @@ async function requestSlot(
   try {
     answer = await client.iqCaller.request(iq, SLOT_LIMIT_MS);
   } catch (error) {
+    if (error instanceof Failure && error.code === 'no_answer') {
+      throw new UploadError('Сервер не ответил на запрос загрузки (90с)');
+    }
     const refusal = uploadErrorFromIq(error);
     if (!refusal) throw error;
     appLog.warn('upload', 'сервер отказал в слоте', { size, reason: refusal.message });

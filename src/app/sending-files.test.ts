@@ -4,6 +4,7 @@ import { parseMediaDescriptor } from '../messaging/sending/payloads';
 import { startDevice } from '../omemo/testing/devices';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
 import {
+  createMucRoom,
   leave,
   logIn,
   messagesWith,
@@ -47,7 +48,7 @@ it('sends nothing twice after a line that broke when the server already had it',
   expect(await papas.read()).toBe('Привет');
   await link.freeze('server');
   await sendChatMessage(papa.jid, 'Смотри');
-  await sendFileMessage(papa.jid, await drawPhoto(), 'a.png', 'image/png');
+  await sendFileMessage(papa.jid, await drawPhoto(), 'a.png', 'image/png', { shrinks: true });
   expect(await papas.read()).toBe('Смотри');
   await link.cut();
   await link.restore();
@@ -61,6 +62,17 @@ it('sends nothing twice after a line that broke when the server already had it',
   expect((await createImageBitmap(new Blob([photo.bytes]))).width).toBe(1600);
   expect(await papas.read()).toBe('Конец');
   await papas.stop();
+});
+
+it('uploads nothing for a group in which nobody could read it', async () => {
+  startClient();
+  const { mama } = await householdAccounts();
+  await logIn(mama);
+  const room = await createMucRoom(`Дача ${mama.user}`);
+  await sendFileMessage(room, new Blob(['План']), 'План.txt');
+  const sendError = expect.stringContaining('нет получателей OMEMO для файла');
+  const waiting = { receipt: 'sending', body: '', sendError };
+  await vi.waitFor(() => expect(messagesWith({ jid: room })).toMatchObject([waiting]), LIMIT);
 });
 
 it('goes on after a crash with the upload that was cut, and keeps the order', async () => {

@@ -39,8 +39,8 @@ const outbox = createSessionOutbox({
   // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
   // A file waits for as long as the server doesn't refuse it for good.
   canWait(item, error) {
-    if (needsUpload(item)) return true;
     if (sendTarget(item.to).isGroup) return !absenceFrom(item.to);
+    if (needsUpload(item)) return true;
     return error instanceof EncryptRefusal && error.reason === 'no_devices';
   },
 });

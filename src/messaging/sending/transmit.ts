@@ -1,7 +1,7 @@
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ReceiptState } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
@@ -47,7 +47,7 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
   startSend(to, id, 'Шифрование OMEMO...', isGroup ? 'Групповой чат' : 'Личный чат');
   addLog(to, `Инициализация отправки id=${id}`);
   try {
-    const sealed = await seal(item, isGroup);
+    const sealed = await seal(item);
     const stanza = buildStanza(item, isGroup, sealed);
     const size = `${sealed.length} блоков, ${String(stanza).length} байт`;
     addLog(to, `OMEMO: ключи сформированы (${size})`, 'ok');
@@ -69,7 +69,15 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
   }
 }
 
-async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElement[]> {
+/** Whom a message to a room is sealed for; undefined for a person's. Fails while there is nobody. */
+export async function findReaders({ to, file }: OutgoingMessage): Promise<BareJid[] | undefined> {
+  if (!sendTarget(to).isGroup) return undefined;
+  const readers = await getMucOmemoRecipients(to);
+  if (readers.length > 0) return readers;
+  throw new Failure(file ? 'file_without_readers' : 'message_without_readers');
+}
+
+async function seal(message: OutgoingMessage): Promise<XmlElement[]> {
   const { updateStage, addLog } = useSendProgress.getState();
   const guard = sessionGuard();
   const { id, to, body, file } = message;
@@ -78,14 +86,14 @@ async function seal(message: OutgoingMessage, isGroup: boolean): Promise<XmlElem
   if (!omemoManager.canEncrypt()) throw new Failure('message_not_sealed_yet');
   updateStage(to, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования');
   addLog(to, `Шифрование сообщения (${body.length} симв.) для устройств ${to}`);
-  const members = isGroup ? await getMucOmemoRecipients(to) : undefined;
-  if (members?.length === 0) throw new Failure('message_without_readers');
+  const members = await findReaders(message);
   const sealed = await omemoManager.encryptMessage(to, text, { members, messageId: id });
   if (!guard.current()) throw new Failure('line_lost');
   if (!sealed?.length) {
     const reason = omemoManager.getLastEncryptReason() ?? 'error';
     const words = omemoManager.getLastEncryptError();
-    throw new EncryptRefusal(reason, words ? 'explained' : 'not_sealed', words ?? '');
+    if (words) throw new EncryptRefusal(reason, 'explained', words);
+    throw new EncryptRefusal(reason, file ? 'file_not_sealed' : 'not_sealed');
   }
   checkLink(message);
   if (members) checkRecipients(to, members);

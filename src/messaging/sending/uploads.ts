@@ -11,8 +11,10 @@ import type { OutboxItem, OutgoingFile } from './outbox-items';
 import { keptFile, rememberBlobUrl } from './own-files';
 import { mediaOfFile } from './own-message';
 import { useSendProgress } from './send-progress';
+import { findReaders } from './transmit';
 
 const FILE_GONE = 'Файла больше нет на этом устройстве. Выберите его ещё раз.';
+const RECORDING_GONE = 'Запись уже не в памяти. Снимите каку ещё раз.';
 
 /** How far the uploads that run are, in whole percents by message id. */
 export const useUploads = create<{ percent: Readonly<Record<string, number>> }>()(() => ({
@@ -20,11 +22,15 @@ export const useUploads = create<{ percent: Readonly<Record<string, number>> }>(
 }));
 
 /** Seals and uploads a queued file. Gives the link that opens it, and as what it was sent. */
-export async function uploadQueued({ id, to, file: chosen }: OutboxItem, signal: AbortSignal) {
+export async function uploadQueued(item: OutboxItem, signal: AbortSignal) {
+  const { id, to, file: chosen } = item;
   useSendProgress.getState().startSend(to, id, 'Загрузка файла...', chosen?.name);
   try {
     const original = await keptFile(id);
-    if (!original || !chosen) throw new UploadError(FILE_GONE, true);
+    if (!original || !chosen) {
+      throw new UploadError(chosen?.kind === 'videonote' ? RECORDING_GONE : FILE_GONE, true);
+    }
+    await findReaders(item);
     const { blob, ...named } = await makeReady(original, chosen);
     const file = { ...chosen, ...named, size: blob.size };
     await checkUploadSize(file.size + TAG_BYTES);

@@ -28,8 +28,8 @@ type Members =
 
 /** Chromium's own number for "the address didn't load", where the protocol gives only a text. */
 const ERR_FAILED = -2;
-/** Far below the 100 MB that Chromium takes in one message. */
-const CHUNK_LENGTH = 16_000_000;
+/** Chromium takes most time for long texts, and the page stands still meanwhile. */
+const CHUNK_LENGTH = 200_000;
 
 interface ContentsOptions {
   tools: Promise<DevTools>;
@@ -254,12 +254,10 @@ export class Contents extends EventEmitter implements Pick<WebContents, Members>
       const parts: Promise<unknown>[] = [];
       for (let start = 0; start < text.length; start += CHUNK_LENGTH) {
         const end = start + CHUNK_LENGTH;
-        const call = {
-          executionContextId: world,
-          functionDeclaration: `(part, isLast) => ${HOST_LISTENER}(part, isLast)`,
-          arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
-        };
-        parts.push(tools.send('Runtime.callFunctionOn', call));
+        const part = JSON.stringify(text.slice(start, end));
+        // As an argument of a function it would be read three times as long.
+        const expression = `${HOST_LISTENER}(${part}, ${end >= text.length})`;
+        parts.push(tools.send('Runtime.evaluate', { contextId: world, expression }));
       }
       await Promise.all(parts);
     });

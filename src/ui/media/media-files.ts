@@ -9,7 +9,7 @@ import { appLog } from '../../platform/log';
 import { saveFile } from '../../platform/save-file';
 
 const HEAD_BYTES = 32;
-const WEB_PAGE = /^\s*(?:<!doctype|<html)/i;
+const WEB_PAGE = /^\s*<(?:!doctype\s+)?html/i;
 const NAMED_PAGE = /\.(?:html?|xml)$/i;
 
 interface FileFacts {

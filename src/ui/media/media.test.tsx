@@ -137,6 +137,7 @@ it('saves no error page and nothing empty in place of a file', async () => {
   files = await startFileServer({
     '/photo.jpg': { text: '\n<!DOCTYPE html><p>Sorry' },
     '/page.html': { text: '<html>' },
+    '/plan.svg': { text: '<!DOCTYPE svg><svg/>' },
     '/empty.pdf': { text: '' },
   });
   const { url } = files;
@@ -146,7 +147,7 @@ it('saves no error page and nothing empty in place of a file', async () => {
   };
   expect(await error('/photo.jpg')).toContain('Вместо файла пришло что-то другое (24 байт)');
   expect(await error('/empty.pdf')).toContain('пустой файл');
-  expect(await error('/page.html')).toBeNull();
+  expect([await error('/page.html'), await error('/plan.svg')]).toEqual([null, null]);
 });
 
 it('lets nobody know who looks at a picture but contacts and the own server', async () => {
@@ -183,11 +184,10 @@ it('plays a recording that does not know its own length', async () => {
   await expect.poll(() => Number(position.element().getAttribute('max'))).toBeGreaterThan(0.9);
   expect(Number(position.element().getAttribute('max'))).toBeLessThan(2);
   await player.click();
-  await expect
-    .poll(() => Number((position.element() as HTMLInputElement).value))
-    .toBeGreaterThan(0);
+  const seconds = () => Number((position.element() as HTMLInputElement).value);
+  await expect.poll(seconds).toBeGreaterThan(0);
   await expect.element(page.getByRole('button', { name: 'Слушать' })).toBeVisible();
-  expect((position.element() as HTMLInputElement).value).toBe('0');
+  await expect.poll(seconds).toBe(0);
 });
 
 it('opens a picture to look closer, and puts it away with one press', async () => {

@@ -10,12 +10,18 @@ export type AvailableBridge = Partial<PlatformBridge & Pick<HistoryMembers, 'his
 /** Members that the page serves itself where no desktop host does. */
 export type BridgeSubstitutes = Omit<AvailableBridge, 'platform' | 'version'>;
 
+const DESKTOPS = ['win32', 'darwin', 'linux'];
+
 let merged: AvailableBridge | null = null;
 
 /** The desktop host's own object, or null. It is frozen: nothing on the page can change it. */
 export function getHostBridge(): Readonly<AvailableBridge> | null {
   const host = (globalThis as Record<string, unknown>)[BRIDGE_GLOBAL];
   return typeof host === 'object' && host !== null ? host : null;
+}
+
+export function hasDesktopHost(): boolean {
+  return DESKTOPS.includes(getHostBridge()?.platform ?? '');
 }
 
 /** All members that this build has, from the host and from the page's substitutes. */

@@ -1,8 +1,7 @@
 import type { NetFetchResult } from '../../common/bridge';
+import { describeRefusal, parseJson } from '../../common/net-answer';
 import type { HttpAnswer } from './http-clients';
 
-const ERROR_TEXT_LENGTH = 400;
-const ERROR_LENGTH = 180;
 const STRANGE_TEXT_LENGTH = 200;
 
 /** What the page gets of a server's answer, in the form that it has asked for. */
@@ -11,11 +10,7 @@ export function shapeAnswer(
   body: Buffer,
   responseType: unknown,
 ): NetFetchResult {
-  if (!isSuccess(status)) {
-    const text = body.toString().slice(0, ERROR_TEXT_LENGTH);
-    const error = `HTTP ${status}${text && `: ${text.slice(0, ERROR_LENGTH)}`}`;
-    return { ok: false, status, error, ...parseJson(text), text };
-  }
+  if (!isSuccess(status)) return { ok: false, ...describeRefusal(status, body.toString()) };
   if (responseType === 'arrayBuffer') {
     return { ok: true, status, contentType, base64: body.toString('base64') };
   }
@@ -42,12 +37,4 @@ function describeCause(cause: unknown): string {
   if (cause instanceof Error) return cause.message;
   const code = (cause as { code?: unknown }).code;
   return String(code ?? cause);
-}
-
-function parseJson(text: string): { json: unknown } | null {
-  try {
-    return { json: JSON.parse(text) };
-  } catch {
-    return null;
-  }
 }

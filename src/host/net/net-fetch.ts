@@ -1,3 +1,4 @@
+import { NET_FETCH_MAX_BYTES } from '../../common/net-answer';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { isRecord } from '../../common/record';
 import { createPageThings } from '../page-things';
@@ -12,8 +13,6 @@ import {
   RedirectRefused,
 } from './http-clients';
 
-/** The largest body that crosses to the page in one answer. */
-const NET_FETCH_MAX_BYTES = 104_857_600;
 /** So much of a file crosses at once; less on a slow line, so that the progress shows. */
 const PIECE_BYTES = 1 << 20;
 const PIECE_TIME_MS = 200;

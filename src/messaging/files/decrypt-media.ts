@@ -1,5 +1,6 @@
 import { whileLoggedIn } from '../../chats/account';
 import { abortable } from '../../common/abortable';
+import { formatFileSize } from '../../kit/file-size';
 import { appLog } from '../../platform/log';
 import { FetchFileError } from '../../platform/net/fetched-file';
 import { beginProcess, finishProcess, noteProcessStep } from '../../platform/process-journal';
@@ -14,7 +15,7 @@ import {
 } from './download-slots';
 import { followDownload } from './downloads';
 import { fetchMedia, type NoteStep } from './fetch-media';
-import { formatSize, MAX_STORED_BYTES } from './file-size';
+import { MAX_STORED_BYTES } from './file-size';
 import { MediaKeyError } from './media-errors';
 import { createOpener, createPlainOpener } from './open-sealed';
 import { addOpenedMedia, type OpenedFile, openedMedia, releaseOpenedMedia } from './opened-media';
@@ -218,10 +219,10 @@ async function receive(
   ).finally(end);
   if (!fetched) throw new LargeMediaError();
   const downloadS = Math.max(0.001, secondsSince(startedAt));
-  const speed = `${formatSize(bytes / downloadS)}/с`;
+  const speed = `${formatFileSize(bytes / downloadS, 0)}/с`;
   const road = fetched.via === 'bridge' ? 'мост приложения' : 'браузер';
   const detail = `за ${downloadS.toFixed(1)}с, ${speed}, путь: ${road}`;
-  note('ok', `Скачано ${formatSize(bytes)}`, detail);
+  note('ok', `Скачано ${formatFileSize(bytes, 0)}`, detail);
 
   note('info', 'Расшифровываю');
   const downloadedAt = performance.now();

@@ -1,6 +1,4 @@
-import { getBridge } from '../../bridge/bridge';
-
-const DESKTOPS = ['win32', 'darwin', 'linux'];
+import { hasDesktopHost } from '../../bridge/bridge';
 
 export interface SlotOptions {
   /** Counts until the slot is there. */
@@ -14,7 +12,7 @@ const waiters: (() => void)[] = [];
 
 /** So many files are fetched at the same time. */
 export function downloadSlotLimit(): number {
-  return DESKTOPS.includes(getBridge().platform ?? '') ? 6 : 3;
+  return hasDesktopHost() ? 6 : 3;
 }
 
 /** How many stand before the next one that comes; null when it needn't wait. */

@@ -1,4 +1,4 @@
-import { getBridge } from '../../bridge/bridge';
+import { getBridge, hasDesktopHost } from '../../bridge/bridge';
 import { isNativeAndroid } from '../../bridge/mobile';
 import { appLog } from '../../platform/log';
 import { fetchFile, fetchFileDirectly } from '../../platform/net/fetch-file';
@@ -15,7 +15,6 @@ import { type MediaFetchDetail, MediaFetchError } from './media-errors';
 export type NoteStep = (kind: StepKind, text: string, detail?: string) => void;
 
 const SHELLS = { desktop: 'приложение Windows', android: 'приложение Android', browser: 'браузер' };
-const DESKTOPS = ['win32', 'darwin', 'linux'];
 
 /**
  * Fetches a file that a message names. `read` is called for each road that is tried, and takes the
@@ -55,9 +54,9 @@ export async function fetchMedia<Result>(
 }
 
 function shellInfo(): Pick<MediaFetchDetail, 'shell' | 'hasBridge' | 'origin'> {
-  const { platform = '', fileFetchOpen } = getBridge();
+  const { platform, fileFetchOpen } = getBridge();
   const origin = location.origin || location.protocol || '?';
-  if (DESKTOPS.includes(platform)) return { shell: 'desktop', hasBridge: !!fileFetchOpen, origin };
+  if (hasDesktopHost()) return { shell: 'desktop', hasBridge: !!fileFetchOpen, origin };
   const isAndroid = platform === 'android' || isNativeAndroid();
   return { shell: isAndroid ? 'android' : 'browser', hasBridge: isAndroid, origin };
 }

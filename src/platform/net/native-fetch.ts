@@ -2,6 +2,7 @@ import type { MobileRuntime, NativeRequest, NativeResponse } from '../../bridge/
 import { abortable } from '../../common/abortable';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
+import { NET_FETCH_MAX_BYTES } from '../../common/net-answer';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { isRecord } from '../../common/record';
 import { collectBytes } from './collect-bytes';
@@ -10,8 +11,6 @@ import { type FetchedFile, FetchFileError, type FetchFileOptions, heard } from '
 type Http = NonNullable<MobileRuntime['Http']>;
 type Kind = NativeRequest['responseType'];
 
-/** The largest body that is handed on in one answer. */
-export const NET_FETCH_MAX_BYTES = 104_857_600;
 const ERROR_TEXT_LENGTH = 400;
 const MOST_REDIRECTS = 5;
 

@@ -1,18 +1,16 @@
-import { getHostBridge } from '../../bridge/bridge';
+import { getHostBridge, hasDesktopHost } from '../../bridge/bridge';
 import { getMobileRuntime } from '../../bridge/mobile';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { bytesToBase64 } from '../../common/bytes';
+import { describeRefusal, NET_FETCH_MAX_BYTES } from '../../common/net-answer';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { collectBytes } from './collect-bytes';
 import { FetchFileError } from './fetched-file';
-import { NET_FETCH_MAX_BYTES, nativeNetFetch } from './native-fetch';
+import { nativeNetFetch } from './native-fetch';
 import { withPageRequest } from './page-request';
 
-const DESKTOP_SYSTEMS = ['win32', 'darwin', 'linux'];
 const TELEGRAM_API_DOMAIN = 'telegram.org';
 const NO_CONNECTION = /failed to fetch|networkerror|cors|load failed/i;
-const ERROR_TEXT_LENGTH = 400;
-const ERROR_LENGTH = 180;
 
 /**
  * Fetches what fits into one answer from a public address, whichever way this build has. For files
@@ -24,8 +22,7 @@ export async function platformNetFetch(request: NetFetchRequest): Promise<NetFet
   if (!isPublicHttpUrl(url)) return { ok: false, error: 'URL not allowed' };
   // The host's own member: on some systems the merged one is this very function.
   const host = getHostBridge();
-  if (host?.netFetch && DESKTOP_SYSTEMS.includes(host.platform ?? ''))
-    return host.netFetch(request);
+  if (host?.netFetch && hasDesktopHost()) return host.netFetch(request);
   try {
     const http = getMobileRuntime()?.Http;
     return await (http
@@ -63,16 +60,6 @@ async function browserNetFetch(
       ? { ok, text, ...head }
       : { ok, json: JSON.parse(text), ...head };
   });
-}
-
-function describeRefusal(status: number, body: string) {
-  const text = body.slice(0, ERROR_TEXT_LENGTH);
-  const error = `HTTP ${status}${text && `: ${text.slice(0, ERROR_LENGTH)}`}`;
-  try {
-    return { error, text, json: JSON.parse(body) as unknown };
-  } catch {
-    return { error, text };
-  }
 }
 
 function explainFailure(error: unknown, url: string): string {

@@ -39,7 +39,7 @@ export function FileRow({ message, kind }: { message: ChatMessage; kind: FileKin
         <span>{name.slice(cut)}</span>
       </b>
       <small>
-        {fileSize > 0 ? sizeLabel(fileSize) : fileLabel(kind)}
+        {fileSize > 0 ? formatFileSize(fileSize, 0) : fileLabel(kind)}
         {encrypted && (
           <>
             {' · '}
@@ -49,9 +49,4 @@ export function FileRow({ message, kind }: { message: ChatMessage; kind: FileKin
       </small>
     </button>
   );
-}
-
-function sizeLabel(bytes: number): string {
-  const kilobytes = Math.round(bytes / 1024);
-  return kilobytes > 0 && kilobytes < 1024 ? `${kilobytes} КБ` : formatFileSize(bytes);
 }

@@ -32,6 +32,12 @@ export function isPendingText(id: string): boolean {
   return active?.find(id) !== undefined;
 }
 
+/** Nobody else can have it yet. */
+export function isOnlyQueued(id: string): boolean {
+  const item = active?.find(id);
+  return item !== undefined && !item.hasLeft && item.phase !== 'sending';
+}
+
 export function queueMessage(message: OutgoingMessage): void {
   active?.enqueue(message);
   void active?.flush();

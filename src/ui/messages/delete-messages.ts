@@ -2,6 +2,7 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
+import { isOnlyQueued } from '../../messaging/sending/active-outbox';
 import {
   deleteMessageForMe,
   moderateMessage,
@@ -15,6 +16,7 @@ import { useListState } from './list-state';
 
 const SHOWN_FAILURES = 3;
 
+const UNSENT_QUESTION = 'Удалить сообщение?\n\nОно ещё не отправлено.';
 const OWN_IN_GROUP_QUESTION = 'Удалить сообщение у всех участников группы?';
 const MODERATE_QUESTION = [
   OWN_IN_GROUP_QUESTION,
@@ -38,8 +40,7 @@ export async function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): Prom
 
 /** Asks, then deletes a message for everybody: one's own, or in a room anyone's as its moderator. */
 export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
-  const inGroup = message.mine ? OWN_IN_GROUP_QUESTION : MODERATE_QUESTION;
-  if (!(await confirmAndRefocus(chat.isRoom ? inGroup : RETRACT_QUESTION))) return;
+  if (!(await confirmAndRefocus(questionFor(chat, message)))) return;
   try {
     await deleteForAll(chat, message);
   } catch (error) {
@@ -91,6 +92,12 @@ export async function askDeleteSelectedForAll(
   if (failed === 0) return;
   const reasons = [...new Set(failures)].slice(0, SHOWN_FAILURES);
   showToast([`Удалено ${ok} из ${requested}.`, '', 'Не получилось:', ...reasons].join('\n'));
+}
+
+function questionFor({ isRoom }: ChatFacts, { id, mine }: ChatMessage): string {
+  if (isOnlyQueued(id)) return UNSENT_QUESTION;
+  if (!isRoom) return RETRACT_QUESTION;
+  return mine ? OWN_IN_GROUP_QUESTION : MODERATE_QUESTION;
 }
 
 function deleteForAll({ jid, isRoom }: ChatFacts, { id }: ChatMessage): Promise<void> {

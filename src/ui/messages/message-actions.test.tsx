@@ -121,7 +121,7 @@ it('takes back a text that has not left yet without asking the network', async (
   await sendChatMessage(PEER, 'Ой, не туда');
   await message('Ой, не туда').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Удалить у всех' }).click();
-  await expect.element(question().getByText('Гарантии нет')).toBeVisible();
+  await expect.element(question().getByText('Оно ещё не отправлено')).toBeVisible();
   await question().getByRole('button', { name: 'Удалить' }).click();
   await expect.element(message('Ой, не туда')).not.toBeInTheDocument();
   expect(document.querySelector('.toast')).toBeNull();

@@ -34,5 +34,6 @@ export function SendModeDialog({ chat, files, onClose }: SendModeDialogProps) {
 }
 
 function filesWord(count: number): string {
-  return new Intl.PluralRules('ru').select(count) === 'few' ? 'файла' : 'файлов';
+  const rule = new Intl.PluralRules('ru').select(count);
+  return rule === 'one' ? 'файл' : rule === 'few' ? 'файла' : 'файлов';
 }

@@ -95,6 +95,11 @@ it.each([
     ],
   ],
   [
+    'an own photo on its way',
+    { mine: true, ...photo, mediaUrl: 'blob:x', body: '' },
+    ['Выбрать', 'Ответить', 'Скачать', 'Переслать', 'Реакция', 'Удалить у меня', 'Удалить у всех'],
+  ],
+  [
     'somebody else’s photo',
     { mine: false, ...photo },
     [

@@ -8,6 +8,7 @@ import { createPlatform } from '../../platform/services';
 import { requestComposerFocus } from '../composer/focus';
 import { useReply } from '../composer/reply';
 import { downloadFileOf } from '../media/media-files';
+import { isLocalLink } from '../media/useDecryptedMedia';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
 import { useListState } from './list-state';
@@ -26,12 +27,15 @@ export function messageMenuItems(
   chat: ChatFacts,
   position: Position,
 ): MenuItem[] {
-  const { id, mine, mediaKind = 'text', mediaUrl } = message;
+  const { id, mine, mediaKind = 'text' } = message;
+  // Until a file is uploaded, its link leads nowhere for others.
+  const mediaUrl = isLocalLink(message.mediaUrl ?? '') ? undefined : message.mediaUrl;
+  const text = (mediaKind !== 'text' && mediaUrl) || message.body;
   const copyItem: MenuItem = {
     id: 'copy',
     icon: 'copy',
     label: 'Копировать',
-    onClick: () => void copy((mediaKind !== 'text' && mediaUrl) || message.body),
+    onClick: () => void copy(text),
   };
   if (message.retracted) return [copyItem];
 
@@ -49,7 +53,7 @@ export function messageMenuItems(
       label: 'Ответить',
       onClick: () => useReply.getState().setReply(message),
     },
-    copyItem,
+    text !== '' && copyItem,
     mediaUrl !== undefined && {
       id: 'copy-link',
       icon: 'globe',

@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/record';
 
 /** Long enough to be read fast, and short enough for the page not to notice. */
-const PIECE_BYTES = 1 << 15;
+const PIECE_BYTES = 1 << 16;
 /** One item is never longer, nor are its fields nested so deeply. */
 const MAX_PIECE_BYTES = 2 ** 26;
 const MAX_DEPTH = 32;
@@ -75,25 +75,17 @@ function findCut(
   depth: number,
   place: Place,
 ): number {
-  // This goes through a whole history, and local variables are far faster.
+  // This goes through every byte of a history, and local variables are far faster.
   let { level, isText, isEscaped } = place;
+  const { length } = chunk;
   let at = from;
-  while (at < chunk.length) {
-    if (isEscaped) {
-      at++;
-      isEscaped = false;
-      continue;
-    }
-    if (isText) {
-      const quote = chunk.indexOf(QUOTE, at);
-      const end = quote < 0 ? chunk.length : quote;
-      isEscaped = isBackslashOpen(chunk, at, end);
-      isText = quote < 0 || isEscaped;
-      at = isEscaped ? end : end + 1;
-      continue;
-    }
+  while (at < length) {
     const byte = chunk[at++];
-    if (byte === QUOTE) isText = true;
+    if (isText) {
+      if (isEscaped) isEscaped = false;
+      else if (byte === QUOTE) isText = false;
+      else if (byte === BACKSLASH) isEscaped = true;
+    } else if (byte === QUOTE) isText = true;
     else if (byte === COMMA) {
       if (level === depth && at >= earliest) break;
     } else if (byte === OPEN_LIST || byte === OPEN_RECORD) {
@@ -101,14 +93,7 @@ function findCut(
     } else if (byte === CLOSE_LIST || byte === CLOSE_RECORD) level--;
   }
   Object.assign(place, { level, isText, isEscaped });
-  return Math.min(at, chunk.length);
-}
-
-/** Whether the backslashes in front of `end` leave one that belongs to what comes next. */
-function isBackslashOpen(chunk: Uint8Array, from: number, end: number): boolean {
-  let at = end;
-  while (at > from && chunk[at - 1] === BACKSLASH) at--;
-  return (end - at) % 2 === 1;
+  return at;
 }
 
 /** The brackets and names that lead to the list in which the document ends. */

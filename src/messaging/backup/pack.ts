@@ -17,20 +17,19 @@ export async function sealBackupPart(
   maxBytes: number,
 ): Promise<BackupSealedPart> {
   if (password.trim().length < MIN_PASSWORD_LENGTH) throw new Failure('backup_password_short');
-  const { port, worker } = startPacker({ op: 'seal', password, maxBytes });
+  const worker = startPacker({ op: 'seal', password, maxBytes });
   try {
-    const answer = new Promise<PackerAnswer>((resolve) => {
-      worker.onmessage = ({ data }) => resolve(data);
+    const answer = new Promise<PackerAnswer['answer']>((resolve) => {
+      worker.addEventListener('message', ({ data }) => data.answer && resolve(data.answer));
       worker.onerror = ({ message }) => resolve(message);
     });
-    void sendPieces(port, pieces);
+    void sendPieces(worker, pieces);
     const part = await answer;
     if (typeof part !== 'string') return part;
     appLog.warn('backup', 'part not sealed', part);
     throw new Failure('backup_unchecked');
   } finally {
     worker.terminate();
-    port.close();
   }
 }
 
@@ -40,27 +39,22 @@ export async function* openBackupPart(
   part: BackupSealedPart,
   { maxBytes, depth }: { maxBytes: number; depth: number },
 ): AsyncGenerator<unknown> {
-  const { port, worker } = startPacker({ op: 'open', password, part, maxBytes, depth });
+  const worker = startPacker({ op: 'open', password, part, maxBytes, depth });
   try {
-    const pieces = receivePieces(port);
     worker.onerror = ({ message }) =>
-      port.dispatchEvent(new MessageEvent('message', { data: { failure: message } }));
-    yield* readJson(pieces, depth);
+      worker.dispatchEvent(new MessageEvent('message', { data: { failure: message } }));
+    yield* readJson(receivePieces(worker), depth);
   } catch (error) {
     const code = REASONS.find((reason) => error instanceof Error && error.message === reason);
     appLog.warn('backup', 'part not opened', error);
     throw new Failure(code ?? 'backup_malformed');
   } finally {
     worker.terminate();
-    port.close();
   }
 }
 
-type Unsent<Job> = Job extends unknown ? Omit<Job, 'port'> : never;
-
-function startPacker(job: Unsent<PackerJob>): { port: MessagePort; worker: Worker } {
-  const { port1, port2 } = new MessageChannel();
+function startPacker(job: PackerJob): Worker {
   const worker = new Worker(new URL('./packer.ts', import.meta.url), { type: 'module' });
-  worker.postMessage({ ...job, port: port2 }, [port2]);
-  return { port: port1, worker };
+  worker.postMessage(job);
+  return worker;
 }

@@ -3,24 +3,30 @@ import { cutJson } from './json-pieces';
 import { receivePieces, sendPieces } from './piece-port';
 import { type BackupSealedPart, openPart, PartError, sealPart } from './sealed-part';
 
-export type PackerJob = { port: MessagePort; password: string; maxBytes: number } & (
+export type PackerJob = { password: string; maxBytes: number } & (
   | { op: 'seal' }
   | { op: 'open'; part: BackupSealedPart; depth: number }
 );
 
-/** The sealed part, or the code of what went wrong. */
-export type PackerAnswer = BackupSealedPart | string;
+/** The sealed part, or what went wrong. */
+export interface PackerAnswer {
+  answer: BackupSealedPart | string;
+}
 
-self.onmessage = async ({ data: job }: MessageEvent<PackerJob>) => {
-  const { port, password, maxBytes } = job;
+self.addEventListener('message', ({ data }: MessageEvent<PackerJob>) => void run(data), {
+  once: true,
+});
+
+async function run(job: PackerJob): Promise<void> {
+  const { password, maxBytes } = job;
   if (job.op === 'open') {
     const pieces = cutJson(openPart(password, job.part, maxBytes), job.depth);
-    await sendPieces(port, pieces, codeOf);
+    await sendPieces(self, pieces, codeOf);
     return;
   }
-  const answer = await seal(password, receivePieces(port), maxBytes).catch(codeOf);
-  self.postMessage(answer satisfies PackerAnswer);
-};
+  const answer = await seal(password, receivePieces(self), maxBytes).catch(codeOf);
+  self.postMessage({ answer } satisfies PackerAnswer);
+}
 
 /** The user may delete everything else next, so whatever is wrong with the part has to show now. */
 async function seal(

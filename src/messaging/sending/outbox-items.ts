@@ -14,7 +14,7 @@ const RETRY_CAP_MS = 120_000;
 const MAX_LENGTH_ON_LINE = 20_000;
 const LINK_LIMIT_MS = 24 * 60 * 60_000;
 /** So long a text waits for the files before it, which is enough for photos, but not for a film. */
-const FILES_FIRST_MS = 30_000;
+const FILES_FIRST_MS = 15_000;
 /** What sealing adds to the length of a text, roughly. */
 const SEAL_LENGTH = 1000;
 

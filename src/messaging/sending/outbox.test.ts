@@ -324,7 +324,7 @@ it('goes on trying an upload, behind which texts wait for a moment and files for
     }
   };
   void outbox.flush();
-  await failUploads(29);
+  await failUploads(14);
   expect(sentBodies).toEqual([]);
   await failUploads(600);
   expect(sentBodies).toEqual(['text 3']);
@@ -350,14 +350,14 @@ it('lets texts pass a long film, but neither a caption its photo nor the film wh
   outbox.enqueue(text('2'));
   await vi.advanceTimersByTimeAsync(60_000);
   set({ isOnline: true });
-  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.advanceTimersByTimeAsync(14_000);
   uploads[0]?.end();
   await vi.advanceTimersByTimeAsync(0);
   expect(sentBodies).toEqual(['link to 1', 'text 2']);
 
   for (const message of [photo('3'), text('4'), photo('5'), text('6')]) outbox.enqueue(message);
   void outbox.flush();
-  await vi.advanceTimersByTimeAsync(31_000);
+  await vi.advanceTimersByTimeAsync(16_000);
   expect(sentBodies.slice(2)).toEqual(['text 4', 'text 6']);
   for (const at of [1, 2]) {
     uploads[at]?.end();

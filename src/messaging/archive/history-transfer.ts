@@ -3,6 +3,7 @@ import { peerIn } from '../../chats/conversation';
 import { forgotten } from '../../chats/forgotten';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageMap } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { createBreaks } from '../../platform/breaks';
 import { loadWholeHistory, settled } from './history';
 import { showOnList } from './listed-chat';
@@ -43,7 +44,7 @@ export async function importHistory(
   return { added, replaced };
 }
 
-function readable(peer: string, list: readonly unknown[]): readonly ChatMessage[] {
+function readable(peer: BareJid, list: readonly unknown[]): readonly ChatMessage[] {
   const deleted = forgotten();
   const kept = list.filter(isMessage).filter((message) => !deleted.has(peer, message));
   return settled(peer, kept);

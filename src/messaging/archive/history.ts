@@ -109,7 +109,7 @@ function show(chatKey: string, list: readonly ChatMessage[]): void {
 }
 
 /** A list from a disk, which may be older than what has become of its last messages. */
-export function settled(peer: string, list: readonly ChatMessage[]): readonly ChatMessage[] {
+export function settled(peer: BareJid, list: readonly ChatMessage[]): readonly ChatMessage[] {
   return settleUnsent(peer, withoutFutureTimes(list));
 }
 

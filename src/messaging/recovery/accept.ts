@@ -1,4 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
+import { currentAccount } from '../../chats/account';
 import type { RecoveryReplacement } from '../../chats/recovery-content';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
@@ -21,8 +22,8 @@ export async function acceptRecoveryReplacement(
   person: BareJid,
   { messageId, reply }: RecoveryReplacement,
 ): Promise<boolean> {
-  const { jid, findMessage, addMessage } = useSession.getState();
-  const me = bareJid(jid ?? '');
+  const { findMessage, addMessage } = useSession.getState();
+  const { jid: me } = currentAccount();
   if (reply && ![person, me].includes(bareJid(reply.from))) return false;
   if (!(await isAwaited(person, messageId))) return false;
   if (!findMessage(person, messageId)) {

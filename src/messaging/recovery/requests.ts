@@ -15,7 +15,7 @@ const MAX_KEPT = 256;
 
 /** A browser keeps no messages, so it keeps apart which ones were asked for. */
 interface KeptRequest {
-  peer: BareJid;
+  peer: string;
   messageId: string;
   requestedAt: number;
   expiresAt: number;

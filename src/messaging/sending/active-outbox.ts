@@ -1,3 +1,4 @@
+import type { BareJid } from '../../common/jid';
 import type { DropResult, TextOutbox } from './outbox';
 import type { OutboxItem, OutgoingMessage } from './outbox-items';
 
@@ -47,7 +48,7 @@ export function dropQueuedText(id: string): DropResult {
   return active?.drop(id) ?? 'none';
 }
 
-export function dropQueuedChat(jid: string): number {
+export function dropQueuedChat(jid: BareJid): number {
   return active?.dropChat(jid) ?? 0;
 }
 

@@ -27,10 +27,9 @@ export interface TypingController {
 const lastSent = perAccount(() => new Map<string, { state: ChatState; at: number }>());
 
 /** Never fails: nobody misses a chat state. */
-export async function sendChatState(jid: string, state: ChatState): Promise<void> {
+export async function sendChatState(to: BareJid, state: ChatState): Promise<void> {
   const client = getXmpp();
   if (!client) return;
-  const to = bareJid(jid);
   const last = lastSent().get(to);
   const now = Date.now();
   if (last?.state === state && now - last.at < REPEAT_GAP_MS) return;
@@ -67,7 +66,7 @@ function showChatState(chat: BareJid, state: ChatState | null): void {
   }, ms);
 }
 
-export function createTypingController(jid: string): TypingController {
+export function createTypingController(jid: BareJid): TypingController {
   let isComposing = false;
   let idle: ReturnType<typeof setTimeout> | undefined;
 

@@ -281,7 +281,7 @@ it('drops texts one by one, by chat or all at once', () => {
   const { outbox } = makeOutbox();
   for (const id of ['1', '2', '3']) outbox.enqueue(text(id, { to: id === '3' ? ROOM : PEER }));
   expect([dropQueuedText('1'), dropQueuedText('1')]).toEqual(['queued', 'none']);
-  expect(dropQueuedChat(`${PEER}/phone`)).toBe(1);
+  expect(dropQueuedChat(bareJid(`${PEER}/phone`))).toBe(1);
   expect(outbox.giveUp('')).toHaveLength(1);
   expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
   outbox.stop();
@@ -445,7 +445,7 @@ it('follows the last text of a chat until it is sent or has failed', () => {
   progress().finishError(PEER, 'нет связи');
   expect(entry()).toBeUndefined();
 
-  progress().startSend(`${PEER}/phone`, 'm1');
+  progress().startSend(bareJid(`${PEER}/phone`), 'm1');
   for (let line = 0; line < 30; line++) progress().addLog(PEER, String(line));
   expect(entry()?.logs).toHaveLength(26);
   progress().finishSuccess(PEER);

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { nameUnconfirmed } from '../../chats/unconfirmed';
-import { type BareJid, bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
 import { errorText } from '../../platform/failure';
 import { StanzaTooLong } from '../../session/client';
@@ -83,7 +83,7 @@ export interface TextOutbox {
   /** Changes the words of a text that is still to leave, or may have to leave once more. */
   reword(id: string, body: string): void;
   drop(id: string): DropResult;
-  dropChat(jid: string): number;
+  dropChat(jid: BareJid): number;
   /**
    * Ends everything, for this reason, and gives what was queued or isn't known to have arrived. Files
    * stay, failed, because their bytes are nowhere else; but each only once.
@@ -376,7 +376,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
     dropChat(jid) {
       syncAccount();
-      const gone = items.filter(({ to }) => to === bareJid(jid));
+      const gone = items.filter(({ to }) => to === jid);
       remove(gone);
       return gone.filter(({ phase }) => phase !== 'sent').length;
     },

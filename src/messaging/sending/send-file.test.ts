@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 
 it('shows a file at once, and keeps it until it is deleted', async () => {
-  const sending = sendFileMessage(`${PEER}/phone`, PHOTO, 'Море.png');
+  const sending = sendFileMessage(bareJid(`${PEER}/phone`), PHOTO, 'Море.png');
   expect(messages()).toMatchObject([
     { receipt: 'sending', mediaKind: 'image', fileName: 'Море.png', fileSize: 5, body: '' },
   ]);

@@ -2,7 +2,7 @@ import { guessMediaKind } from '../../chats/media-kind';
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { MediaKind } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
@@ -29,7 +29,7 @@ interface SendFileOptions {
  * is kept on the disk, and fails when it can't be kept.
  */
 export async function sendFileMessage(
-  to: string,
+  to: BareJid,
   file: Blob,
   name?: string,
   mime?: string,
@@ -55,7 +55,7 @@ export async function sendFileMessage(
 
 /** Sends a sticker as what its first bytes say that it is. */
 export async function sendStickerMessage(
-  to: string,
+  to: BareJid,
   sticker: Blob,
   fileName = '',
   mime = sticker.type,
@@ -70,7 +70,7 @@ export async function sendStickerMessage(
 }
 
 /** Sends a recording. Nobody can make it again, so whatever goes wrong stands in its message. */
-export function sendVideoNoteMessage(to: string, recording: Blob): void {
+export function sendVideoNoteMessage(to: BareJid, recording: Blob): void {
   const mime = recording.type || 'video/webm';
   const name = `poop-note-${Date.now()}.${mime.includes('mp4') ? 'mp4' : 'webm'}`;
   const message = show(to, recording, { name, mime, kind: 'videonote' });
@@ -84,22 +84,21 @@ export function sendVideoNoteMessage(to: string, recording: Blob): void {
 }
 
 /** The own message stands in the chat from the start. */
-function show(to: string, file: Blob, about: Omit<OutgoingFile, 'size'>) {
+function show(to: BareJid, file: Blob, about: Omit<OutgoingFile, 'size'>) {
   const { jid, addMessage } = useSession.getState();
   if (!jid) throw new Failure('logged_out');
-  const chat = bareJid(to);
   const message = {
     id: newStanzaId('m'),
-    to: chat,
+    to,
     body: '',
     file: { ...about, name: about.name.slice(-NAME_MAX_LENGTH), size: file.size },
-    ts: timeAtEnd(chat),
+    ts: timeAtEnd(to),
   };
   const { mime, kind } = about;
-  appLog.info('upload', 'file to send', { id: message.id, to: chat, mime, kind, size: file.size });
+  appLog.info('upload', 'file to send', { id: message.id, to, mime, kind, size: file.size });
   rememberBlobUrl(message.id, URL.createObjectURL(file));
   addMessage(outboxBubble(jid, message, 'sending'));
-  markOpenChatRead(chat);
+  markOpenChatRead(to);
   return message;
 }
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { randomBase36 } from '../../chats/stanza';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { withoutKey } from '../../common/record';
 
 const SEND_PROGRESS_HIDE_MS = 1800;
@@ -34,35 +34,35 @@ export interface SendProgressEntry {
 
 interface SendProgressStore {
   byChat: Readonly<Record<string, SendProgressEntry>>;
-  startSend(chat: string, messageId?: string, title?: string, detail?: string): void;
+  startSend(chat: BareJid, messageId?: string, title?: string, detail?: string): void;
   updateStage(
-    chat: string,
+    chat: BareJid,
     stage: SendStage,
     title: string,
     detail?: string,
     progress?: number,
   ): void;
-  addLog(chat: string, text: string, kind?: SendLogEntry['kind']): void;
-  finishSuccess(chat: string, title?: string, detail?: string): void;
-  finishError(chat: string, error: string): void;
-  clear(chat: string): void;
+  addLog(chat: BareJid, text: string, kind?: SendLogEntry['kind']): void;
+  finishSuccess(chat: BareJid, title?: string, detail?: string): void;
+  finishError(chat: BareJid, error: string): void;
+  clear(chat: BareJid): void;
 }
 
 export const useSendProgress = create<SendProgressStore>()((set, get) => {
   const hideTimers = new Map<string, ReturnType<typeof setTimeout>>();
 
-  function keepShown(chat: string): void {
+  function keepShown(chat: BareJid): void {
     clearTimeout(hideTimers.get(chat));
     hideTimers.delete(chat);
   }
 
-  function put(chat: string, entry: SendProgressEntry): void {
+  function put(chat: BareJid, entry: SendProgressEntry): void {
     set({ byChat: { ...get().byChat, [chat]: entry } });
   }
 
   /** Changes an entry and adds a line to its log; nothing for a chat that sends nothing. */
   function update(
-    chat: string,
+    chat: BareJid,
     line: Pick<SendLogEntry, 'text' | 'kind'>,
     fields: Partial<SendProgressEntry> = {},
   ): void {
@@ -75,8 +75,7 @@ export const useSendProgress = create<SendProgressStore>()((set, get) => {
   return {
     byChat: {},
 
-    startSend(jid, messageId, title = 'Подготовка сообщения...', detail = 'Инициализация') {
-      const chat = bareJid(jid);
+    startSend(chat, messageId, title = 'Подготовка сообщения...', detail = 'Инициализация') {
       const earlier = get().byChat[chat];
       const line = logLine({ text: `${title} (${detail})`, kind: 'info' });
       keepShown(chat);
@@ -91,18 +90,17 @@ export const useSendProgress = create<SendProgressStore>()((set, get) => {
       });
     },
 
-    updateStage(jid, stage, title, detail, progress) {
+    updateStage(chat, stage, title, detail, progress) {
       const kind = stage === 'error' ? 'err' : stage === 'success' ? 'ok' : 'info';
       const fields: Partial<SendProgressEntry> = { active: true, stage, title };
       if (detail !== undefined) fields.detail = detail;
       if (progress !== undefined) fields.progress = progress;
-      update(bareJid(jid), { text: detail ? `${title}: ${detail}` : title, kind }, fields);
+      update(chat, { text: detail ? `${title}: ${detail}` : title, kind }, fields);
     },
 
-    addLog: (jid, text, kind = 'info') => update(bareJid(jid), { text, kind }),
+    addLog: (chat, text, kind = 'info') => update(chat, { text, kind }),
 
-    finishSuccess(jid, title = 'Сообщение отправлено на сервер', detail = 'На сервере') {
-      const chat = bareJid(jid);
+    finishSuccess(chat, title = 'Сообщение отправлено на сервер', detail = 'На сервере') {
       const fields = { stage: 'success', title, detail, progress: 100 } as const;
       update(chat, { text: `${title} ✓`, kind: 'ok' }, fields);
       keepShown(chat);
@@ -114,16 +112,14 @@ export const useSendProgress = create<SendProgressStore>()((set, get) => {
       hideTimers.set(chat, setTimeout(hide, SEND_PROGRESS_HIDE_MS));
     },
 
-    finishError(jid, error) {
-      const chat = bareJid(jid);
+    finishError(chat, error) {
       keepShown(chat);
       const title = 'Ошибка отправки';
       const fields = { active: true, stage: 'error', title, detail: error, error } as const;
       update(chat, { text: `Ошибка: ${error}`, kind: 'err' }, fields);
     },
 
-    clear(jid) {
-      const chat = bareJid(jid);
+    clear(chat) {
       keepShown(chat);
       set({ byChat: withoutKey(get().byChat, chat) });
     },
@@ -133,7 +129,7 @@ export const useSendProgress = create<SendProgressStore>()((set, get) => {
 /** Account step: the next account has no use for what this one failed to send. */
 export function forgetSendProgress(): void {
   const { byChat, clear } = useSendProgress.getState();
-  for (const chat of Object.keys(byChat)) clear(chat);
+  for (const chat of Object.keys(byChat)) clear(bareJid(chat));
 }
 
 function logLine({ text, kind }: Pick<SendLogEntry, 'text' | 'kind'>): SendLogEntry {

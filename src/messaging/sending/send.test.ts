@@ -38,7 +38,7 @@ afterEach(() => setXmpp(null));
 
 it('sends an answer with everything that its reader needs, and nothing in the clear', async () => {
   const replyTo = { id: 'q1', body: 'Где?', from: `${PEER}/phone` };
-  expect(await sendChatMessage(`${PEER}/phone`, 'Дома', { replyTo })).toBe('sent');
+  expect(await sendChatMessage(bareJid(`${PEER}/phone`), 'Дома', { replyTo })).toBe('sent');
   const [stanza] = sent;
   const { id } = stanza?.attrs ?? {};
   expect(stanza?.attrs).toEqual({ type: 'chat', to: PEER, id });

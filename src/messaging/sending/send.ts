@@ -1,6 +1,6 @@
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { type BareJid, bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { EncryptRefusal } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
@@ -50,16 +50,15 @@ const outbox = createSessionOutbox({
  * even queued; without a queue, when it was not sent.
  */
 export async function sendChatMessage(
-  to: string,
+  to: BareJid,
   body: string,
   { queue = true, replyTo }: SendOptions = {},
 ): Promise<SendResult> {
   const { jid, addMessage } = useSession.getState();
   if (!jid) throw new Failure('logged_out');
   checkCharacters(body);
-  const chat = bareJid(to);
   const messages = splitText(body).map((part, at): OutgoingMessage => {
-    const message = { id: newStanzaId('m'), to: chat, body: part, ts: timeAtEnd(chat) };
+    const message = { id: newStanzaId('m'), to, body: part, ts: timeAtEnd(to) };
     const written = at === 0 && replyTo ? { ...message, replyTo } : message;
     addMessage(outboxBubble(jid, written, 'sending'));
     return written;
@@ -69,7 +68,7 @@ export async function sendChatMessage(
     return 'sent';
   }
   for (const message of messages) outbox.enqueue(message);
-  markOpenChatRead(chat);
+  markOpenChatRead(to);
   await outbox.flush();
   const phases = messages.map(({ id }) => outbox.find(id)?.phase ?? 'sent');
   if (phases.includes('failed')) return 'failed';

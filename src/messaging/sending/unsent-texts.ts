@@ -1,5 +1,6 @@
 import { forgotten } from '../../chats/forgotten';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { isPendingText } from './active-outbox';
 
 /**
@@ -7,7 +8,7 @@ import { isPendingText } from './active-outbox';
  * Either the user had deleted them, and they stay so, or they have arrived, which the archive tells
  * in a moment. What it doesn't know either could not be queued.
  */
-export function settleUnsent(peer: string, list: readonly ChatMessage[]): readonly ChatMessage[] {
+export function settleUnsent(peer: BareJid, list: readonly ChatMessage[]): readonly ChatMessage[] {
   const isUnsent = ({ id, mine, receipt }: ChatMessage) =>
     mine && receipt === 'sending' && !isPendingText(id);
   if (!list.some(isUnsent)) return list;

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { useNavigation } from '../shell/navigation';
 import { stageFiles } from './stage-files';
@@ -11,7 +12,7 @@ export function requestComposerAttach(): void {
 }
 
 /** The way to the system's file chooser. */
-export function AttachButton({ to }: { to: string }) {
+export function AttachButton({ to }: { to: BareJid }) {
   const chooserRef = useRef<HTMLInputElement>(null);
   const isPhone = useNavigation((navigation) => navigation.isPhone);
   useEffect(() => {

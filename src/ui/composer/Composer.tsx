@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
 import { ProverbHint } from '../proverbs/ProverbHint';
@@ -22,7 +23,7 @@ import './Composer.css';
 let lastProverb: string | undefined;
 
 /** Where messages to a chat are written. Another chat takes another composer. */
-export function Composer({ to }: { to: string }) {
+export function Composer({ to }: { to: BareJid }) {
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   const text = useChatDraft(to);
   const reply = useReply((state) => state.reply);

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { BareJid } from '../../common/jid';
 import { formatFileSize } from '../../kit/file-size';
 import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
@@ -9,7 +10,7 @@ import './StagedStrip.css';
 const EXTENSION_LENGTH = 4;
 
 /** The files that go with the next message. */
-export function StagedStrip({ chat }: { chat: string }) {
+export function StagedStrip({ chat }: { chat: BareJid }) {
   const staged = useStaged(chat);
   if (staged.length === 0) return null;
   const size = staged.reduce((sum, { file }) => sum + file.size, 0);

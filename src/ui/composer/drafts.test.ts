@@ -5,7 +5,8 @@ import { flushDelayedWrites } from '../../platform/delayed-write';
 import { clearAllChatDrafts, getChatDraft, setChatDraft } from './drafts';
 
 const KEY = 'orvanta.chatDrafts.anna@household.test';
-const [PAPA, BABA] = ['papa@household.test', 'baba@household.test'];
+const PAPA = bareJid('papa@household.test');
+const BABA = bareJid('baba@household.test');
 
 it('keeps what another tab has begun to write, until the user logs out', () => {
   localStorage.clear();

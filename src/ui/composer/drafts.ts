@@ -1,6 +1,6 @@
 import { create, useStore } from 'zustand';
 import { type Account, perAccount } from '../../chats/account';
-import { bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { isRecord, ownValue, withoutKey } from '../../common/record';
 import { cutText } from '../../common/text';
 import { createDelayedWrite } from '../../platform/delayed-write';
@@ -21,15 +21,15 @@ type Drafts = Readonly<Record<string, ChatDraft>>;
 /** The unsent texts of the account, by chat. They are on no other device. */
 const accountDrafts = perAccount(openDrafts);
 
-export function useChatDraft(chat: string): string {
+export function useChatDraft(chat: BareJid): string {
   return useStore(accountDrafts().store, (drafts) => textOf(drafts, chat));
 }
 
-export function getChatDraft(chat: string): string {
+export function getChatDraft(chat: BareJid): string {
   return textOf(accountDrafts().store.getState(), chat);
 }
 
-export function setChatDraft(chat: string, text: string): void {
+export function setChatDraft(chat: BareJid, text: string): void {
   accountDrafts().set(chat, text);
 }
 
@@ -61,15 +61,14 @@ function openDrafts({ record }: Account) {
   return {
     store,
 
-    set(chat: string, text: string): void {
-      const key = bareJid(chat);
+    set(chat: BareJid, text: string): void {
       const drafts = store.getState();
       const changed = text
-        ? { ...drafts, [key]: { text, at: Date.now() } }
-        : withoutKey(drafts, key);
+        ? { ...drafts, [chat]: { text, at: Date.now() } }
+        : withoutKey(drafts, chat);
       if (changed === drafts) return;
       store.setState(changed, true);
-      changedChats.add(key);
+      changedChats.add(chat);
       writing.soon();
     },
 
@@ -81,8 +80,8 @@ function openDrafts({ record }: Account) {
   };
 }
 
-function textOf(drafts: Drafts, chat: string): string {
-  return ownValue(drafts, bareJid(chat))?.text ?? '';
+function textOf(drafts: Drafts, chat: BareJid): string {
+  return ownValue(drafts, chat)?.text ?? '';
 }
 
 function readDrafts(stored: unknown): Drafts {

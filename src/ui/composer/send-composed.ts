@@ -1,5 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
@@ -17,7 +18,7 @@ interface Composed {
 }
 
 /** Sends what the user has put together: the text, then the photos, and last what takes longer. */
-export function sendComposed(to: string, { files, body, reply }: Composed): void {
+export function sendComposed(to: BareJid, { files, body, reply }: Composed): void {
   hapticMedium();
   if (body) void sendText(to, body, reply);
   const photosFirst = files.toSorted((a, b) => Number(isPhoto(b)) - Number(isPhoto(a)));
@@ -29,7 +30,7 @@ function isPhoto({ file: { type }, mode }: StagedAttachment): boolean {
   return mode === 'auto' && type.startsWith('image/') && type !== 'image/gif';
 }
 
-async function sendFile(to: string, attachment: StagedAttachment): Promise<void> {
+async function sendFile(to: BareJid, attachment: StagedAttachment): Promise<void> {
   const { file, mode } = attachment;
   // Without a kind, the file's type says how it is shown.
   const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(file.type);
@@ -40,7 +41,7 @@ async function sendFile(to: string, attachment: StagedAttachment): Promise<void>
   });
 }
 
-async function sendText(to: string, body: string, reply: ReplyTarget | null): Promise<void> {
+async function sendText(to: BareJid, body: string, reply: ReplyTarget | null): Promise<void> {
   const replyTo = reply ? { id: reply.id, body: reply.body, from: reply.from } : undefined;
   await orGiveBack(sendChatMessage(to, body, { replyTo }), () => {
     // The user may have gone on writing.

@@ -1,3 +1,4 @@
+import type { BareJid } from '../../common/jid';
 import { formatFileSize } from '../../kit/file-size';
 import { showToast } from '../../kit/toast';
 import { MAX_STORED_BYTES } from '../../messaging/files/file-size';
@@ -16,7 +17,7 @@ const EXTENSIONS = [
 ] as const;
 
 /** Lays files ready in a chat, all or none. The user still sees them before they go. */
-export function stageFiles(chat: string, files: readonly File[], mode: AttachMode = 'auto'): void {
+export function stageFiles(chat: BareJid, files: readonly File[], mode: AttachMode = 'auto'): void {
   if (files.length === 0 || isRefused(files, MAX_STORED_BYTES)) return;
   const ids = addStaged(chat, files, mode);
   requestComposerFocus();

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { BareJid } from '../../common/jid';
 import { createTypingController } from '../../messaging/sending/chat-states';
 
 const TITLE_MS = 1400;
@@ -6,13 +7,13 @@ const TITLE_MS = 1400;
 let titleTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Tells the other side that somebody is writing, and the title bar, which writes along. */
-export function useTypingSigns(to: string) {
+export function useTypingSigns(to: BareJid) {
   const [signs] = useState(() => createTypingSigns(to));
   useEffect(() => signs.stop, [signs]);
   return signs;
 }
 
-function createTypingSigns(to: string) {
+function createTypingSigns(to: BareJid) {
   const controller = createTypingController(to);
   return {
     noteText(text: string): void {

@@ -11,7 +11,7 @@ interface ShareContactDialogProps {
 }
 
 export function ShareContactDialog({ jid, onClose }: ShareContactDialogProps) {
-  function share(target: string) {
+  function share(target: BareJid) {
     onClose();
     // The first line is read by people, the second by the message list, which makes a card of both.
     const card = `📇 Контакт: ${chatName(jid)}\nxmpp:${jid}`;

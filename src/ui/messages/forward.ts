@@ -3,7 +3,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { fileKindOf } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
@@ -30,7 +30,7 @@ export function forwardMenuItems(chat: ChatFacts, messages: readonly ChatMessage
 
 /** One after the other, so that they arrive in order. */
 async function forwardMessages(
-  target: string,
+  target: BareJid,
   messages: readonly ChatMessage[],
   chat: ChatFacts,
 ): Promise<void> {
@@ -60,7 +60,7 @@ async function forwardMessages(
 async function copyMessage(
   message: ChatMessage,
   { name }: ChatFacts,
-): Promise<(target: string) => Promise<SendResult>> {
+): Promise<(target: BareJid) => Promise<SendResult>> {
   const { body, mucNick, from } = message;
   const mediaKind = fileKindOf(message);
   const url = mediaKind && fileUrlOf(message);

@@ -1,6 +1,7 @@
 import { mediaLinkOf } from '../../chats/media-kind';
 import type { ChatMessage } from '../../chats/types';
 import type { SaveFileResult } from '../../common/bridge';
+import { bytesToHex } from '../../common/bytes';
 import { showToast } from '../../kit/toast';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { blobUrlFor } from '../../messaging/sending/own-files';
@@ -38,7 +39,9 @@ export async function saveMedia(url: string, facts: FileFacts = {}): Promise<Sav
     const problem = await problemOf(file);
     if (problem) {
       const { name: fileName, type, size: bytes } = file;
-      appLog.warn('ui', 'media payload rejected', { fileName, mime: type, bytes });
+      const start = new Uint8Array(await file.slice(0, 8).arrayBuffer());
+      const head = bytesToHex(start).replace(/..(?=.)/g, '$& ');
+      appLog.warn('ui', 'media payload rejected', { fileName, mime: type, bytes, head });
       return { ok: false, error: problem };
     }
     const result = await saveFile(file, file.name);

@@ -154,7 +154,8 @@ it('lets the own second device in after a look at its fingerprint', async () => 
   const tablet = await start(mama, 'tablet');
   await laptop.write(mama.jid, 'Я за ноутбуком');
   expect(await tablet.read()).toBe('Я за ноутбуком');
-  await expect.element(page.getByText('Отправлено с другого вашего'), LIMIT).toBeVisible();
+  const sentElsewhere = page.getByRole('log').getByText('Отправлено с другого вашего');
+  await expect.element(sentElsewhere, LIMIT).toBeVisible();
   await button('Сверить').click(LIMIT);
   const shown = await fingerprintOf(laptop);
   await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click(LIMIT);

@@ -1,3 +1,4 @@
+import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { isChildOfKind } from '../chats/sealed-control-json';
@@ -240,7 +241,7 @@ export function resolveControlSender(jid: string): BareJid | null {
   const room = findRoom(jid);
   if (!room) return bareJid(jid);
   const person = useSession.getState().resolveMucOccupantJid(room.jid, jidResource(jid));
-  const account = bareJid(getLocalJid() ?? '');
+  const { jid: account } = currentAccount();
   return person && isApprovedRoomRecipient(account, room.jid, person) ? person : null;
 }
 

@@ -1,4 +1,5 @@
 import { isViewed, onIncomingMessage } from '../../alerts/incoming-message';
+import { currentAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
 import { readableText } from '../../chats/readable-text';
@@ -13,7 +14,6 @@ import { sealedControls } from '../../omemo/sealing';
 import { lockScreen } from '../../platform/lock-screen';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import { getLocalJid } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
@@ -109,7 +109,7 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
 
 /** null for a forged carbon, for what belongs into no chat, and before there is an account. */
 function readArrival(stanza: XmlElement): Arrival | null {
-  const me = bareJid(getLocalJid() ?? useSession.getState().jid ?? '');
+  const { jid: me } = currentAccount();
   const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
   const carbon = isCarbon ? unwrapCarbon(stanza, me) : null;
   const message = isCarbon && !carbon ? null : asDirectMessage(carbon?.message ?? stanza);

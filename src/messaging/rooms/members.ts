@@ -1,3 +1,4 @@
+import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -7,7 +8,7 @@ import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
-import { getLocalJid, getXmpp } from '../../session/runtime';
+import { getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { repeatMarker } from '../receiving/receipts';
 import { markMucSendReady } from './standing';
@@ -61,7 +62,7 @@ export async function fetchMucRoster(room: BareJid): Promise<void> {
  * @public
  */
 export function myMucAffiliation(room: BareJid): MucAffiliation | '' {
-  const account = bareJid(getLocalJid() ?? '');
+  const { jid: account } = currentAccount();
   return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';
 }
 

@@ -41,7 +41,8 @@ function OpenChat({ contact }: { contact: Contact }) {
   const ownJid = useSession(() => currentAccount().jid);
   const title = useChatPrefs((prefs) => prefs.displayName(contact, ownJid));
   const chat = useChatFacts(contact, title);
-  const all = useSession((session) => messagesIn(session, jid));
+  // Of messages that come faster than they can be drawn, the list shows many at once.
+  const all = useDeferredValue(useSession((session) => messagesIn(session, jid)));
   const messages = useMemo(() => withoutHiddenMessages(all), [all]);
   const openings = useChatView((view) => view.openings);
   const isMembersOpen = useChatView((view) => view.isMembersOpen);

@@ -284,3 +284,19 @@ it('draws only the rows again that have changed', async () => {
     'm298',
   ]);
 });
+
+it('draws many messages at once when they come faster than it can draw', async () => {
+  fillChat(makeMessages(0, 30));
+  stop = drawChat();
+  let drawings = 0;
+  const observer = new MutationObserver(() => drawings++);
+  observer.observe(box(), { subtree: true, childList: true });
+  // Each in a task of its own, as from the line.
+  const line = new MessageChannel();
+  line.port1.onmessage = ({ data }) => session().addMessage(makeMessage(data, { mine: false }));
+  for (let number = 30; number < 230; number++) line.port2.postMessage(number);
+  await expect.poll(() => document.getElementById('msg-boris_household_test_m229')).not.toBeNull();
+  observer.disconnect();
+  line.port1.close();
+  expect(drawings).toBeLessThan(50);
+});

@@ -148,6 +148,8 @@ it('keeps what another tab stores for its own account', async () => {
   const parked = { [ME]: { byJid: { [PEER]: { unread: 1 } }, folders: [] } };
   const state = { account: papa, ...own, parked, vpnBannerHideUntil: 7 };
   otherTab.contentWindow?.localStorage.setItem(STORAGE_KEY, JSON.stringify({ state }));
+  // On a busy machine the news of it comes later than the next write.
+  flushDelayedWrites();
   await expect.poll(() => prefs().vpnBannerHideUntil).toBe(7);
 
   prefs().setMute(PEER, -1);

@@ -96,14 +96,26 @@ export interface ChatPrefsStore extends ChatPrefsState {
  */
 export function createChatPrefs() {
   const store = create<ChatPrefsStore>()(chatPrefsStore);
-  const writing = createDelayedWrite(() => writeState(store.getState()), READ_STATE_DELAY_MS);
+  const writing = createDelayedWrite(write, READ_STATE_DELAY_MS);
   let isStored = false;
+  let isChoice = false;
+
+  function write(): void {
+    const own = store.getState();
+    const stored = loadState();
+    // Another tab's account may have stored more than this tab has been told of yet.
+    const isOthers = own.account && stored.account && stored.account !== own.account;
+    const { vpnBannerHideUntil } = isChoice ? own : stored;
+    writeState(isOthers ? { ...withOwnPrefs(stored, own), vpnBannerHideUntil } : own);
+  }
+
   store.subscribe((state, previous) => {
     if (isStored || state.nickColors !== previous.nickColors) return;
     const isReadState =
       state.byJid !== previous.byJid &&
       state.folders === previous.folders &&
       isSameChoices(state.byJid, previous.byJid);
+    isChoice = !isReadState;
     if (isReadState) writing.soon();
     else writing.now();
   });

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getBridge, installSubstitutes } from '../bridge/bridge';
 import { encodeRecoveryContent } from '../chats/recovery-content';
 import { useSession } from '../chats/store';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { recoverWhileOpen } from '../messaging/recovery/ask';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
-import { householdAccounts, type TestAccount } from '../session/testing';
+import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   leave,
   logIn,
@@ -114,6 +115,45 @@ it('fills an open chat once the others have approved this device', async () => {
   await vi.waitFor(() => expect(bodies().at(-1)).toBe('Ты где?'), LIMIT);
   const stop = recoverWhileOpen(papa.jid);
   await vi.waitFor(() => expect(bodies().slice(1)).toEqual([...texts, 'Ты где?']), LIMIT);
+  stop();
+  other.remove();
+});
+
+it('asks again when the computer died before the request was out', async () => {
+  const host = installHistoryHost();
+  const { mama, papa } = await householdAccounts();
+  const line = await (await sharedServer()).openLink();
+  const other = await openClientFrame();
+  await other.client.logIn(papa);
+  await logIn({ ...mama, wsUrl: line.wsUrl });
+  const heard = () => messagesWith(papa).map(({ body }) => body);
+  await other.client.sendChatMessage(mama.jid, 'Привет');
+  await vi.waitFor(() => expect(heard()).toEqual(['Привет']), LIMIT);
+
+  await loseSessions(papa.jid);
+  const { historyPut } = getBridge();
+  const death = new Promise<[string, string][]>((resolve) => {
+    installSubstitutes({
+      ...getBridge(),
+      async historyPut(account, chatKey, messages) {
+        const outcome = await historyPut?.(account, chatKey, messages);
+        if (JSON.stringify(messages).includes('recoveryRequest')) {
+          line.cut();
+          resolve([...host.files]);
+        }
+        return outcome ?? { ok: true };
+      },
+    });
+  });
+  await other.client.sendChatMessage(mama.jid, 'Купи хлеба');
+  const disk = await death;
+  installSubstitutes({ ...getBridge(), historyPut });
+  await leave();
+  host.files = new Map(disk);
+
+  await logIn(mama);
+  const stop = recoverWhileOpen(papa.jid);
+  await vi.waitFor(() => expect(heard()).toEqual(['Привет', 'Купи хлеба']), LIMIT);
   stop();
   other.remove();
 });

@@ -15,7 +15,7 @@ import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
-import { getMessageRecoveryState, noteFailedRequest, noteRequest } from './requests';
+import { getMessageRecoveryState, noteOutcome, noteRequest } from './requests';
 
 const REPAIR_LIMIT_MS = 20_000;
 const MAX_RUNNING = 256;
@@ -122,8 +122,12 @@ async function ask(person: BareJid, messageId: string): Promise<boolean> {
   if (!message || !client) return false;
   const isNoted = sealed !== null && (await noteRequest(person, message));
   const stanza = xml('message', { type: 'chat', to: person, id }, sealed);
-  const isSent = isNoted && guard.current() && (await sendAndConfirm(client, stanza));
-  if (!isSent && guard.sameAccount()) noteFailedRequest(person, messageId);
+  let isSent = false;
+  try {
+    isSent = isNoted && guard.current() && (await sendAndConfirm(client, stanza));
+  } finally {
+    if (guard.sameAccount()) noteOutcome(person, messageId, isSent ? 'waiting' : 'failed');
+  }
   return isSent;
 }
 

@@ -25,11 +25,16 @@ const kept = perAccount(({ jid }) =>
   accountRecord(bareJid(encodeURIComponent(jid)), KEPT_KEY, readRequests),
 );
 
+/** Requests on their way to the server. Only here: one that is cut short was never made. */
+const leaving = perAccount(() => new Set<string>());
+const keyOf = (peer: BareJid, messageId: string) => `${peer} ${messageId}`;
+
 /** How far the request for a message that did not open is. */
 export function getMessageRecoveryState(
   message: ChatMessage,
 ): 'idle' | 'waiting' | 'failed' | 'expired' {
   if (!message.omemoError) return 'idle';
+  if (leaving().has(keyOf(bareJid(message.from), message.id))) return 'waiting';
   const request = message.recoveryRequest ?? keptRequest(bareJid(message.from), message.id);
   if (!request) return 'idle';
   if (request.state === 'failed') return 'failed';
@@ -47,20 +52,26 @@ export function keptRequest(peer: BareJid, messageId: string): RecoveryRequestSt
 export async function noteRequest(peer: BareJid, message: ChatMessage): Promise<boolean> {
   const requestedAt = serverNow();
   const expiresAt = requestedAt + REQUEST_LIFE_MS;
-  const request = { requestedAt, expiresAt, state: 'waiting' } as const;
+  const request = { requestedAt, expiresAt, state: 'failed' } as const;
   const asked = { ...message, recoveryRequest: request };
+  leaving().add(keyOf(peer, message.id));
   if (!useSession.getState().replaceMessage(peer, message, asked)) return false;
   if (getBridge().historyPut) return isHistoryStored();
   return keep({ peer, messageId: message.id, requestedAt, expiresAt });
 }
 
-/** The request has reached nobody, and may be made again. */
-export function noteFailedRequest(peer: BareJid, messageId: string): void {
+/** The server has the request, or it has reached nobody and may be made again. */
+export function noteOutcome(
+  peer: BareJid,
+  messageId: string,
+  state: RecoveryRequestState['state'],
+): void {
+  leaving().delete(keyOf(peer, messageId));
   const { findMessage, replaceMessage } = useSession.getState();
   const message = findMessage(peer, messageId);
   if (!message?.omemoError) return;
   const { requestedAt = serverNow(), expiresAt = requestedAt } = message.recoveryRequest ?? {};
-  const recoveryRequest = { requestedAt, expiresAt, state: 'failed' } as const;
+  const recoveryRequest = { requestedAt, expiresAt, state };
   replaceMessage(peer, message, { ...message, recoveryRequest });
 }
 

@@ -33,6 +33,7 @@ it('finds what others see wrong of this device, puts it right, and says when it 
   expect(report).toMatch(/КЛЮЧ НА СЕРВЕРЕ ДРУГОЙ.*Исправлено/s);
   await heals();
 
+  await manager.forceAnnounce();
   isOnline = false;
   expect(await manager.diagnoseAndFix()).toMatch(/✗.*✗.*не вышло: Нет связи/s);
   await expect(manager.forceAnnounce()).rejects.toThrow('Нет связи');

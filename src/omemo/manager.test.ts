@@ -396,6 +396,17 @@ it('stays on the list of its account, and takes only dead devices off it', async
   await desk.write(mama.jid, TEXT);
   expect(await phone.read()).toBe(TEXT);
   await isListed(phone.deviceId);
+
+  // Taken off once more soon after, it comes back a little later.
+  const tablet = await start(mama, 'tablet');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  expect(await tablet.manager.purgeOtherOwnDevices()).toEqual([phone.deviceId]);
+  await expect
+    .poll(() => {
+      vi.advanceTimersByTime(1_000);
+      return publishedDevices(phone);
+    })
+    .toContain(phone.deviceId);
 });
 
 it('soon offers new one-time keys in place of those that first messages used up', async () => {

@@ -30,7 +30,8 @@ export function createPublication(
 ) {
   let publishedPreKeys = '';
   let isListOpen = false;
-  let lastSelfHealAt = 0;
+  let lastSelfHealAt = Number.NEGATIVE_INFINITY;
+  let laterHeal: ReturnType<typeof setTimeout> | undefined;
   let lastAnnounceAt = Number.NEGATIVE_INFINITY;
 
   const isOnline = () => !login.isOver && getXmpp() !== null;
@@ -156,6 +157,25 @@ export function createPublication(
     return true;
   }
 
+  /** Another client has published the account's list. Two that fight over it do so slowly. */
+  async function healOwnDeviceList(deviceIds: readonly number[]): Promise<void> {
+    clearTimeout(laterHeal);
+    const { deviceId } = login;
+    if (deviceId === null || deviceIds.includes(deviceId)) return;
+    const waitMs = lastSelfHealAt + SELF_HEAL_PAUSE_MS - performance.now();
+    if (waitMs > 0) {
+      laterHeal = setTimeout(healOwnDeviceList, waitMs, deviceIds);
+      return;
+    }
+    lastSelfHealAt = performance.now();
+    appLog.warn('omemo', 'нас убрали из своего же списка – вписываемся обратно', { deviceId });
+    try {
+      await publishOwnDeviceList(deviceIds, 'самолечение после чужой публикации');
+    } catch (error) {
+      appLog.warn('omemo', 'самолечение не удалось', error);
+    }
+  }
+
   return {
     publishBundleAndDevices,
     publishOwnDeviceList,
@@ -166,25 +186,15 @@ export function createPublication(
     /** A one-time key is used up, and whoever still finds it published could not write to us. */
     renewPreKeys: preKeyRenewal.request,
 
-    /** Another client has published the account's list. */
-    async healOwnDeviceList(deviceIds: readonly number[]): Promise<void> {
-      const { deviceId } = login;
-      if (deviceId === null || deviceIds.includes(deviceId)) return;
-      if (Date.now() - lastSelfHealAt <= SELF_HEAL_PAUSE_MS) return;
-      lastSelfHealAt = Date.now();
-      appLog.warn('omemo', 'нас убрали из своего же списка – вписываемся обратно', { deviceId });
-      try {
-        await publishOwnDeviceList(deviceIds, 'самолечение после чужой публикации');
-      } catch (error) {
-        appLog.warn('omemo', 'самолечение не удалось', error);
-      }
-    },
+    healOwnDeviceList,
 
     announce,
 
     /** The user asks for it, perhaps several times. Fails with the reason. */
     async forceAnnounce(): Promise<void> {
-      if (login.deviceId === null || Date.now() - lastAnnounceAt < ANNOUNCE_PAUSE_MS) return;
+      if (login.deviceId === null) return;
+      if (!isOnline()) throw new Failure('no_line');
+      if (Date.now() - lastAnnounceAt < ANNOUNCE_PAUSE_MS) return;
       await announce();
       lastAnnounceAt = Date.now();
       appLog.marker('OMEMO_FORCE_ANNOUNCE', { deviceId: login.deviceId });
@@ -198,6 +208,7 @@ export function createPublication(
     stop(): void {
       secondPublication.cancel();
       preKeyRenewal.cancel();
+      clearTimeout(laterHeal);
     },
   };
 }

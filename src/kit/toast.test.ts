@@ -46,6 +46,13 @@ it('keeps the last four, and opens a new place when the page has dropped the old
   expect(texts()).toEqual(['6']);
 });
 
+it('leaves no older finding beside a newer one', () => {
+  showToast('всё сходится', { sticky: true, topic: 'diagnosis' });
+  showToast('Скопировано');
+  showToast('нет связи', { sticky: true, topic: 'diagnosis' });
+  expect(texts()).toEqual(['Скопировано', 'нет связи']);
+});
+
 it('turns a blocking alert into a toast', () => {
   const blocking = window.alert;
   installAlertToast();

@@ -13,12 +13,14 @@ const LOGGED_LENGTH = 200;
 export interface ToastOptions {
   /** Stays until its close button is pressed. */
   sticky?: boolean;
+  /** Takes the place of what was said about the same before. */
+  topic?: string;
 }
 
 let toastRoot: HTMLElement | null = null;
 
 /** Shows a message at the edge of the window without stopping anyone. */
-export function showToast(text: unknown, { sticky = false }: ToastOptions = {}): void {
+export function showToast(text: unknown, { sticky = false, topic }: ToastOptions = {}): void {
   const message = String(text ?? '').trim() || 'Ошибка';
   appLog.info('ui', 'toast', { text: message.slice(0, LOGGED_LENGTH), sticky });
 
@@ -44,6 +46,10 @@ export function showToast(text: unknown, { sticky = false }: ToastOptions = {}):
   }
 
   const root = openToastRoot();
+  if (topic) {
+    toast.dataset.topic = topic;
+    for (const old of root.querySelectorAll(`[data-topic="${topic}"]`)) old.remove();
+  }
   root.append(toast);
   for (const old of [...root.children].slice(0, -MAX_TOASTS)) old.remove();
 }

@@ -42,7 +42,7 @@ export function OtherDevices({ account }: { account: BareJid }) {
 
   /** There is too much to read for a few seconds. */
   async function diagnose(): Promise<void> {
-    showToast(await omemoManager.diagnoseAndFix(), { sticky: true });
+    showToast(await omemoManager.diagnoseAndFix(), { sticky: true, topic: 'diagnosis' });
   }
 
   async function remove(deviceId: number): Promise<void> {

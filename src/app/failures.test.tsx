@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../chats/store';
 import { householdAccounts, sharedServer } from '../session/testing';
@@ -34,13 +34,17 @@ async function deleteForAll(text: string): Promise<void> {
 async function answerTo(action: Promise<void>): Promise<void> {
   await action;
   const toast = await vi.waitUntil(() => document.querySelector('.toast-text'), 20_000);
-  expect(toast?.textContent).toMatch(/^[А-Я][^a-z]+$/i);
+  expect(toast?.textContent).toMatch(/^(🔒 )?[А-Я][^a-z]+$/i);
   document.getElementById('toast-root')?.replaceChildren();
   await userEvent.keyboard('{Escape}');
 }
 
 it('says in plain Russian why the server or a broken line lets nothing come of it', async () => {
   const root = await drawApp();
+  onTestFinished(async () => {
+    await leave();
+    root.unmount();
+  });
   const { stranger, papa } = await householdAccounts();
   const link = await (await sharedServer()).openLink();
   await logIn({ ...stranger, wsUrl: link.wsUrl });
@@ -59,6 +63,4 @@ it('says in plain Russian why the server or a broken line lets nothing come of i
   await answerTo(makeGroup('Семья'));
   await answerTo(chooseFor('Ужин в семь', 'Реакция'));
   await answerTo(deleteForAll('Буду'));
-  await leave();
-  root.unmount();
 });

@@ -151,8 +151,8 @@ it('asks again when the computer died before the request was out', async () => {
   await leave();
   host.files = new Map(disk);
 
-  await logIn(mama);
   const stop = recoverWhileOpen(papa.jid);
+  await logIn(mama);
   await vi.waitFor(() => expect(heard()).toEqual(['Привет', 'Купи хлеба']), LIMIT);
   stop();
   other.remove();

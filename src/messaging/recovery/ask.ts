@@ -21,6 +21,8 @@ const REPAIR_LIMIT_MS = 20_000;
 const MAX_RUNNING = 256;
 const ROUND_SIZE = 256;
 const ROUND_PAUSE_MS = 60_000;
+/** A chat is often open before there is a line. */
+const START_PAUSE_MS = 1_000;
 
 const asking = perAccount(() => ({
   limits: createRecoveryLimits(),
@@ -65,20 +67,26 @@ export function recoverWhileOpen(peer: BareJid): () => void {
   let timer: ReturnType<typeof setTimeout>;
   async function goRound(): Promise<void> {
     const guard = sessionGuard();
-    await loadChatHistory(peer);
-    const locked = useSession.getState().messagesWith(peer).filter(isRecoverable);
-    const unasked = locked.filter((message) => getMessageRecoveryState(message) !== 'waiting');
-    for (const { id } of unasked.slice(0, ROUND_SIZE)) {
-      if (isOver || !guard.current()) break;
-      await requestMessageRecovery(peer, id);
-    }
-    if (!isOver) timer = setTimeout(goRound, ROUND_PAUSE_MS);
+    const canAsk = () => !isOver && guard.current() && getXmpp() !== null;
+    const isReady = canAsk() && omemoManager.isReady();
+    if (isReady) await askForLocked(peer, canAsk);
+    if (!isOver) timer = setTimeout(goRound, isReady && canAsk() ? ROUND_PAUSE_MS : START_PAUSE_MS);
   }
   void goRound();
   return () => {
     isOver = true;
     clearTimeout(timer);
   };
+}
+
+async function askForLocked(peer: BareJid, canAsk: () => boolean): Promise<void> {
+  await loadChatHistory(peer);
+  const locked = useSession.getState().messagesWith(peer).filter(isRecoverable);
+  const unasked = locked.filter((message) => getMessageRecoveryState(message) !== 'waiting');
+  for (const { id } of unasked.slice(0, ROUND_SIZE)) {
+    if (!canAsk()) break;
+    await requestMessageRecovery(peer, id);
+  }
 }
 
 /** There is a new session: what was asked for on the broken one has told nobody anything. */

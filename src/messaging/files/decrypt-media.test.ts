@@ -43,7 +43,7 @@ async function send(file: Blob): Promise<string> {
 }
 
 it('opens a film byte for byte, once for all who show it', async () => {
-  // So large that it goes over the disk.
+  // Many pieces, and a last one that is no whole block.
   const numbers = new Uint32Array(5 * MEGABYTE).map((_, index) => index);
   const link = await send(new Blob([numbers, 'end']));
   expect(hasDecryptedMedia(link)).toBe(false);

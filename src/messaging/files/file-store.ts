@@ -1,5 +1,8 @@
-/** Larger files lie on the disk; the browser would keep all of them in its memory. */
-export const MOST_IN_MEMORY = 16 * 1024 * 1024;
+/**
+ * Larger files lie on the disk, which takes twice as long; the browser would keep all of them in its
+ * memory.
+ */
+export const MOST_IN_MEMORY = 256 * 1024 * 1024;
 
 /** Any address will do, and this one leads nowhere. */
 const ADDRESS = 'https://file.invalid/';
@@ -14,7 +17,7 @@ export interface FileStore {
 
 type DiskFile = Awaited<ReturnType<typeof openDiskFile>>;
 
-export function createFileStore(): FileStore {
+export function createFileStore(mostInMemory = MOST_IN_MEMORY): FileStore {
   const parts: ArrayBuffer[] = [];
   let size = 0;
   let disk: DiskFile | null | undefined;
@@ -23,8 +26,7 @@ export function createFileStore(): FileStore {
       parts.push(bytes);
       size += bytes.byteLength;
       // Where a browser refuses, the memory has to do.
-      if (size > MOST_IN_MEMORY && disk === undefined)
-        disk = await openDiskFile().catch(() => null);
+      if (size > mostInMemory && disk === undefined) disk = await openDiskFile().catch(() => null);
       if (disk) for (const part of parts.splice(0)) await disk.write(part);
     },
     finish: async (type) => (disk ? disk.finish(type) : new Blob(parts, { type })),

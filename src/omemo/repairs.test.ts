@@ -2,7 +2,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { parseXml, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
-import { householdAccounts, type TestAccount } from '../session/testing';
+import { connectPeer, householdAccounts, type TestAccount } from '../session/testing';
+import { writeEnvelope } from './envelope';
 import type { RepairPhase } from './repair-phases';
 import { saveRoomRecipients } from './room-recipients';
 import { approve, startDevice, type TestDevice } from './testing/devices';
@@ -132,6 +133,28 @@ it('repairs the sessions of a room and those between the devices of one person',
   // The server says twice what one device of an account writes to the other.
   for (let sessions = 0; sessions < 2; ) sessions += (await phone.read()) === '' ? 1 : 0;
   expect(await sayInRoom('m3')).toEqual([TEXT, TEXT]);
+});
+
+it('repairs the sessions of the family while a stranger sends what nobody can open', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await start(mama, 'phone', () => ({ follows: (jid) => jid === papa.jid }));
+  const desk = await start(papa, 'desk');
+  expect([await exchange(phone, desk), await exchange(desk, phone)]).toEqual([TEXT, TEXT]);
+  const foreign = await connectPeer(stranger);
+  const noise = btoa('x'.repeat(64));
+  const key = { deviceId: phone.deviceId, isPreKey: false, body: noise };
+  for (let senderDevice = 1; senderDevice <= 20; senderDevice++) {
+    const sealed = { senderDevice, keys: [key], ivB64: noise, payloadB64: noise };
+    const message = { type: 'chat', to: mama.jid, id: `m-${senderDevice}` };
+    await foreign.send(xml('message', message, writeEnvelope(sealed)));
+    expect(await phone.read()).toBeNull();
+  }
+  await foreign.stop();
+
+  await forget(phone, desk);
+  expect(await exchange(desk, phone)).toBeNull();
+  expect(await desk.read()).toBe('');
+  expect(await exchange(desk, phone)).toBe(TEXT);
 });
 
 it('leaves a device alone that can never be repaired, and one that nobody has approved', async () => {

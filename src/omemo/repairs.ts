@@ -14,6 +14,7 @@ const RETRY_PAUSES_MS = [5_000, 30_000];
 const QUIET_MS = 90_000;
 /** Anybody can name devices that don't exist. */
 const MAX_REPAIRS = 200;
+/** Counted apart for strangers, who would otherwise keep the sessions of contacts from repair. */
 const MAX_AT_ONCE = 20;
 
 interface Repair extends Device {
@@ -30,7 +31,7 @@ export type Repairs = ReturnType<typeof createRepairs>;
 /** Repairs broken sessions by itself, each for as long as there is hope. */
 export function createRepairs(
   login: Login,
-  { trust, showRepair }: Pick<Surroundings, 'trust' | 'showRepair'>,
+  { trust, showRepair, follows }: Pick<Surroundings, 'trust' | 'showRepair' | 'follows'>,
   parts: {
     lists: DeviceLists;
     repairSession(device: Device, guard: OperationGuard): Promise<void>;
@@ -109,6 +110,13 @@ export function createRepairs(
     return performance.now() - repair.endedAt < quietMs;
   }
 
+  const isStranger = (jid: BareJid) => jid !== login.account && !follows(jid);
+
+  function countBeside(jid: BareJid): number {
+    const running = [...repairs.values()].filter(isUnderWay);
+    return running.filter((one) => isStranger(one.jid) === isStranger(jid)).length;
+  }
+
   const allowsEncryption = (jid: BareJid, deviceId: number) =>
     trust.resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt;
 
@@ -117,7 +125,7 @@ export function createRepairs(
     noteUnopened(jid: BareJid, deviceId: number): void {
       const known = repairs.get(deviceKey(jid, deviceId));
       if ((known && isLeftAlone(known)) || !allowsEncryption(jid, deviceId)) return;
-      if ([...repairs.values()].filter(isUnderWay).length >= MAX_AT_ONCE) return;
+      if (countBeside(jid) >= MAX_AT_ONCE) return;
       attemptAlone(begin({ jid, deviceId }));
     },
 

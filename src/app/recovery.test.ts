@@ -96,6 +96,26 @@ it('sends a message again to nobody whom the user has not approved', async () =>
   expect(await readAnswer(tablet)).toBeNull();
 });
 
+it('answers everybody while somebody asks for hundreds of messages', async () => {
+  const { mama, papa, stranger: grandma } = await householdAccounts();
+  const phone = await start(papa, 'phone');
+  const tablet = await start(grandma, 'tablet');
+  await logIn(mama);
+  await sendChatMessage(papa.jid, 'Купи хлеба');
+  expect(await phone.read()).toBe('Купи хлеба');
+  const messageId = messagesWith(papa).at(-1)?.id ?? '';
+  const ask = (device: TestDevice, id: string) =>
+    device.write(mama.jid, encodeRecoveryContent({ type: 'request', messageId: id }));
+
+  const written = { from: mama.jid, to: grandma.jid, body: 'Привет', mine: true, encrypted: true };
+  for (let ts = 1; ts <= 270; ts++) {
+    useSession.getState().addMessage({ ...written, id: `m-${ts}`, ts });
+    await ask(tablet, `m-${ts}`);
+  }
+  await ask(phone, messageId);
+  expect(await phone.read()).toContain('Купи хлеба');
+});
+
 it('fills an open chat once the others have approved this device', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await start(mama, 'phone');

@@ -21,52 +21,58 @@ import { writtenAs } from '../sending/own-message';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
 
-const MAX_DUE = 256;
-
-interface Due {
-  person: BareJid;
-  messageId: string;
-}
+/** For each person. Who was away for a night is asked for thousands at once. */
+const MAX_DUE = 4096;
 
 const answering = perAccount(() => ({
   limits: createRecoveryLimits(),
   queues: createQueues(),
-  due: new Map<string, Due>(),
+  /** The ids of the messages that people wait for. */
+  due: new Map<BareJid, Set<string>>(),
 }));
 
 /** Somebody couldn't open an own message, and gets it once more. */
 export function handleRecoveryRequest(person: BareJid, { messageId }: RecoveryRequest): void {
   const { due } = answering();
-  if (due.size >= MAX_DUE) return;
-  due.set(`${person} ${messageId}`, { person, messageId });
-  void answerRequests();
+  const wanted = due.get(person) ?? new Set();
+  if (wanted.has(messageId) || wanted.size >= MAX_DUE) return;
+  due.set(person, wanted.add(messageId));
+  void answerRequests([person]);
 }
 
 /** Another device of the account has answered. */
 export function noteAnswered(person: BareJid, messageId: string): void {
-  answering().due.delete(`${person} ${messageId}`);
+  answering().due.get(person)?.delete(messageId);
 }
 
 /** Online step: answers what the last line left open. */
-export async function answerRequests(): Promise<void> {
+export async function answerRequests(people?: readonly BareJid[]): Promise<void> {
   // The archive repeats old requests, and tells only later that they have been answered.
   await whenCaughtUp();
   if (!(await omemoManager.whenReady())) return;
   const { due, queues } = answering();
-  for (const [key, request] of due) {
-    queues
-      .run(request.person, async () => {
-        if (due.get(key) === request && (await answer(request))) due.delete(key);
-      })
-      .catch((error) => {
-        due.delete(key);
-        appLog.warn('omemo', 'message not sent again', { ...request, error });
-      });
+  for (const person of people ?? due.keys()) {
+    void queues.run(person, () => answerPerson(person, due));
   }
 }
 
+/** Ends early when the line breaks. */
+async function answerPerson(person: BareJid, due: Map<BareJid, Set<string>>): Promise<void> {
+  const wanted = due.get(person);
+  if (!wanted) return;
+  for (const messageId of wanted) {
+    try {
+      if (!(await answer(person, messageId))) return;
+    } catch (error) {
+      appLog.warn('omemo', 'message not sent again', { person, messageId, error });
+    }
+    wanted.delete(messageId);
+  }
+  due.delete(person);
+}
+
 /** False when the line broke before the answer was out. */
-async function answer({ person, messageId }: Due): Promise<boolean> {
+async function answer(person: BareJid, messageId: string): Promise<boolean> {
   const { limits } = answering();
   const guard = sessionGuard();
   await loadChatHistory(person);

@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge, installSubstitutes } from '../bridge/bridge';
 import { encodeRecoveryContent } from '../chats/recovery-content';
+import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { recoverWhileOpen } from '../messaging/recovery/ask';
+import { writeEnvelope } from '../omemo/envelope';
+import { omemoManager } from '../omemo/manager';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
@@ -114,6 +117,28 @@ it('answers everybody while somebody asks for hundreds of messages', async () =>
   }
   await ask(phone, messageId);
   expect(await phone.read()).toContain('Купи хлеба');
+});
+
+it('asks the family for lost messages while a stranger sends what nobody can open', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await start(papa, 'phone');
+  const foreign = await start(stranger, 'foreign');
+  await logIn(mama);
+  await phone.write(mama.jid, 'Привет');
+  await vi.waitFor(() => expect(messagesWith(papa)).toHaveLength(1), LIMIT);
+
+  const noise = btoa('x'.repeat(64));
+  const key = { deviceId: omemoManager.getDeviceId() ?? 0, isPreKey: false, body: noise };
+  const sealed = { senderDevice: foreign.deviceId, keys: [key], ivB64: noise, payloadB64: noise };
+  for (let count = 1; count <= 270; count++) {
+    const message = { type: 'chat', to: mama.jid, id: `m-${count}` };
+    await foreign.client.send(xml('message', message, writeEnvelope(sealed)));
+  }
+  await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(270), LIMIT);
+  await loseSessions(papa.jid);
+  await phone.write(mama.jid, 'Купи хлеба');
+  // The new session comes first, without a text.
+  while (!(await phone.read())?.includes('"type":"request"'));
 });
 
 it('fills an open chat once the others have approved this device', async () => {

@@ -18,6 +18,7 @@ import { createRecoveryLimits } from './limits';
 import { getMessageRecoveryState, noteOutcome, noteRequest } from './requests';
 
 const REPAIR_LIMIT_MS = 20_000;
+/** For each person: a stranger's noise must not keep others from being asked. */
 const MAX_RUNNING = 256;
 const ROUND_SIZE = 256;
 const ROUND_PAUSE_MS = 60_000;
@@ -41,7 +42,8 @@ export function requestMessageRecovery(person: BareJid, messageId: string): Prom
   const key = `${person} ${messageId}`;
   const known = running.get(key);
   if (known) return known;
-  if (running.size >= MAX_RUNNING) return Promise.resolve(false);
+  const others = [...running.keys()].filter((other) => other.startsWith(`${person} `));
+  if (others.length >= MAX_RUNNING) return Promise.resolve(false);
   const request = queues
     .run(person, () => ask(person, messageId))
     .catch((error) => {

@@ -157,6 +157,21 @@ it('repairs the sessions of the family while a stranger sends what nobody can op
   expect(await exchange(desk, phone)).toBe(TEXT);
 });
 
+it('knows all devices of somebody whose first message did not open', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone', () => ({ follows: () => false }));
+  const [desk, tablet] = [await start(papa, 'desk'), await start(papa, 'tablet')];
+  const noise = btoa('x'.repeat(64));
+  const key = { deviceId: phone.deviceId, isPreKey: false, body: noise };
+  const sealed = { senderDevice: desk.deviceId, keys: [key], ivB64: noise, payloadB64: noise };
+  const message = { type: 'chat', to: mama.jid, id: 'm-1' };
+  await desk.client.send(xml('message', message, writeEnvelope(sealed)));
+  expect(await phone.read()).toBeNull();
+  await repaired(phone);
+  expect(await exchange(desk, phone)).toBe(TEXT);
+  expect(await exchange(tablet, phone)).toBe(TEXT);
+});
+
 it('leaves a device alone that can never be repaired, and one that nobody has approved', async () => {
   const { mama, papa } = await householdAccounts();
   const sent: string[] = [];

@@ -77,6 +77,8 @@ export function createRepairs(
     repair.attempts += 1;
     enter(repair, 'busy');
     try {
+      // After one has shown its key, the person's other devices would pass for new ones.
+      await parts.lists.meet(repair.jid);
       await parts.repairSession(repair, guard);
       repair.endedAt = performance.now();
       enter(repair, 'ok');

@@ -112,6 +112,9 @@ export function launch(options: AppOptions = {}) {
       await expect.poll(() => readLogs(join(data, 'logs')), LIMIT).toContain(text);
     },
 
+    /** What the host and its Chromium take of this computer's memory. */
+    memoryBytes: () => processTree(child.pid ?? 0).reduce((sum, pid) => sum + memoryOf(pid), 0),
+
     /** Ends host and Chromium in the same moment, as when the computer dies. */
     async crash(): Promise<void> {
       for (const pid of processTree(child.pid ?? 0)) process.kill(pid, 'SIGKILL');
@@ -172,6 +175,17 @@ function processTree(root: number): number[] {
     for (const [pid, ppid] of processes) if (pid && ppid === parent) tree.push(pid);
   }
   return tree;
+}
+
+/** Memory that several processes share counts for each in part. */
+function memoryOf(pid: number): number {
+  try {
+    const memory = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
+    return Number(/^Pss:\s+(\d+) kB/m.exec(memory)?.[1]) * 1024;
+  } catch {
+    // Ended meanwhile.
+    return 0;
+  }
 }
 
 /** Chromium writes the port that it has chosen into its folder, over that of an earlier run. */

@@ -1,0 +1,43 @@
+import { beforeAll } from 'vitest';
+import { figure, timed } from '../../../bench/figure';
+import { fetchFile } from '../../platform/net/fetch-file';
+import { useSettings } from '../../platform/settings';
+import { connectXmpp } from '../../session/connection';
+import { householdAccounts, startServer } from '../../session/testing';
+import { openMediaFile, revokeAllMediaUrls } from './decrypt-media';
+import { sealFileForUpload } from './seal-file';
+import { uploadFile } from './upload';
+
+const MEGABYTE = 1024 * 1024;
+
+const film = new Blob(Array<Blob>(200).fill(new Blob([new Uint8Array(MEGABYTE).fill(1)])));
+let link = '';
+
+beforeAll(async () => {
+  // The test runner carries every line to its own console, which costs more than all else.
+  for (const method of ['debug', 'info', 'log'] as const) console[method] = () => {};
+  const { mama } = await householdAccounts(await startServer());
+  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  await connectXmpp(mama);
+  link = await send();
+}, 300_000);
+
+figure('file.seal', {
+  rounds: 3,
+  baseline: () => timed(() => uploadFile(film, 'film.bin', '')),
+  value: () => timed(send),
+});
+
+figure('file.open', {
+  baseline: () => timed(() => fetchFile(link.replace(/^aesgcm/, 'https'))),
+  async value() {
+    const passedMs = await timed(() => openMediaFile(link));
+    revokeAllMediaUrls();
+    return passedMs;
+  },
+});
+
+async function send(): Promise<string> {
+  const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(film);
+  return finish((await uploadFile(uploadBlob, uploadName, uploadMime)).getUrl);
+}

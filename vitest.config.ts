@@ -16,6 +16,11 @@ function secondTry() {
   return process.env.CI ? { retry: 1 } : {};
 }
 
+export const BROWSER = {
+  executablePath: findChromium() ?? undefined,
+  args: [...QUIET_BROWSER_FLAGS, ...HOUSEHOLD_FLAGS],
+};
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -66,12 +71,7 @@ export default defineConfig({
             connectTimeout: 180_000,
             screenshotFailures: false,
             commands: { household },
-            provider: playwright({
-              launchOptions: {
-                executablePath: findChromium() ?? undefined,
-                args: [...QUIET_BROWSER_FLAGS, ...HOUSEHOLD_FLAGS],
-              },
-            }),
+            provider: playwright({ launchOptions: BROWSER }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -1,10 +1,18 @@
 // Figures stand beside the code that they measure, in files named *.figure.ts, and run where its
 // tests run.
+
+import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import tests from '../vitest.config.ts';
+import tests, { BROWSER } from '../vitest.config.ts';
 
 const NODE_FIGURES = ['src/{common,host,worker}/**', 'e2e/**'].map((path) => `${path}/*.figure.ts`);
 const include = { node: NODE_FIGURES, browser: ['src/**/*.figure.{ts,tsx}'] };
+
+/** Otherwise the browser keeps all that pages store in its memory, and is faster or slower with it. */
+const onDisk = playwright({
+  launchOptions: BROWSER,
+  persistentContext: process.env.BENCH_PROFILE ?? true,
+});
 
 const projects = (tests.test?.projects ?? []).flatMap((project) => {
   if (typeof project !== 'object' || !('test' in project)) return [];
@@ -15,7 +23,7 @@ const projects = (tests.test?.projects ?? []).flatMap((project) => {
   const oneByOne = {
     fileParallelism: false,
     sequence: { groupOrder: name === 'browser' ? 1 : 0 },
-    ...(browser && { browser: { ...browser, fileParallelism: false } }),
+    ...(browser && { browser: { ...browser, provider: onDisk, fileParallelism: false } }),
   };
   return [{ ...project, test: { ...project.test, ...oneByOne, include: include[name], exclude } }];
 });

@@ -42,7 +42,8 @@ function measure(outputFile, only) {
   }
   return new Promise((resolve) => {
     // The progress goes to the error stream: the output belongs to the figures.
-    const child = spawn('npx', args, { stdio: ['ignore', process.stderr, process.stderr] });
+    const env = { ...process.env, BENCH_PROFILE: join(folder, 'profile') };
+    const child = spawn('npx', args, { env, stdio: ['ignore', process.stderr, process.stderr] });
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));
   });

@@ -208,7 +208,6 @@ async function receive(
           return opener.take(piece);
         },
       }).catch((error: unknown) => {
-        opener.drop();
         const isLarge = error instanceof FetchFileError && error.problem === 'too-large';
         if (isLarge && maxBytes < MAX_STORED_BYTES) return null;
         throw error;

@@ -1,8 +1,8 @@
 /**
- * Larger files lie on the disk, which takes twice as long; the browser would keep all of them in its
- * memory.
+ * So much of a file is in memory before it goes to the disk. Chromium can't read what pages keep in
+ * its memory any more once it is more than 500 MB of all their files.
  */
-export const MOST_IN_MEMORY = 256 * 1024 * 1024;
+export const MOST_IN_MEMORY = 32 * 1024 * 1024;
 
 /** Any address will do, and this one leads nowhere. */
 const ADDRESS = 'https://file.invalid/';
@@ -11,51 +11,35 @@ const ADDRESS = 'https://file.invalid/';
 export interface FileStore {
   add(bytes: ArrayBuffer): Promise<void>;
   finish(type: string): Promise<Blob>;
-  /** For a file that will never be complete. */
-  drop(): void;
 }
 
-type DiskFile = Awaited<ReturnType<typeof openDiskFile>>;
-
 export function createFileStore(mostInMemory = MOST_IN_MEMORY): FileStore {
-  const parts: ArrayBuffer[] = [];
-  let size = 0;
-  let disk: DiskFile | null | undefined;
+  const onDisk: Promise<Blob>[] = [];
+  const inMemory: Blob[] = [];
+  let memoryBytes = 0;
   return {
     async add(bytes) {
-      parts.push(bytes);
-      size += bytes.byteLength;
-      // Where a browser refuses, the memory has to do.
-      if (size > mostInMemory && disk === undefined) disk = await openDiskFile().catch(() => null);
-      if (disk) for (const part of parts.splice(0)) await disk.write(part);
+      inMemory.push(new Blob([bytes]));
+      memoryBytes += bytes.byteLength;
+      if (memoryBytes <= mostInMemory) return;
+      const part = new Blob(inMemory.splice(0));
+      memoryBytes = 0;
+      // Where there is no room, the memory has to do.
+      onDisk.push(moveToDisk(part).catch(() => part));
+      await onDisk.at(-2);
     },
-    finish: async (type) => (disk ? disk.finish(type) : new Blob(parts, { type })),
-    drop: () => disk?.drop(),
+    finish: async (type) => new Blob([...(await Promise.all(onDisk)), ...inMemory], { type }),
   };
 }
 
 /**
- * A file on the disk that goes with its last blob, and with this page at the latest: the store in
- * which it lies has no name any more.
+ * The same bytes, which leave the disk with the last blob that has them, and with this page at the
+ * latest: the store in which they lie has no name any more.
  */
-async function openDiskFile() {
+async function moveToDisk(part: Blob): Promise<Blob> {
   const name = crypto.randomUUID();
   const store = await caches.open(name);
   await caches.delete(name);
-  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array<ArrayBuffer>>();
-  const writer = writable.getWriter();
-  const stored = store.put(ADDRESS, new Response(readable));
-  // A full disk is noticed by whoever writes next.
-  stored.catch((error) => writer.abort(error));
-  return {
-    write: (bytes: ArrayBuffer) => writer.write(new Uint8Array(bytes)),
-    async finish(type: string): Promise<Blob> {
-      await writer.close();
-      await stored;
-      const file = await (await store.match(ADDRESS))?.blob();
-      if (!file) throw new Error('the file is gone');
-      return file.slice(0, file.size, type);
-    },
-    drop: () => void writer.abort().catch(() => {}),
-  };
+  await store.put(ADDRESS, new Response(part));
+  return (await store.match(ADDRESS))?.blob() ?? part;
 }

@@ -4,7 +4,7 @@ import { MediaKeyError } from './media-errors';
 import { createPieceLine, type PieceLine } from './pieces';
 
 /** Opens a file while it comes in, so that neither form of it is ever in memory as a whole. */
-export interface Opener extends Pick<PieceLine, 'take' | 'drop'> {
+export interface Opener extends Pick<PieceLine, 'take'> {
   /** The file, once its seal has proved right; fails with a `MediaKeyError`. */
   finish(type: string): Promise<Blob>;
 }
@@ -18,19 +18,14 @@ export async function createOpener(link: AesgcmLink): Promise<Opener> {
       await Promise.all([first.take(bytes), second.take(bytes)]);
     },
     finish: (type) => first.finish(type).catch(() => second.finish(type)),
-    drop() {
-      first.drop();
-      second.drop();
-    },
   };
 }
 
 /** For a file that was never sealed. */
 export function createPlainOpener(): Opener {
-  const { take, end, finish, drop } = createPieceLine(async (piece) => piece.slice().buffer);
+  const { take, end, finish } = createPieceLine(async (piece) => piece.slice().buffer);
   return {
     take,
-    drop,
     async finish(type) {
       await end();
       return finish(type);
@@ -41,16 +36,14 @@ export function createPlainOpener(): Opener {
 async function createKeyOpener({ key, iv }: FileKey): Promise<Opener> {
   const gcm = await createGcmStream(key, iv);
   // Nobody knows beforehand where the tag begins.
-  const { take, end, finish, drop } = createPieceLine(gcm.decrypt, TAG_BYTES);
+  const { take, end, finish } = createPieceLine(gcm.decrypt, TAG_BYTES);
   return {
     take,
-    drop,
     async finish(type) {
       const sentTag = await end();
       const tag = await gcm.tag();
-      if (tag.every((byte, index) => byte === sentTag[index])) return finish(type);
-      drop();
-      throw new MediaKeyError();
+      if (tag.some((byte, index) => byte !== sentTag[index])) throw new MediaKeyError();
+      return finish(type);
     },
   };
 }

@@ -16,8 +16,6 @@ export interface PieceLine {
   end(): Promise<Bytes>;
   /** All that the work has made, with something more behind it. */
   finish(type: string, addition?: Bytes): Promise<Blob>;
-  /** Leaves the file as it is; what has come of it is forgotten. */
-  drop(): void;
 }
 
 /** Puts a file through `work` in pieces of one size, and never holds more than a few of them. */
@@ -62,6 +60,5 @@ export function createPieceLine(
       if (addition) await store.add(addition.buffer);
       return store.finish(type);
     },
-    drop: store.drop,
   };
 }

@@ -2,6 +2,8 @@ import { buildAesgcmUrl } from './aesgcm-link';
 import { createGcmStream } from './gcm';
 import { createPieceLine } from './pieces';
 
+const READ_BYTES = 768 * 1024;
+
 export interface SealedFile {
   uploadBlob: Blob;
   /** Says nothing about the file. */
@@ -17,13 +19,8 @@ export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
   const key = crypto.getRandomValues(new Uint8Array(32));
   const gcm = await createGcmStream(key, iv);
   const line = createPieceLine(gcm.encrypt);
-  try {
-    for await (const bytes of file.stream()) await line.take(bytes);
-    await line.end();
-  } catch (error) {
-    line.drop();
-    throw error;
-  }
+  await readAll(file, line.take);
+  await line.end();
   const uploadMime = 'application/octet-stream';
   return {
     uploadBlob: await line.finish(uploadMime, await gcm.tag()),
@@ -31,4 +28,19 @@ export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
     uploadMime,
     finish: (getUrl) => buildAesgcmUrl(getUrl, { iv, key }),
   };
+}
+
+/** Always into the same memory: new one for each piece would take longer than sealing it. */
+async function readAll(
+  file: Blob,
+  take: (bytes: Uint8Array<ArrayBuffer>) => Promise<void>,
+): Promise<void> {
+  const reader = file.stream().getReader({ mode: 'byob' });
+  let buffer = new ArrayBuffer(READ_BYTES);
+  for (;;) {
+    const { value, done } = await reader.read(new Uint8Array(buffer));
+    if (done) return;
+    await take(value);
+    buffer = value.buffer;
+  }
 }

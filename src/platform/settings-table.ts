@@ -76,7 +76,10 @@ export const SETTINGS = defineSettings({
   omemoDeviceTrust: [{}, readTrustMap, 'profile', 'mirrored', 'plain'],
   xmppDomain: ['', readText, 'profile', 'mirrored', 'plain'],
   xmppWsUrl: [BuildConfig.webSocketUrl, readText, 'profile', 'mirrored', 'plain'],
+  /** The user's own relay for calls. */
   turnHost: ['', readText, 'profile', 'mirrored', 'plain'],
+  turnUser: ['', readText, 'profile', 'mirrored', 'plain'],
+  turnPassword: ['', readText, 'profile', 'mirrored', 'sealed'],
   telegramBotToken: ['', ifText(usableBotToken), 'profile', 'mirrored', 'sealed'],
   radarEnabled: [true, readBoolean, 'profile', 'mirrored', 'plain'],
   geoShare: [false, readBoolean, 'profile', 'mirrored', 'plain'],

@@ -1,0 +1,140 @@
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../platform/build';
+import { appLog } from '../platform/log';
+import { useSettings } from '../platform/settings';
+import { getDomain, getXmpp, type XmppClient } from '../session/runtime';
+
+/** Whoever starts a call waits for the answer. */
+const DISCOVERY_LIMIT_MS = 10_000;
+
+const DEFAULT_STUN_SERVERS = ['stun:stun.cloudflare.com:3478', 'stun:stun.l.google.com:19302'];
+
+// One address that the browser can't read would make it refuse the whole list.
+const HOST = String.raw`(\[[\da-fA-F:.]+\]|[^\s:/?#@[\]]+)(:\d{1,5})?`;
+const STUN_URL = new RegExp(`^stuns?:${HOST}$`);
+const TURN_URL = new RegExp(String.raw`^turns?:${HOST}(\?transport=(udp|tcp))?$`);
+
+/** After sanitising, STUN entries have no credentials and TURN entries both. */
+export interface IceServer {
+  urls: string | string[];
+  username?: string;
+  credential?: string;
+}
+
+interface Credentials {
+  username: string;
+  credential: string;
+}
+
+/**
+ * What every peer connection is given: the user's own relay, what the server offers now, and public
+ * STUN servers. Ask again for each connection, because the server's passwords expire.
+ */
+export async function composeIceServers(): Promise<IceServer[]> {
+  const client = getXmpp();
+  const offered = client ? await fetchIceServers(client, getDomain() || DEFAULT_CHAT_DOMAIN) : [];
+  return mergeIceServers(ownRelay(), offered, buildIceServers());
+}
+
+/** The public STUN servers and, for who can log in there, the relay that the build names. */
+export function buildIceServers(credentials?: Credentials): IceServer[] {
+  const servers: IceServer[] = DEFAULT_STUN_SERVERS.map((url) => ({ urls: [url] }));
+  const { host } = BuildConfig.turn;
+  if (!host || !credentials?.username || !credentials.credential) return servers;
+  return [...servers, ...relayEntries(host, credentials)];
+}
+
+/** Never empty: in place of nothing come the public STUN servers. */
+export function sanitizeIceServers(servers: readonly IceServer[]): IceServer[] {
+  const usable: IceServer[] = [];
+  for (const { urls, username = '', credential = '' } of servers) {
+    const all = [urls].flat();
+    const stun = all.filter((url) => STUN_URL.test(url));
+    if (stun.length > 0) usable.push({ urls: oneOrAll(stun) });
+    const turn = all.filter((url) => TURN_URL.test(url));
+    if (turn.length === 0) continue;
+    const login = { username: username.trim(), credential: credential.trim() };
+    if (login.username && login.credential) usable.push({ urls: oneOrAll(turn), ...login });
+    else console.warn('[ice] skip turn/turns without username+credential:', turn);
+  }
+  return usable.length > 0 ? usable : buildIceServers();
+}
+
+function mergeIceServers(...lists: readonly IceServer[][]): IceServer[] {
+  return sanitizeIceServers(lists.flat());
+}
+
+export function hasTurn(servers: readonly IceServer[]): boolean {
+  return listUrls(servers).some((url) => url.startsWith('turn'));
+}
+
+export function listUrls(servers: readonly IceServer[]): string[] {
+  return servers.flatMap(({ urls }) => urls);
+}
+
+/** The services that a server offers for calls (XEP-0215); empty when it can't be asked. */
+async function fetchIceServers(client: XmppClient, domain: string): Promise<IceServer[]> {
+  try {
+    const id = newStanzaId('disco');
+    const question = xml(
+      'iq',
+      { type: 'get', to: domain, id },
+      xml('services', { xmlns: NS.EXTDISCO }),
+    );
+    const answer = await client.iqCaller.request(question, DISCOVERY_LIMIT_MS);
+    const list = answer.getChild('services', NS.EXTDISCO) ?? answer.getChild('services');
+    const found = list?.getChildren('service').flatMap(readService) ?? [];
+    const servers = sanitizeIceServers(found);
+    const summary = servers.map(({ urls, credential }) => ({ urls, hasLogin: !!credential }));
+    appLog.info('disco', '[disco] ICE servers:', summary);
+    return servers;
+  } catch (error) {
+    appLog.warn('disco', '[disco] external services failed', error);
+    return [];
+  }
+}
+
+function readService(service: XmlElement): IceServer[] {
+  const { host, port, transport = 'udp' } = service.attrs;
+  const type = service.attrs.type?.toLowerCase() ?? '';
+  if (!host || !/^(stun|turn)s?$/.test(type)) return [];
+  const address = `${type}:${bracketed(host)}:${port || (type.endsWith('s') ? '5349' : '3478')}`;
+  if (type.startsWith('stun')) return [{ urls: address }];
+  const username = service.attrs.username || service.getChildText('username') || '';
+  const credential = service.attrs.password || service.getChildText('password') || '';
+  if (!username || !credential) {
+    appLog.warn('disco', '[disco] turn service without credentials, skip', { host, port });
+    return [];
+  }
+  return [{ urls: `${address}?transport=${transport.toLowerCase()}`, username, credential }];
+}
+
+/** The relay from the settings. Who names only a login means the relay of the build. */
+function ownRelay(): IceServer[] {
+  const { turnHost, turnUser, turnPassword } = useSettings.getState();
+  const host = turnHost.trim() || BuildConfig.turn.host;
+  if (!host || !turnUser.trim() || !turnPassword.trim()) return [];
+  return relayEntries(host, { username: turnUser, credential: turnPassword });
+}
+
+/** `host` may also name its port, or be a whole address. */
+function relayEntries(host: string, credentials: Credentials): IceServer[] {
+  if (/^turns?:/.test(host)) return [{ urls: host, ...credentials }];
+  const { port, turnsPort } = BuildConfig.turn;
+  const hasPort = /^[^:]+:\d+$|\]:\d+$/.test(host);
+  const address = `turn:${hasPort ? host : `${bracketed(host)}:${port}`}`;
+  const plain = { urls: [`${address}?transport=udp`, `${address}?transport=tcp`], ...credentials };
+  if (hasPort) return [plain];
+  const sealed = `turns:${bracketed(host)}:${turnsPort}?transport=tcp`;
+  return [plain, { urls: sealed, ...credentials }];
+}
+
+/** IPv6 addresses have colons of their own. */
+function bracketed(host: string): string {
+  return host.includes(':') && !host.startsWith('[') ? `[${host}]` : host;
+}
+
+function oneOrAll(urls: string[]): string | string[] {
+  const [first, ...others] = urls;
+  return first !== undefined && others.length === 0 ? first : urls;
+}

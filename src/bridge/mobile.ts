@@ -1,3 +1,5 @@
+import type { RadarProbe, RadarStatus } from '../common/bridge';
+
 /** What the Android shell's runtime puts on the page, as far as the client asks for it. */
 export interface MobileRuntime {
   isNativePlatform(): boolean;
@@ -19,6 +21,15 @@ export interface MobileRuntime {
     /** The share that started the app. */
     takePending(): Promise<ReceivedShare | null | undefined>;
   };
+  /** The network radar, which the shell runs also while the page sleeps. */
+  Radar?: NativeRadar;
+}
+
+export interface NativeRadar {
+  getStatus(): Promise<RadarStatus>;
+  probe(): Promise<RadarProbe>;
+  setEnabled(choice: { enabled: boolean }): Promise<unknown>;
+  setAccount(owner: { account: string }): Promise<unknown>;
 }
 
 export interface NativeRequest {

@@ -308,6 +308,11 @@ export interface RadarProbeResult {
   rawReport: string;
 }
 
+/** The same as screens show it. */
+export type RadarProbe = Omit<RadarProbeResult, 'targets'> & {
+  targets: { label: string; ok: boolean; ms?: number; detail: string }[];
+};
+
 export interface LinkScreen {
   id: string;
   name: string;

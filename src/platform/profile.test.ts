@@ -11,7 +11,6 @@ import {
   shouldSkipAutoLogin,
   tryConsumeAutoLogin,
 } from './profile';
-import { radar } from './radar';
 import { useSettings } from './settings';
 
 const mama = {
@@ -28,6 +27,7 @@ function setHost(host?: object): void {
 }
 
 beforeEach(() => {
+  vi.unstubAllGlobals();
   setHost();
   localStorage.clear();
   sessionStorage.clear();
@@ -55,17 +55,16 @@ describe('the remembered account', () => {
   });
 
   it('has no password where nothing can keep one, and names the radar’s device', async () => {
-    const nameAccount = vi.spyOn(radar, 'syncRadarAccount');
+    const setAccount = vi.fn();
+    const android = { isNativePlatform: () => true, getPlatform: () => 'android' };
+    vi.stubGlobal('orvantaMobile', { ...android, Radar: { setAccount } });
     await saveAccount(mama);
     const { password, ...rest } = mama;
     expect((await loadProfile()).account).toEqual(rest);
     expect(JSON.stringify(localStorage)).not.toContain(password);
     await saveAccount({ ...mama, user: 'mama@home.test' });
-    expect(nameAccount.mock.calls.flat()).toEqual([
-      'mama@household.test',
-      'mama@household.test',
-      'mama@home.test',
-    ]);
+    const named = ['mama@household.test', 'mama@household.test', 'mama@home.test'];
+    expect(setAccount.mock.calls).toEqual(named.map((account) => [{ account }]));
     await saveAccount(null);
     expect((await loadProfile()).account).toBeNull();
   });

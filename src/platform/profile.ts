@@ -3,7 +3,7 @@ import type { SavedAccount, SettingsRecord } from '../common/bridge';
 import { isRecord } from '../common/record';
 import { DEFAULT_CHAT_DOMAIN } from './build';
 import { appLog } from './log';
-import { radar } from './radar';
+import { syncRadarAccount } from './radar';
 import { readStoredSettings } from './settings-storage';
 import { readStoredJson, storedText, type TextStorage } from './stored-text';
 
@@ -56,7 +56,7 @@ export async function loadProfile(): Promise<LoadedProfile> {
   const settings = readStoredSettings();
   const account = readStoredAccount();
   if (!settings || account === undefined) return { settings: {}, account: null };
-  if (account) radar.syncRadarAccount(jidOf(account));
+  if (account) void syncRadarAccount(jidOf(account));
   return { path: CLIENT_STORAGE_LABEL, settings, account };
 }
 
@@ -109,7 +109,7 @@ export async function openProfileFolder(): Promise<void> {
 /** Without a host there is no secure place for a password, so only the names are remembered. */
 function storeAccount(account: SavedAccount | null): void {
   if (account && !account.user) return;
-  if (account) radar.syncRadarAccount(jidOf(account));
+  if (account) void syncRadarAccount(jidOf(account));
   const { user, domain, rememberPassword, autoLogin } = account ?? {};
   const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
   if (!accountText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
-import { radar } from './radar';
 import { recordsCopied } from './record-copies';
 import { restoreRecords } from './restore-records';
 import { createSettingsStore } from './settings';
@@ -18,6 +17,10 @@ function makeHost(profile: SettingsRecord = {}) {
       return { path: '', updatedAt: '' };
     }),
     setOpenAtLogin: vi.fn(async (on: boolean) => ({ ok: true, openAtLogin: on })),
+    radarGetStatus: vi.fn(),
+    radarProbe: vi.fn(),
+    radarSetEnabled: vi.fn(async (enabled: boolean) => ({ ok: true, enabled })),
+    radarSetAccount: vi.fn(),
   };
   setHost(host);
   return host;
@@ -117,11 +120,10 @@ describe('the settings', () => {
 
   it('pass on what the host and the radar must know at once', async () => {
     const host = makeHost();
-    const switchRadar = vi.spyOn(radar, 'setRadarEnabled');
     const { patch } = await start();
     patch({ radarEnabled: true, openAtLogin: false });
     patch({ motion: 'off' });
-    expect(switchRadar.mock.calls).toEqual([[true]]);
+    expect(host.radarSetEnabled.mock.calls).toEqual([[true]]);
     expect(host.setOpenAtLogin.mock.calls).toEqual([[false]]);
   });
 });

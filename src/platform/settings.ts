@@ -3,7 +3,7 @@ import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
 import { createDelayedWrite } from './delayed-write';
 import { readProfileSettings, saveSettingsToDisk } from './profile';
-import { radar } from './radar';
+import { setRadarEnabled } from './radar';
 import { recordsCopied } from './record-copies';
 import { usableBotToken } from './setting-values';
 import {
@@ -71,7 +71,7 @@ export function createSettingsStore() {
       if (keys.some(isSecret)) mirror.now();
       else mirror.afterLast();
       if (typeof changes.openAtLogin === 'boolean') registerOpenAtLogin(changes.openAtLogin);
-      if (typeof changes.radarEnabled === 'boolean') radar.setRadarEnabled(changes.radarEnabled);
+      if (typeof changes.radarEnabled === 'boolean') void setRadarEnabled(changes.radarEnabled);
     },
 
     setOpen: (open) => set({ open }),

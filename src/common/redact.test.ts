@@ -13,6 +13,7 @@ it.each([
   ['see aesgcm://share.home/1.bin#00ff, ok', 'see [private URL] ok'],
   [`key ${KEY}.`, 'key [redacted key].'],
   [`bot 12345678:${'x'.repeat(30)} on`, 'bot [redacted token] on'],
+  [`GET /bot12345678:${'x'.repeat(30)}/getMe`, 'GET /bot[redacted token]/getMe'],
   ['password = "a \\"b\\" c", user=mama', 'password = [redacted], user=mama'],
   ["bypass='x y' {token:abc}", 'bypass=[redacted] {token:[redacted]}'],
 ])('redacts %s', (text, expected) => {

@@ -19,7 +19,8 @@ const PRIVATE_KEYS = new Set(
 );
 const LINK = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']*/gi;
 const LONG_HEX = /\b[0-9a-f]{64,}\b/gi;
-const BOT_TOKEN = /\b\d{8,}:[\w-]{30,}/g;
+/** In an address "bot" stands right before it. */
+const BOT_TOKEN = /(?<!\d)\d{8,}:[\w-]{30,}/g;
 const SECRET_PAIR =
   /("?(?:passwordPlain|passwordEnc|password|pass|token|secret|privKey|keyB64|keyMaterialB64)"? *[:=] *)(?:"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|[^\s,;}]+)/gi;
 

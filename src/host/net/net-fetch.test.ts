@@ -84,6 +84,14 @@ it('answers in the form that was asked for', async () => {
   });
 });
 
+it('keeps a bot’s token out of the log when a server repeats the address', async () => {
+  const path = `/bot12345678:${'x'.repeat(30)}/getMe`;
+  const { url } = await serve({ [path]: { status: 404, text: `Cannot GET ${path}` } });
+  const { netFetch, log } = makeFetch();
+  await netFetch(url + path);
+  expect(log.at(-1)).toMatch(/HTTP 404 Cannot GET \/bot\[redacted token\]\/getMe$/);
+});
+
 it('reaches nothing at home, neither by address nor by redirect', async () => {
   const home = createServer();
   const connected = vi.fn();

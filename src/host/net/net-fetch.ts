@@ -1,6 +1,7 @@
 import { NET_FETCH_MAX_BYTES } from '../../common/net-answer';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { isRecord } from '../../common/record';
+import { redactLogText } from '../../common/redact';
 import { createPageThings } from '../page-things';
 import type { PageHandlers } from '../serve-bridge';
 import { type Download, startDownload } from './download';
@@ -76,7 +77,9 @@ export function createNetFetch({
         }));
         const { status } = download;
         if (!isSuccess(status)) {
-          log(`fetch ${new URL(address).host} HTTP ${status} ${body.toString('utf8', 0, 80)}`);
+          // Such pages like to repeat the address, and a bot's has its token.
+          const start = redactLogText(body.toString('utf8', 0, 400)).slice(0, 80);
+          log(`fetch ${new URL(address).host} HTTP ${status} ${start}`);
         }
         return shapeAnswer(download, body, responseType);
       } catch (error) {

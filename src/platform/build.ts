@@ -27,6 +27,15 @@ export const REPORT_URL = updateHost && `https://${updateHost}/report`;
 /** The maker's support chat; empty without one. */
 export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || '';
 
+/**
+ * Passes requests on to Telegram for households that can't reach it, and learns the bot's token with
+ * them; empty where there is none.
+ */
+export const TELEGRAM_RELAY_URL = (import.meta.env.VITE_TELEGRAM_RELAY_URL || '').replace(
+  /\/$/,
+  '',
+);
+
 export function buildVersion(): string {
   return APPLICATION_VERSION;
 }

@@ -2,7 +2,6 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
 import { storedServerAddress } from '../../session/address';
-import './AdvancedSection.css';
 
 export function AdvancedSection() {
   const xmppDomain = useSettings((settings) => settings.xmppDomain);

@@ -4,6 +4,7 @@ import { buildVersion } from '../../platform/build';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
+import { StickerBotSettings } from './StickerBotSettings';
 
 export function GeneralSection() {
   const isDesktop = detectPlatform() === 'desktop';
@@ -15,6 +16,7 @@ export function GeneralSection() {
         description={`${isDesktop ? 'Windows' : 'Веб'} ${buildVersion()}`}
       />
       {isDesktop && <WindowSettings />}
+      <StickerBotSettings />
     </>
   );
 }

@@ -1,8 +1,6 @@
 import type { ComponentType } from 'react';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
-
-import { isMobileShell } from '../../platform/detect';
 import { useSettings } from '../../platform/settings';
 import { Icon, type IconName } from '../../visuals/icons';
 import { AccountSection } from './AccountSection';
@@ -22,16 +20,8 @@ interface Section {
   Content: ComponentType;
 }
 
-const GENERAL: Section = {
-  id: 'general',
-  label: 'Общие',
-  icon: 'settings',
-  Content: GeneralSection,
-};
-
-type Sections = readonly [Section, ...Section[]];
-
-const SECTIONS: Sections = [
+const SECTIONS: readonly [Section, ...Section[]] = [
+  { id: 'general', label: 'Общие', icon: 'settings', Content: GeneralSection },
   { id: 'look', label: 'Облик', icon: 'star', Content: LookSection },
   { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
   { id: 'notifications', label: 'Уведомления', icon: 'mute', Content: NotificationsSection },
@@ -50,15 +40,13 @@ export function SettingsDialog() {
 function OpenSettings() {
   const wanted = useSettings((settings) => settings.section);
   const { setOpen, setSection } = useSettings.getState();
-  // A phone has no window to speak of.
-  const sections: Sections = isMobileShell() ? SECTIONS : [GENERAL, ...SECTIONS];
-  const { id: current, label, Content } = sections.find(({ id }) => id === wanted) ?? sections[0];
+  const { id: current, label, Content } = SECTIONS.find(({ id }) => id === wanted) ?? SECTIONS[0];
   const close = () => setOpen(false);
   return (
     <ModalCard label="Параметры" className="settings" onClose={close}>
       <nav aria-label="Разделы параметров">
         <h2>Параметры</h2>
-        {sections.map(({ id, label: name, icon }) => (
+        {SECTIONS.map(({ id, label: name, icon }) => (
           <button
             key={id}
             type="button"

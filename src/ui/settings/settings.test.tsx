@@ -74,3 +74,11 @@ it('can be used without a mouse', async () => {
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
+
+it('takes the token of the user’s own bot, on phones too', async () => {
+  await page.viewport(390, 844);
+  open('general');
+  await page.getByLabelText(/^Токен бота/).fill(' 123456789:AbC ');
+  expect(useSettings.getState().telegramBotToken).toBe('123456789:AbC');
+  useSettings.getState().patch({ telegramBotToken: '' });
+});

@@ -1,0 +1,32 @@
+import { SettingsRow } from '../../kit/SettingsRow';
+import { TELEGRAM_RELAY_URL } from '../../platform/build';
+import { useSettings } from '../../platform/settings';
+
+/** The bot through which sticker packs come from Telegram. */
+export function StickerBotSettings() {
+  const token = useSettings((settings) => settings.telegramBotToken);
+  return (
+    <>
+      <h3 className="settings-heading">Стикеры Telegram</h3>
+      <SettingsRow title="Токен бота" description={describeRoad(TELEGRAM_RELAY_URL)} as="label">
+        <input
+          type="password"
+          className="settings-field"
+          autoComplete="off"
+          placeholder="токен своего бота"
+          value={token}
+          onChange={({ target }) =>
+            useSettings.getState().patch({ telegramBotToken: target.value.trim() })
+          }
+        />
+      </SettingsRow>
+    </>
+  );
+}
+
+function describeRoad(relayUrl: string): string {
+  const bot =
+    'Паки по ссылкам t.me/addstickers скачиваются через вашего бота, встроенного нет. Токен хранится только на этом устройстве';
+  if (!relayUrl) return `${bot}.`;
+  return `${bot}, но запросы с ним идут через посредника: ${new URL(relayUrl).host}.`;
+}

@@ -45,6 +45,7 @@ import {
 } from '../messaging/sending/own-files';
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
+import { handleTransferStanza } from '../messaging/transfer/receive-history';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
 import { omemoPlan } from '../omemo/plan';
@@ -117,6 +118,7 @@ export function fillPlan(): void {
       takeArchiveResult,
       omemoManager.handlePubsubEvent,
       handleDisplayedSyncEvent,
+      handleTransferStanza,
       createSealedControlRoute({
         controlNs: CONTROL_NS,
         unwrapCarbon,

@@ -1,3 +1,4 @@
+import { getBridge } from '../../bridge/bridge';
 import { currentAccount } from '../../chats/account';
 import { peerIn } from '../../chats/conversation';
 import { forgotten } from '../../chats/forgotten';
@@ -5,9 +6,12 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { createBreaks } from '../../platform/breaks';
-import { loadWholeHistory, settled } from './history';
+import { isHistoryStored, loadWholeHistory, settled } from './history';
 import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';
+
+/** What holds the chats now; "tab" where nothing outlasts the page. */
+export type HistoryPlace = 'stored' | 'not_stored' | 'tab';
 
 /** All chats of the account, for a backup or another device. Fails if one can't be read now. */
 export async function exportAllHistory(): Promise<{ chats: MessageMap }> {
@@ -42,6 +46,12 @@ export async function importHistory(
     replaced += 1;
   }
   return { added, replaced };
+}
+
+/** Resolves when imported chats have reached the disk, or can't. */
+export async function historyPlace(): Promise<HistoryPlace> {
+  if (!getBridge().historyPut) return 'tab';
+  return (await isHistoryStored()) ? 'stored' : 'not_stored';
 }
 
 function readable(peer: BareJid, list: readonly unknown[]): readonly ChatMessage[] {

@@ -1,4 +1,3 @@
-import { getBridge } from '../../bridge/bridge';
 import { currentAccount } from '../../chats/account';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
@@ -6,16 +5,14 @@ import { peopleWithSessions } from '../../omemo/restored-keys';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { isHistoryStored } from '../archive/history';
-import { importHistory } from '../archive/history-transfer';
+import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
 import type { BackupContents } from './backup-file';
 
 /** What became of a file besides its chats, which have come in any case. */
 export interface Restored {
   /** This device had other keys before, and keeps them. */
   keepsOwnKeys: boolean;
-  /** "tab" where nothing outlasts the page. */
-  history: 'none' | 'stored' | 'not_stored' | 'tab';
+  history: 'none' | HistoryPlace;
   /** There are notes in the file, which can't be taken over. */
   lacksNotes: boolean;
 }
@@ -35,14 +32,9 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));
   return {
     keepsOwnKeys: !isRestored,
-    history: Object.keys(contents.chats).length > 0 ? await historyState() : 'none',
+    history: Object.keys(contents.chats).length > 0 ? await historyPlace() : 'none',
     lacksNotes: contents.hasNotes,
   };
-}
-
-async function historyState(): Promise<Restored['history']> {
-  if (!getBridge().historyPut) return 'tab';
-  return (await isHistoryStored()) ? 'stored' : 'not_stored';
 }
 
 /** The start-up tells of its own failures, and tries again by itself. */

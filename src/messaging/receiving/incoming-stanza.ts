@@ -8,7 +8,7 @@ import { isRepeated, senderInRoom } from '../../session/room-sender';
 import { elText } from './stanza-readers';
 
 const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
-const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
+export const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
 
 /** Who sent a message stanza to whom, and how. */
 export interface IncomingStanza {

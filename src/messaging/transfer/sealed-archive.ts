@@ -1,0 +1,56 @@
+import { Failure, type FailureCode } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { readJson } from '../backup/json-pieces';
+import { receivePieces, sendPieces } from '../backup/piece-port';
+import type { ArchiveAnswer, ArchiveJob, SealedArchive } from './archive-packer';
+import { ARCHIVE_DEPTH } from './archive-text';
+
+/** What can be said of an archive that doesn't open; everything else is no archive. */
+const REASONS: readonly FailureCode[] = ['transfer_changed', 'transfer_not_opened'];
+
+/** Packs and seals a text that is made piece by piece. */
+export async function sealArchive(
+  key: CryptoKey,
+  pieces: Iterable<string>,
+): Promise<SealedArchive> {
+  const worker = startPacker({ op: 'seal', key });
+  try {
+    const answer = new Promise<ArchiveAnswer['answer']>((resolve) => {
+      worker.addEventListener('message', ({ data }) => data.answer && resolve(data.answer));
+      worker.onerror = ({ message }) => resolve(message);
+    });
+    void sendPieces(worker, pieces);
+    const archive = await answer;
+    if (typeof archive === 'string') throw new Error(archive);
+    return archive;
+  } finally {
+    worker.terminate();
+  }
+}
+
+/** The value that was sealed, in documents as `readJson` makes them. The bytes are gone then. */
+export async function* openArchive(
+  key: CryptoKey,
+  sealed: ArrayBuffer,
+  sha: string,
+): AsyncGenerator<unknown> {
+  const depth = ARCHIVE_DEPTH;
+  const worker = startPacker({ op: 'open', key, sealed, sha, depth }, [sealed]);
+  try {
+    worker.onerror = ({ message }) =>
+      worker.dispatchEvent(new MessageEvent('message', { data: { failure: message } }));
+    yield* readJson(receivePieces(worker), ARCHIVE_DEPTH);
+  } catch (error) {
+    const code = REASONS.find((reason) => error instanceof Error && error.message === reason);
+    appLog.warn('transfer', 'archive not opened', error);
+    throw new Failure(code ?? 'transfer_unknown_format');
+  } finally {
+    worker.terminate();
+  }
+}
+
+function startPacker(job: ArchiveJob, moved: Transferable[] = []): Worker {
+  const worker = new Worker(new URL('./archive-packer.ts', import.meta.url), { type: 'module' });
+  worker.postMessage(job, moved);
+  return worker;
+}

@@ -1,0 +1,182 @@
+import { currentAccount } from '../../chats/account';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import type { ChatMessage, MessageMap } from '../../chats/types';
+import { omemoManager } from '../../omemo/manager';
+import { setDeviceTrust } from '../../omemo/trust';
+import { errorText, Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { getXmpp } from '../../session/runtime';
+import { exportAllHistory } from '../archive/history-transfer';
+import { formatMegabytes } from '../files/file-size';
+import { fetchUploadLimit, uploadFile } from '../files/upload';
+import { TRANSFER_NS } from '../receiving/incoming-stanza';
+import { sendAndConfirm } from '../sending/transmit';
+import { archiveText } from './archive-text';
+import { normalizeFingerprint } from './receive-history';
+import { sealArchive } from './sealed-archive';
+import { parseTransferCode, type TransferCode } from './transfer-code';
+import {
+  deriveTransferKey,
+  exportPublicKeyB64url,
+  importPublicKeyB64url,
+  newEcdhKeyPair,
+} from './transfer-key';
+
+/** A new device may stand on the server's list a moment later than on its own screen. */
+const LOOK_AGAIN_MS = 2500;
+/** The upload may have taken so long that the line is just being renewed. */
+const LINE_LIMIT_MS = 30_000;
+const LINE_RETRY_MS = 1000;
+
+/** Whether the code comes from one of the account's devices; "omemo-off" where nobody could tell. */
+export type TransferFingerprintMatch = 'ok' | 'not-found' | 'no-fp' | 'omemo-off';
+
+export interface PreparedHistorySend {
+  payload: TransferCode;
+  /** The new device, when it was recognised. */
+  deviceId?: number;
+  fpMatch: TransferFingerprintMatch;
+  chats: number;
+  messages: number;
+}
+
+export interface SentHistory {
+  messages: number;
+  bytes: number;
+  /** Why the new device could not be marked as verified; it gets its history all the same. */
+  trustRefusal?: string;
+}
+
+/** One of the last two is the end. */
+interface SendCallbacks {
+  onStatus(text: string): void;
+  onDone(sent: SentHistory): void;
+  onError(text: string): void;
+}
+
+/** On the old device: reads the new one's code, and tells whose it is and what would be sent. */
+export async function prepareHistorySend(codeText: string): Promise<PreparedHistorySend> {
+  const payload = parseTransferCode(codeText);
+  const isWhole = payload && (await importPublicKeyB64url(payload.k).catch(() => null));
+  if (!isWhole) throw new Failure('transfer_code_unread');
+  const match = await matchCode(payload);
+  const lists = Object.values(await readHistory());
+  const messages = lists.reduce((sum, list) => sum + list.length, 0);
+  return { payload, ...match, chats: lists.length, messages };
+}
+
+/** Sends the whole history, sealed for the code alone. Whatever fails comes as `onError`. */
+export async function sendHistoryTransfer(
+  prepared: PreparedHistorySend,
+  { markVerified }: { markVerified: boolean },
+  { onStatus, onDone, onError }: SendCallbacks,
+): Promise<void> {
+  const { payload, deviceId, fpMatch } = prepared;
+  const { id } = payload;
+  const account = currentAccount();
+  try {
+    if (!account.jid) throw new Failure('transfer_logged_out');
+    onStatus('Собираю историю…');
+    const chats = await readHistory();
+    const messages = Object.values(chats).reduce((sum, list) => sum + list.length, 0);
+    if (messages === 0) throw new Failure('transfer_empty');
+
+    onStatus('Шифрую архив…');
+    const { privateKey, publicKey } = await newEcdhKeyPair();
+    const key = await deriveTransferKey(privateKey, await importPublicKeyB64url(payload.k), id);
+    const { file, sha } = await sealArchive(key, archiveText(account.jid, chats));
+
+    onStatus('Загружаю на сервер…');
+    await checkSize(file.size);
+    const name = `history-transfer-${id}.bin`;
+    const { getUrl: url } = await uploadFile(file, name, 'application/octet-stream');
+
+    onStatus('Отправляю ссылку новому устройству…');
+    if (!account.isCurrent()) throw new Failure('transfer_account_changed');
+    const spub = await exportPublicKeyB64url(publicKey);
+    const notice = { xmlns: TRANSFER_NS, id, url, spub, sha, bytes: file.size };
+    // Some servers drop a headline that is addressed to the own account.
+    const attributes = { type: 'chat', to: account.jid, id: newStanzaId('tr') };
+    const hint = xml('no-store', { xmlns: NS.HINTS });
+    await sendNotice(xml('message', attributes, xml('transfer', notice), hint));
+
+    const sent: SentHistory = { messages, bytes: file.size };
+    if (markVerified && deviceId !== undefined) {
+      try {
+        setDeviceTrust(account.jid, deviceId, 'verified');
+      } catch (error) {
+        sent.trustRefusal = errorText(error);
+      }
+    }
+    appLog.info('transfer', 'send done', { id, ...sent, fpMatch, markVerified });
+    onDone(sent);
+  } catch (error) {
+    appLog.warn('transfer', 'send failed', { id, error });
+    onError(errorText(error));
+  }
+}
+
+async function matchCode({ fp }: TransferCode) {
+  if (!fp) return { fpMatch: 'no-fp' } as const;
+  if (!omemoManager.isReady()) return { fpMatch: 'omemo-off' } as const;
+  try {
+    const deviceId = await matchTransferFingerprint(fp);
+    return deviceId === undefined
+      ? ({ fpMatch: 'not-found' } as const)
+      : ({ fpMatch: 'ok', deviceId } as const);
+  } catch (error) {
+    appLog.warn('transfer', 'own devices not read', error);
+    return { fpMatch: 'omemo-off' } as const;
+  }
+}
+
+/** The account's device with this fingerprint. */
+async function matchTransferFingerprint(fp: string): Promise<number | undefined> {
+  const find = async () => {
+    const devices = await omemoManager.listOwnDevices();
+    const wanted = normalizeFingerprint(fp);
+    return devices.find(({ fingerprint }) => normalizeFingerprint(fingerprint) === wanted)
+      ?.deviceId;
+  };
+  const deviceId = await find();
+  if (deviceId !== undefined) return deviceId;
+  await sleep(LOOK_AGAIN_MS);
+  return find();
+}
+
+/** Every chat that has messages to show on another device. */
+async function readHistory(): Promise<MessageMap> {
+  const { chats } = await exportAllHistory().catch((error) => {
+    appLog.warn('transfer', 'history not complete', error);
+    throw new Failure('backup_history_unread');
+  });
+  const lists = Object.entries(chats).map(([chatKey, list]) => [chatKey, list.filter(hasContent)]);
+  return Object.fromEntries(lists.filter(([, list]) => list?.length));
+}
+
+/** A file that hasn't left lies on this device only. */
+function hasContent({ body, mediaKind = 'text', retracted }: ChatMessage): boolean {
+  return body !== '' || mediaKind === 'text' || retracted === true;
+}
+
+async function checkSize(bytes: number): Promise<void> {
+  const limit = await fetchUploadLimit();
+  if (limit === null || bytes <= limit) return;
+  const sizes = `${formatMegabytes(bytes)}, а сервер принимает до ${formatMegabytes(limit)}`;
+  throw new Failure('transfer_too_large', sizes);
+}
+
+/** Only once the server has it, the new device can hear of the archive. */
+async function sendNotice(notice: XmlElement): Promise<void> {
+  const deadline = performance.now() + LINE_LIMIT_MS;
+  for (;;) {
+    const client = getXmpp();
+    if (client && (await sendAndConfirm(client, notice).catch(() => false))) return;
+    if (performance.now() > deadline) throw new Failure('transfer_no_line');
+    await sleep(LINE_RETRY_MS);
+  }
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

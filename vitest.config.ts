@@ -52,6 +52,7 @@ export default defineConfig({
             ...['@xmpp/client-core', '@xmpp/iq/callee.js', '@xmpp/iq/caller.js'],
             ...['@xmpp/middleware', '@xmpp/resource-binding', '@xmpp/stream-features'],
             ...['@xmpp/stream-management', '@xmpp/websocket', '@xmpp/xml'],
+            'sdp-transform',
             '@privacyresearch/libsignal-protocol-typescript',
           ],
         },

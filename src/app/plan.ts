@@ -1,4 +1,5 @@
 import { unlockAlerts } from '../alerts/unlock';
+import { callController } from '../calls/controller';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
@@ -66,10 +67,10 @@ import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
 
 /** Who is offered what came sealed in a message, once it is open. */
-const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions];
+const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions, callController.handleMessage];
 
 /** Who is offered a call signal, once it is open. */
-const CALL_SIGNALS: readonly StanzaRoute[] = [];
+const CALL_SIGNALS: readonly StanzaRoute[] = [callController.handleIq];
 
 /**
  * Everything that has to happen in an order across features: for each event one list. A folder
@@ -109,7 +110,13 @@ export function fillPlan(): void {
     ],
     connectionEnd: [resetMucSendReady],
     // The line is still there for goodbyes; the connection and the stores go last.
-    accountReset: [omemoManager.forgetLogin, forgetSendProgress, revokeBlobUrls, removeToasts],
+    accountReset: [
+      leaveCall,
+      omemoManager.forgetLogin,
+      forgetSendProgress,
+      revokeBlobUrls,
+      removeToasts,
+    ],
     logout: [failQueuedTexts, clearAllChatDrafts],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -125,6 +132,8 @@ export function fillPlan(): void {
         openControl: sealedControls.openControl,
         routes: SEALED_CONTROLS,
       }),
+      // What came unsealed ends here.
+      callController.handleMessage,
       takeRoomNews,
       takeBeforeEntering,
       takeRepeatedChange,
@@ -167,8 +176,12 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   flushLocalHistoryNow,
   flushDelayedWrites,
   filesKept,
-  closeBeforeQuit,
+  () => leaveCall().then(closeBeforeQuit),
 ];
+
+function leaveCall(): Promise<void> {
+  return callController.abandon();
+}
 
 function startEncryption({ jid }: OnlineSession): void {
   // The manager logs a failure, tells the user and tries again. Rooms that were entered before there

@@ -54,7 +54,8 @@ interface SealedControlEnvelope {
 
 /** Payloads that steer calls, rooms and devices: they travel sealed in a chat message or not at all. */
 export function createSealedControls(encryption: MessageEncryption, now = serverNow) {
-  const authenticated = new WeakSet<XmlElement>();
+  /** When each was sealed, in the server's time. */
+  const authenticated = new WeakMap<XmlElement, number>();
   const replays = createReplayGuard(now);
 
   /** The children for a message of this type to this address. */
@@ -138,7 +139,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     }
     const route = kind === 'call' && !room ? envelope.senderRoute : from;
     const opened = xml('message', { ...message.attrs, from: route }, child);
-    authenticated.add(opened);
+    authenticated.set(opened, envelope.issuedAt);
     return opened;
   }
 
@@ -147,6 +148,11 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     openControl,
     /** True only for the very element that `openControl` gave. */
     isAuthenticatedControl: (message: XmlElement): boolean => authenticated.has(message),
+    /** How long ago it was sealed, in milliseconds; of nothing that wasn't opened here. */
+    controlAge(message: XmlElement): number | undefined {
+      const issuedAt = authenticated.get(message);
+      return issuedAt && now() - issuedAt;
+    },
   };
 }
 

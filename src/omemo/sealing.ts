@@ -29,14 +29,9 @@ const callSignalSecurity = new CallSignalSecurity({
   decrypt: (message) => omemoManager.decryptMessage(message),
 });
 
-/** @public Calls seal their signals with it. */
-export const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.seal(iq);
+const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.seal(iq);
 
 export const openCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.open(iq);
-
-/** @public Calls ask it before they obey a signal. */
-export const isAuthenticatedCallSignal = (iq: XmlElement): boolean =>
-  callSignalSecurity.isAuthenticated(iq);
 
 /**
  * For a handler that can't answer at once; the sender hears nothing until it has.
@@ -48,10 +43,7 @@ export function deferCallSignalReply(iq: XmlElement, answer: Promise<IqAnswer>):
 
 export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignalSecurity.reply(iq);
 
-/**
- * Sends a call signal sealed, and gives the answer as its sender sealed it.
- * @public
- */
+/** Sends a call signal sealed, and gives the answer as its sender sealed it. */
 export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
   const client = getXmpp();
   if (!client) throw new CallSignalSecurityError(undefined, 'no_line');

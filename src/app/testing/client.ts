@@ -1,5 +1,6 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
+import { callController } from '../../calls/controller';
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
@@ -33,6 +34,7 @@ export {
   acceptSubRequest,
   addContact,
   blobUrlFor,
+  callController,
   createMucRoom,
   hasNoDevices,
   inviteToRoom,

@@ -1,0 +1,276 @@
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import type { MediaEngine } from '../media/engine';
+import { errorText, Failure } from '../platform/failure';
+import { getLocalJid } from '../session/runtime';
+import { noteCallEvent } from './call-event';
+import { CallLine } from './line';
+import { logCallStep } from './report';
+import {
+  sendCallNotice,
+  sendCallSignal,
+  sendJingle,
+  sendPropose,
+  sendTerminate,
+  tellMyDevices,
+} from './signals';
+import { createTimers } from './timers';
+import type { CallControllerEvent, CallSession } from './types';
+
+const MIC_WAIT_MS = 30_000;
+const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы';
+
+interface CallOptions {
+  session: CallSession;
+  /** The device to talk with, or the person while nobody knows which it will be. */
+  device: string;
+  emit(event: CallControllerEvent): void;
+}
+
+/**
+ * One call from its first sign to its end. All that it opens and waits for ends with `life`, so
+ * nothing of it reaches into the next one.
+ */
+export class Call {
+  session: CallSession;
+  private device: string;
+  private readonly life = new AbortController();
+  private readonly timers = createTimers(this.life.signal);
+  private readonly line: CallLine;
+  /** The other side counts on this device. */
+  private hasProceeded = false;
+  private hasOffer = false;
+
+  constructor(private readonly options: CallOptions) {
+    const { session, device, emit } = options;
+    this.session = session;
+    this.device = device;
+    this.line = new CallLine({
+      role: this.isOutgoing ? 'initiator' : 'responder',
+      life: this.life.signal,
+      send: (action, children) => this.sendJingle(action, children),
+      onLocalStream: (stream) => emit({ type: 'local-stream', stream }),
+      onRemoteStream: (stream) => emit({ type: 'remote-stream', stream }),
+      onIceState: (iceState) => this.update({ iceState }),
+      onConnected: () => this.update({ state: 'active', error: undefined }),
+      onInterrupted: () => this.update({ state: 'connecting' }),
+      onLost: (error) => this.fail(error),
+    });
+  }
+
+  get isOver(): boolean {
+    return this.life.signal.aborted;
+  }
+
+  /** Nobody has answered yet. */
+  get isWaiting(): boolean {
+    return this.session.state === 'proposing' || this.session.state === 'ringing';
+  }
+
+  get isOutgoing(): boolean {
+    return this.session.direction === 'outgoing';
+  }
+
+  get engine(): MediaEngine | undefined {
+    return this.line.engine;
+  }
+
+  isWith(device: string): boolean {
+    return device === this.device;
+  }
+
+  get isMicOn(): boolean {
+    return this.line.isMicOn;
+  }
+
+  setMicOn(isOn: boolean): void {
+    this.line.setMicOn(isOn);
+    this.update({});
+  }
+
+  /** Lets it ring over there, and asks for the microphone meanwhile. */
+  async place(noAnswerMs: number): Promise<void> {
+    const { id, peerJid, media } = this.session;
+    await this.attempt(async () => {
+      const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })];
+      await sendPropose(peerJid, id, media, hints);
+      // The end may have overtaken it.
+      if (this.isOver) return sendCallNotice(peerJid, 'retract', id);
+      logCallStep('ok', 'приглашение отправлено (JMI propose), ждём ответа');
+
+      this.update({ note: MIC_PROMPT_NOTE });
+      this.timers.start('microphone', MIC_WAIT_MS, () => {
+        this.fail(errorText(new Failure('microphone_unanswered')));
+      });
+      await this.line.prepare();
+      this.timers.stop('microphone');
+      this.update({ note: undefined });
+      if (!this.isWaiting) return;
+      this.update({ state: 'ringing' });
+      this.timers.start('answer', noAnswerMs, () => {
+        const seconds = Math.round(noAnswerMs / 1000);
+        logCallStep('warn', `не ответили за ${seconds} секунд – звонок отозван`);
+        noteCallEvent(peerJid, 'no-answer');
+        void this.leave('Не ответили');
+      });
+    });
+  }
+
+  /** It does over there. */
+  rings(): void {
+    logCallStep('ok', 'у собеседника пошёл звонок (ringing)');
+    this.update({ state: 'ringing' });
+  }
+
+  /** For a device that the call has woken, too late for the invitation. */
+  async repeatInvitation(device: string): Promise<void> {
+    await sendPropose(device, this.session.id, this.session.media);
+  }
+
+  /** Tells the caller that it rings here. */
+  ring(noAnswerMs: number): void {
+    void sendCallNotice(this.device, 'ringing', this.session.id);
+    this.timers.start('answer', noAnswerMs, () => {
+      logCallStep('warn', 'звонок не взяли – гасим');
+      this.miss();
+    });
+  }
+
+  /** Nobody took it on any device. */
+  miss(): void {
+    noteCallEvent(this.session.peerJid, 'missed');
+    this.end('ended', 'Пропущенный звонок');
+  }
+
+  async answer(): Promise<void> {
+    if (this.isOutgoing || this.session.state !== 'ringing') return;
+    const { id } = this.session;
+    this.connect();
+    void tellMyDevices('accept', id);
+    await this.attempt(async () => {
+      await this.line.prepare();
+      this.hasProceeded = true;
+      await sendCallSignal(this.device, 'proceed', id);
+    });
+  }
+
+  async decline(): Promise<void> {
+    const { id } = this.session;
+    this.end('ended');
+    await Promise.all([tellMyDevices('reject', id), sendCallNotice(this.device, 'reject', id)]);
+  }
+
+  /** Ends it on both sides; resolves once the other one knows. */
+  async leave(error?: string): Promise<void> {
+    const goodbye = this.sayGoodbye('success');
+    this.end('ended', error);
+    await goodbye;
+  }
+
+  /** Ends it here alone. */
+  end(state: 'ended' | 'failed', error?: string): void {
+    if (this.isOver) return;
+    this.life.abort();
+    this.update({ state, error, note: undefined });
+  }
+
+  /** A device over there has answered. */
+  proceed(device: string): void {
+    const { id } = this.session;
+    if (!this.isOutgoing || device === this.device) return;
+    if (!this.isWaiting) {
+      // Two devices have answered at once, and this is the later one.
+      void sendCallNotice(device, 'finish', id);
+      return;
+    }
+    this.device = device;
+    logCallStep('ok', `собеседник принял (proceed) с устройства ${device}`);
+    this.connect();
+    void this.attempt(async () => {
+      await this.line.initiate();
+      logCallStep('ok', 'своё предложение медиа отправлено (session-initiate)');
+    });
+  }
+
+  takeJingle(device: string, jingle: XmlElement): void {
+    const { action } = jingle.attrs;
+    if (action === 'session-initiate') this.takeOffer(device, jingle);
+    if (device !== this.device) return;
+    if (action === 'session-accept') {
+      logCallStep('ok', 'собеседник прислал ответ медиа (session-accept)');
+      void this.attempt(() => this.line.takeAnswer(jingle));
+    }
+    if (action === 'transport-info') this.line.takeCandidates(jingle);
+    if (action === 'session-terminate') this.takeEnd(jingle);
+  }
+
+  private takeOffer(device: string, jingle: XmlElement): void {
+    if (this.isOutgoing || !this.hasProceeded || this.hasOffer) return;
+    this.hasOffer = true;
+    this.device = device;
+    logCallStep('ok', 'получено предложение медиа от собеседника, отвечаем');
+    void this.attempt(async () => {
+      await this.line.answer(jingle);
+      if (!this.isOver) await sendCallSignal(device, 'accept', this.session.id);
+    });
+  }
+
+  private takeEnd(jingle: XmlElement): void {
+    const [condition] = jingle.getChild('reason')?.getChildElements() ?? [];
+    const reason = condition?.getName() ?? 'unknown';
+    logCallStep(reason === 'success' ? 'info' : 'error', `собеседник завершил сессию: ${reason}`);
+    const isFailure = reason === 'connectivity-error' || reason === 'failed-application';
+    const isPlain = reason === 'success' || reason === 'unknown';
+    this.end(
+      isFailure ? 'failed' : 'ended',
+      isPlain ? undefined : `Собеседник завершил: ${reason}`,
+    );
+  }
+
+  private connect(): void {
+    this.timers.stop('answer');
+    this.update({ state: 'connecting' });
+    this.line.expect();
+  }
+
+  private update(change: Partial<CallSession>): void {
+    this.session = { ...this.session, ...change };
+    this.options.emit({ type: 'state', session: this.session });
+  }
+
+  private async attempt(work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      // After the end whatever was still under way fails.
+      if (!this.isOver) this.fail(errorText(error));
+    }
+  }
+
+  private fail(error: string): void {
+    logCallStep('error', error);
+    void this.sayGoodbye('connectivity-error');
+    this.end('failed', error);
+  }
+
+  private async sayGoodbye(reason: 'success' | 'connectivity-error'): Promise<void> {
+    if (this.isOver) return;
+    const { session, device } = this;
+    const { id, peerJid } = session;
+    if (this.isOutgoing && this.isWaiting) return sendCallNotice(peerJid, 'retract', id);
+    if (!this.isOutgoing && !this.hasProceeded) return sendCallNotice(device, 'reject', id);
+    const terminated = this.engine && sendTerminate(device, id, reason);
+    // The first one decides what is shown over there.
+    if (reason !== 'success') await terminated;
+    await Promise.all([terminated, sendCallNotice(device, 'finish', id)]);
+  }
+
+  private async sendJingle(action: string, children: readonly XmlElement[]): Promise<void> {
+    const ownJid = getLocalJid() ?? '';
+    const parties = this.isOutgoing
+      ? { initiator: ownJid }
+      : { initiator: this.device, responder: ownJid };
+    const isAboutSession = action.startsWith('session-');
+    const attributes = { action, sid: this.session.id, ...(isAboutSession && parties) };
+    await sendJingle(this.device, attributes, children);
+  }
+}

@@ -1,0 +1,299 @@
+import { findContact, isRoom } from '../chats/contact-list';
+import { NS, newStanzaId, type XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import { type BareJid, bareJid, jidResource } from '../common/jid';
+import type { MediaEngine } from '../media/engine';
+import { sealedControls } from '../omemo/sealing';
+import { detectPlatform } from '../platform/detect';
+import { Failure } from '../platform/failure';
+import { appLog } from '../platform/log';
+import { getLocalJid, requireXmpp } from '../session/runtime';
+import { Call } from './call';
+import { logCallStep, startCallReport } from './report';
+import { readCallElement, sendCallNotice, sendTerminate, tellMyDevices } from './signals';
+import type { CallControllerEvent, CallMedia, CallSession } from './types';
+
+const OUTGOING_NO_ANSWER_MS = 25_000;
+/** Browsers and phones have to be woken first. */
+const OUTGOING_NO_ANSWER_SLOW_MS = 45_000;
+const INCOMING_NO_ANSWER_MS = 30_000;
+const INCOMING_NO_ANSWER_WEB_MS = 55_000;
+/** So long a caller waits at most, the question for his microphone included. */
+const INVITATION_LIFE_MS = 75_000;
+const REPEAT_GAP_MS = 3_000;
+/** The end of account or program doesn't wait for a slow line. */
+const GOODBYE_LIMIT_MS = 1_500;
+
+type Listener = (event: CallControllerEvent) => void;
+
+/** The calls of this device: one at a time. */
+class CallController {
+  private call: Call | null = null;
+  private isMinimized = false;
+  private repeatedAt = 0;
+  private readonly listeners = new Set<Listener>();
+
+  /** Tells of everything that a screen shows; gives the end of that. */
+  on(listener: Listener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** Also a failed call, until it is closed. */
+  get current(): CallSession | null {
+    return this.call?.session ?? null;
+  }
+
+  get minimized(): boolean {
+    return this.isMinimized;
+  }
+
+  /** The connection that the call runs on. */
+  get engine(): MediaEngine | undefined {
+    return this.call?.engine;
+  }
+
+  setMinimized(isMinimized: boolean): void {
+    this.isMinimized = isMinimized;
+    this.emit({ type: 'ui', minimized: isMinimized });
+  }
+
+  isMicOn(): boolean {
+    return this.call?.isMicOn ?? false;
+  }
+
+  setMicOn(isOn: boolean): void {
+    this.call?.setMicOn(isOn);
+  }
+
+  /** Fails when no call can begin; what happens to it later is in its record. */
+  async startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
+    requireXmpp();
+    if (this.isBusy()) throw new Failure('call_running');
+    const peerJid = bareJid(peer);
+    const { contacts } = useSession.getState();
+    const devices = findContact(contacts, peerJid)?.resources ?? [];
+    const kind = media.includes('video') ? 'видеозвонок' : 'звонок';
+    startCallReport(`Исходящий ${kind} → ${peerJid}`);
+    logCallStep('info', 'ресурсы собеседника:', devices);
+    const session = newSession(newStanzaId('call'), peerJid, 'outgoing', media);
+    await this.begin(session, peerJid).place(outgoingNoAnswerMs(devices));
+  }
+
+  async acceptIncoming(): Promise<void> {
+    await this.call?.answer();
+  }
+
+  async rejectIncoming(): Promise<void> {
+    if (this.call?.isWaiting && !this.call.isOutgoing) await this.call.decline();
+  }
+
+  /** What the user does; a failed call is closed by it. Resolves once the other side knows. */
+  async hangup(): Promise<void> {
+    const { call } = this;
+    if (!call) return;
+    if (call.isOver) this.close(call);
+    else if (call.isWaiting && !call.isOutgoing) await call.decline();
+    else await call.leave();
+  }
+
+  /** The account or the program goes. What rings here may go on ringing elsewhere. */
+  async abandon(): Promise<void> {
+    const { call } = this;
+    if (call?.isWaiting && !call.isOutgoing) call.end('ended');
+    else await Promise.race([this.hangup(), sleep(GOODBYE_LIMIT_MS)]);
+  }
+
+  /** Says whether the message is about a call. Only what came sealed is obeyed. */
+  readonly handleMessage = (message: XmlElement): boolean => {
+    const element = readCallElement(message);
+    if (!element) return false;
+    if (sealedControls.isAuthenticatedControl(message)) this.obey(message, element);
+    return true;
+  };
+
+  /** Takes what belongs to a call between two people. */
+  readonly handleIq = (iq: XmlElement): boolean => {
+    const jingle = iq.getChild('jingle', NS.JINGLE);
+    const { from = '' } = iq.attrs;
+    const { action, sid = '' } = jingle?.attrs ?? {};
+    if (!jingle || !action) return false;
+    logCallStep('info', `← ${action}`, { sid, from });
+    const { call } = this;
+    if (call?.session.id === sid) {
+      if (bareJid(from) === call.session.peerJid && !call.isOver) call.takeJingle(from, jingle);
+    } else if (action === 'session-initiate' && this.isBusy()) {
+      void sendTerminate(from, sid, 'busy');
+    }
+    return true;
+  };
+
+  private obey(message: XmlElement, element: XmlElement): void {
+    const { from = '' } = message.attrs;
+    const { id = '' } = element.attrs;
+    const signal = element.getName();
+    const sender = bareJid(from);
+    const own = bareJid(getLocalJid() ?? '');
+    if (!id) return;
+    if (signal === 'propose') {
+      const age = sealedControls.controlAge(message) ?? Number.POSITIVE_INFINITY;
+      if (sender !== own && isFriend(sender) && age < INVITATION_LIFE_MS) {
+        this.takePropose(from, id, element);
+      }
+      return;
+    }
+    const { call } = this;
+    if (!call || call.isOver || call.session.id !== id) return;
+    if (sender === own) this.obeyOwnDevice(call, signal);
+    else if (sender === call.session.peerJid) this.obeyPeer(call, signal, from);
+  }
+
+  /** Another device of the user has answered or declined. */
+  private obeyOwnDevice(call: Call, signal: string): void {
+    if (call.isOutgoing || !call.isWaiting) return;
+    if (signal === 'accept') logCallStep('ok', 'трубку взяли на другом вашем устройстве');
+    if (signal === 'reject') logCallStep('warn', 'звонок отклонили на другом вашем устройстве');
+    if (signal === 'accept' || signal === 'reject') call.end('ended');
+  }
+
+  private obeyPeer(call: Call, signal: string, device: string): void {
+    const isUnanswered = call.isOutgoing && call.isWaiting;
+    switch (signal) {
+      case 'request':
+        if (!isUnanswered || Date.now() - this.repeatedAt < REPEAT_GAP_MS) return;
+        this.repeatedAt = Date.now();
+        call.repeatInvitation(device).catch((error) => {
+          appLog.warn('call', 'invitation not repeated', error);
+        });
+        return;
+      case 'ringing':
+        if (isUnanswered) call.rings();
+        return;
+      case 'proceed':
+        call.proceed(device);
+        return;
+      case 'busy':
+        if (!isUnanswered) return;
+        logCallStep('warn', 'собеседник занят другим звонком');
+        // His other devices ring.
+        void sendCallNotice(call.session.peerJid, 'retract', call.session.id);
+        call.end('failed', 'Собеседник сейчас в другом звонке');
+        return;
+      case 'reject':
+        // Too late, when another of his devices has answered.
+        if (!call.isWaiting && !call.isWith(device)) return;
+        logCallStep('warn', 'собеседник отклонил звонок');
+        call.end('ended');
+        return;
+      case 'retract':
+        logCallStep('warn', 'звонок отозван');
+        if (call.isWaiting && !call.isOutgoing) call.miss();
+        else call.end('ended');
+        return;
+      case 'finish':
+        if (!call.isWaiting) call.end('ended');
+        return;
+    }
+  }
+
+  private takePropose(device: string, id: string, propose: XmlElement): void {
+    const peerJid = bareJid(device);
+    const { call } = this;
+    if (call?.session.id === id) {
+      if (call.session.state === 'ringing') void sendCallNotice(device, 'ringing', id);
+      return;
+    }
+    let isMutual = false;
+    if (call && this.isBusy()) {
+      isMutual = call.isOutgoing && call.isWaiting && call.session.peerJid === peerJid;
+      if (!isMutual) {
+        void sendCallNotice(device, 'busy', id);
+        return;
+      }
+      // Both call each other: the lower id stands, and nobody's other devices ring for the other.
+      if (call.session.id < id) {
+        void tellMyDevices('accept', id);
+        return;
+      }
+      call.end('ended');
+    }
+    startCallReport(`Входящий звонок от ${device}`);
+    const media = readMedia(propose);
+    logCallStep('info', 'медиа в приглашении:', media);
+    const incoming = this.begin(newSession(id, peerJid, 'incoming', media), device);
+    incoming.ring(incomingNoAnswerMs());
+    if (isMutual) void incoming.answer();
+  }
+
+  private begin(session: CallSession, device: string): Call {
+    const call: Call = new Call({
+      session,
+      device,
+      emit: (event) => {
+        if (this.call !== call) return;
+        this.emit(event);
+        if (event.type === 'state' && event.session.state === 'ended') this.close(call);
+      },
+    });
+    this.call = call;
+    this.emit({ type: 'state', session });
+    return call;
+  }
+
+  private close(call: Call): void {
+    if (this.call !== call) return;
+    this.call = null;
+    if (call.session.state === 'failed') {
+      this.emit({ type: 'state', session: { ...call.session, state: 'ended' } });
+    }
+    if (this.isMinimized) this.setMinimized(false);
+  }
+
+  private isBusy(): boolean {
+    return this.call !== null && !this.call.isOver;
+  }
+
+  private emit(event: CallControllerEvent): void {
+    for (const listener of this.listeners) listener(event);
+  }
+}
+
+export const callController = new CallController();
+
+function newSession(
+  id: string,
+  peerJid: BareJid,
+  direction: CallSession['direction'],
+  media: readonly CallMedia[],
+): CallSession {
+  const state = direction === 'outgoing' ? 'proposing' : 'ringing';
+  return { id, peerJid, direction, media, state, startedAt: Date.now() };
+}
+
+/** Only people whom the user has asked to be contacts can make this device ring. */
+function isFriend(jid: BareJid): boolean {
+  const contact = findContact(useSession.getState().contacts, jid);
+  const { subscription } = contact ?? {};
+  return !isRoom(contact) && (subscription === 'to' || subscription === 'both');
+}
+
+function readMedia(propose: XmlElement): CallMedia[] {
+  const kinds = propose
+    .getChildren('description', NS.JINGLE_RTP)
+    .map(({ attrs }) => attrs.media)
+    .filter((kind) => kind === 'audio' || kind === 'video');
+  return kinds.length > 0 ? [...new Set(kinds)] : ['audio'];
+}
+
+function outgoingNoAnswerMs(devices: readonly string[]): number {
+  const isSlow = devices.length === 0 || devices.some((jid) => jidResource(jid).includes('.web.'));
+  return isSlow ? OUTGOING_NO_ANSWER_SLOW_MS : OUTGOING_NO_ANSWER_MS;
+}
+
+function incomingNoAnswerMs(): number {
+  return detectPlatform() === 'web' ? INCOMING_NO_ANSWER_WEB_MS : INCOMING_NO_ANSWER_MS;
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

@@ -1,0 +1,156 @@
+import type { XmlElement } from '../chats/stanza';
+import { callMediaConstraints } from '../media/capture';
+import type { MediaEngine } from '../media/engine';
+import { composeIceServers, type IceServer } from '../media/ice-servers';
+import type { JingleRole } from '../media/jingle/directions';
+import { JingleSession } from '../media/jingle/session';
+import { openDevices } from '../media/recording';
+import { reportConnection, reportServers } from './connection-report';
+import { logCallStep } from './report';
+import { createTimers } from './timers';
+
+/** From the answer to the first sound. */
+const CONNECT_LIMIT_MS = 45_000;
+/** A path that has failed at first may still be found. */
+const GRACE_MS = 8_000;
+const RECOVERY_MS = 30_000;
+
+export interface CallLineOptions {
+  role: JingleRole;
+  /** Ends microphone, connection and timers. */
+  life: AbortSignal;
+  send(action: string, children: readonly XmlElement[]): Promise<void>;
+  onLocalStream(stream: MediaStream): void;
+  onRemoteStream(stream: MediaStream): void;
+  onIceState(state: RTCIceConnectionState): void;
+  onConnected(): void;
+  /** The path has gone; it may come back. */
+  onInterrupted(): void;
+  /** Nobody waits for the path any longer. */
+  onLost(error: string): void;
+}
+
+interface Prepared {
+  stream: MediaStream;
+  iceServers: IceServer[];
+}
+
+/** The sound of one call: the own microphone, and the connection that carries both voices. */
+export class CallLine {
+  private stream: MediaStream | undefined;
+  private prepared: Promise<Prepared> | undefined;
+  private session: JingleSession | undefined;
+  private wasConnected = false;
+  private readonly timers;
+
+  constructor(private readonly options: CallLineOptions) {
+    this.timers = createTimers(options.life);
+    options.life.addEventListener('abort', () => this.session?.engine.close());
+  }
+
+  get engine(): MediaEngine | undefined {
+    return this.session?.engine;
+  }
+
+  get isMicOn(): boolean {
+    return this.stream?.getAudioTracks().some(({ enabled }) => enabled) ?? false;
+  }
+
+  setMicOn(isOn: boolean): void {
+    for (const track of this.stream?.getAudioTracks() ?? []) track.enabled = isOn;
+  }
+
+  /** Asks the user for the microphone and the server for relays at once; later calls join in. */
+  prepare(): Promise<Prepared> {
+    this.prepared ??= this.openMedia();
+    return this.prepared;
+  }
+
+  /** From here on it has to connect within a limit. */
+  expect(): void {
+    this.timers.start('limit', CONNECT_LIMIT_MS, () => this.lose('Связь не установилась'));
+  }
+
+  async initiate(): Promise<void> {
+    await this.open(await this.prepare()).initiate();
+  }
+
+  async answer(offer: XmlElement): Promise<void> {
+    await this.open(await this.prepare()).answer(offer);
+  }
+
+  async takeAnswer(answer: XmlElement): Promise<void> {
+    await this.session?.takeAnswer(answer);
+  }
+
+  takeCandidates(transportInfo: XmlElement): void {
+    this.session?.takeCandidates(transportInfo);
+  }
+
+  private async openMedia(): Promise<Prepared> {
+    const { life, onLocalStream } = this.options;
+    const [stream, iceServers] = await Promise.all([
+      callMediaConstraints(false).then((wanted) => openDevices(wanted, life)),
+      composeIceServers(),
+    ]);
+    life.throwIfAborted();
+    this.stream = stream;
+    reportServers(iceServers);
+    const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
+    logCallStep('ok', 'своё аудио/видео получено:', tracks);
+    onLocalStream(stream);
+    return { stream, iceServers };
+  }
+
+  private open({ stream, iceServers }: Prepared): JingleSession {
+    const { life, role, send, onRemoteStream, onIceState } = this.options;
+    life.throwIfAborted();
+    const report = reportConnection();
+    const session = new JingleSession({
+      ...report,
+      iceServers,
+      role,
+      send,
+      limits: () => ({ priority: 'high' }),
+      onRemoteStream,
+      onIceConnectionState: (state) => {
+        report.onIceConnectionState(state);
+        onIceState(state);
+      },
+      onConnectionState: (state) => {
+        report.onConnectionState(state);
+        if (state === 'connected') this.connected();
+        if (state === 'failed' || state === 'disconnected') this.interrupted(state);
+      },
+    });
+    this.session = session;
+    for (const track of stream.getTracks()) session.engine.pc.addTrack(track, stream);
+    return session;
+  }
+
+  private connected(): void {
+    this.timers.stop('limit');
+    this.timers.stop('grace');
+    logCallStep('ok', this.wasConnected ? 'связь восстановлена' : 'разговор соединён');
+    this.wasConnected = true;
+    this.options.onConnected();
+  }
+
+  private interrupted(state: 'failed' | 'disconnected'): void {
+    const { timers } = this;
+    if (!this.wasConnected) {
+      timers.start('grace', GRACE_MS, () => {
+        if (this.engine?.pc.connectionState === 'failed') this.lose(`Связь потеряна (${state})`);
+      });
+    } else if (!timers.isRunning('limit')) {
+      logCallStep('warn', `связь пропала (${state}) – восстанавливаем, ждём до 30 с`);
+      timers.start('limit', RECOVERY_MS, () => this.lose('Связь не восстановилась за 30 с'));
+      this.options.onInterrupted();
+    }
+  }
+
+  private lose(error: string): void {
+    logCallStep('error', `${error} – звонок завершён`);
+    this.options.onLost(error);
+  }
+}

@@ -1,0 +1,158 @@
+import { appLog } from '../platform/log';
+
+/**
+ * How long a description waits for addresses. Those found later travel by themselves, so a silent
+ * STUN server costs no more than this.
+ */
+const GATHER_MS = 300;
+
+export interface MediaEngineHooks {
+  /** An own address was found. */
+  onIceCandidate?(candidate: RTCIceCandidate): void;
+  onConnectionState?(state: RTCPeerConnectionState): void;
+  onIceConnectionState?(state: RTCIceConnectionState): void;
+  /** A STUN or TURN server has not answered, or refused. */
+  onIceCandidateError?(error: RTCPeerConnectionIceErrorEvent): void;
+  /** Always the same stream: it holds the newest track of each kind. */
+  onRemoteStream?(stream: MediaStream): void;
+}
+
+export interface MediaEngineOptions extends MediaEngineHooks {
+  iceServers: RTCIceServer[];
+  /** How much of the line each track gets. */
+  limits?(track: MediaStreamTrack): SenderLimits;
+}
+
+interface SenderLimits {
+  priority: RTCPriorityType;
+  maxBitrate?: number;
+  degradationPreference?: RTCDegradationPreference;
+}
+
+/**
+ * One connection from device to device. It knows nobody's signalling, and no track is its own:
+ * whoever adds one also ends it.
+ */
+export class MediaEngine {
+  readonly pc: RTCPeerConnection;
+  readonly remoteStream = new MediaStream();
+  /** Addresses that came before the description that they belong to. */
+  private early: RTCIceCandidateInit[] = [];
+
+  constructor(private readonly options: MediaEngineOptions) {
+    const { iceServers } = options;
+    this.pc = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' });
+    this.pc.onicecandidate = ({ candidate }) => {
+      // An empty one only says that there are no more.
+      if (candidate?.candidate) options.onIceCandidate?.(candidate);
+    };
+    this.pc.onconnectionstatechange = () => {
+      if (this.pc.connectionState === 'connected') void this.tuneSenders();
+      options.onConnectionState?.(this.pc.connectionState);
+    };
+    this.pc.oniceconnectionstatechange = () => {
+      options.onIceConnectionState?.(this.pc.iceConnectionState);
+    };
+    this.pc.onicecandidateerror = (error) => options.onIceCandidateError?.(error);
+    this.pc.ontrack = ({ track }) => this.takeTrack(track);
+  }
+
+  get isClosed(): boolean {
+    return this.pc.signalingState === 'closed';
+  }
+
+  /** Describes what the connection's transceivers are to carry. */
+  async createOffer(options?: RTCOfferOptions): Promise<string> {
+    await this.pc.setLocalDescription(await this.pc.createOffer(options));
+    return this.gatheredDescription();
+  }
+
+  async createAnswer(): Promise<string> {
+    await this.pc.setLocalDescription(await this.pc.createAnswer());
+    return this.gatheredDescription();
+  }
+
+  async setRemoteDescription(description: RTCSessionDescriptionInit): Promise<void> {
+    await this.pc.setRemoteDescription(description);
+    const waiting = this.early;
+    this.early = [];
+    await Promise.all(waiting.map((candidate) => this.addIceCandidate(candidate)));
+    void this.tuneSenders();
+  }
+
+  /** One that can't be used is passed over: there are others. */
+  async addIceCandidate(candidate: RTCIceCandidateInit): Promise<void> {
+    if (!this.pc.remoteDescription) {
+      this.early.push(candidate);
+      return;
+    }
+    await this.pc.addIceCandidate(candidate).catch((error) => {
+      if (!this.isClosed) appLog.warn('webrtc', '[webrtc] addIceCandidate', error);
+    });
+  }
+
+  /** null when there is nothing to read any more. */
+  async readStats(): Promise<RTCStats[] | null> {
+    if (this.isClosed) return null;
+    const report = await this.pc.getStats().catch(() => null);
+    return report && [...(report as ReadonlyMap<string, RTCStats>).values()];
+  }
+
+  close(): void {
+    this.early = [];
+    for (const track of this.remoteStream.getTracks()) {
+      track.stop();
+      this.remoteStream.removeTrack(track);
+    }
+    // What it still has to say is nobody's concern.
+    this.pc.onicecandidate = null;
+    this.pc.onicecandidateerror = null;
+    this.pc.onconnectionstatechange = null;
+    this.pc.oniceconnectionstatechange = null;
+    this.pc.ontrack = null;
+    this.pc.close();
+  }
+
+  private takeTrack(track: MediaStreamTrack): void {
+    for (const older of this.remoteStream.getTracks()) {
+      if (older.kind === track.kind && older !== track) this.remoteStream.removeTrack(older);
+    }
+    this.remoteStream.addTrack(track);
+    this.options.onRemoteStream?.(this.remoteStream);
+  }
+
+  private async tuneSenders(): Promise<void> {
+    const { limits } = this.options;
+    if (!limits) return;
+    await Promise.allSettled(
+      this.pc.getSenders().map(async (sender) => {
+        if (!sender.track) return;
+        const { priority, maxBitrate, degradationPreference } = limits(sender.track);
+        const parameters = sender.getParameters();
+        for (const encoding of parameters.encodings) {
+          Object.assign(encoding, { priority, networkPriority: priority });
+          if (maxBitrate) encoding.maxBitrate = maxBitrate;
+        }
+        if (degradationPreference) parameters.degradationPreference = degradationPreference;
+        await sender.setParameters(parameters);
+      }),
+    );
+  }
+
+  private async gatheredDescription(): Promise<string> {
+    const { pc } = this;
+    if (pc.iceGatheringState !== 'complete') {
+      await new Promise<void>((resolve) => {
+        const end = () => {
+          clearTimeout(timer);
+          pc.removeEventListener('icegatheringstatechange', check);
+          resolve();
+        };
+        const check = () => pc.iceGatheringState === 'complete' && end();
+        const timer = setTimeout(end, GATHER_MS);
+        pc.addEventListener('icegatheringstatechange', check);
+      });
+    }
+    return pc.localDescription?.sdp ?? '';
+  }
+}

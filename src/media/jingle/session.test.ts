@@ -1,0 +1,71 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { type XmlElement, xml } from '../../chats/stanza';
+import type { JingleRole } from './directions';
+import { JingleSession } from './session';
+
+const open = new Set<JingleSession | AudioContext>();
+
+afterEach(() => {
+  for (const thing of open) 'engine' in thing ? thing.engine.close() : void thing.close();
+  open.clear();
+});
+
+it('connects two devices by what each tells the other, and carries sound both ways', async () => {
+  const { caller, callee } = makeSessions();
+  await caller.initiate();
+
+  for (const { engine } of [caller, callee]) {
+    // Browsers decode only what somebody listens to.
+    const player = Object.assign(new Audio(), { srcObject: engine.remoteStream });
+    void player.play();
+    await vi.waitFor(() => expect(engine.pc.connectionState).toBe('connected'), 10_000);
+    await vi.waitFor(async () => {
+      const inbound = (await engine.readStats())?.find(({ type }) => type === 'inbound-rtp');
+      expect(inbound).toMatchObject({ audioLevel: expect.toSatisfy((level) => level > 0.01) });
+    }, 10_000);
+  }
+});
+
+it('keeps addresses that come before the offer', async () => {
+  const { caller, callee } = makeSessions({ delayed: 'session-initiate' });
+  await caller.initiate();
+  await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
+});
+
+/** Each hands its actions to the other one, as the network would. */
+function makeSessions({ delayed }: { delayed?: string } = {}) {
+  const caller = makeSession('initiator', async (action, jingle) => {
+    if (action === delayed) setTimeout(() => void callee.answer(jingle), 500);
+    else if (action === 'session-initiate') void callee.answer(jingle);
+    else callee.takeCandidates(jingle);
+  });
+  const callee = makeSession('responder', async (action, jingle) => {
+    if (action === 'session-accept') void caller.takeAnswer(jingle);
+    else caller.takeCandidates(jingle);
+  });
+  return { caller, callee };
+}
+
+function makeSession(
+  role: JingleRole,
+  send: (action: string, jingle: XmlElement) => Promise<void>,
+): JingleSession {
+  const session = new JingleSession({
+    iceServers: [],
+    role,
+    send: (action, children) => {
+      // As text, because that is all that arrives.
+      const jingle = xml('jingle', { xmlns: 'urn:xmpp:jingle:1', action }, ...children);
+      return send(action, jingle);
+    },
+  });
+  const context = new AudioContext();
+  const tone = context.createOscillator();
+  const { stream } = tone.connect(
+    context.createMediaStreamDestination(),
+  ) as MediaStreamAudioDestinationNode;
+  tone.start();
+  for (const track of stream.getTracks()) session.engine.pc.addTrack(track, stream);
+  open.add(session).add(context);
+  return session;
+}

@@ -1,0 +1,135 @@
+import { type MediaDescription, parse, type SessionDescription } from 'sdp-transform';
+import { NS, type XmlElement, xml } from '../../chats/stanza';
+import { type JingleRole, sendersFromDirection } from './directions';
+
+export interface JingleContents {
+  contents: XmlElement[];
+  /** Names every section that shares one path; null without any. */
+  group: XmlElement | null;
+}
+
+/** An own description as the other device reads it. */
+export function sdpToJingle(
+  sdp: string,
+  role: JingleRole,
+  withCandidates: boolean,
+): JingleContents {
+  const session = parse(sdp);
+  const mids = session.media.map(sectionMid);
+  const contents = session.media.flatMap((section, index) => {
+    if (!isMedia(section)) return [];
+    const senders = sendersFromDirection(section.direction ?? session.direction, role);
+    return xml(
+      'content',
+      { creator: 'initiator', name: mids[index], senders },
+      description(section),
+      transport(session, section, role, withCandidates),
+    );
+  });
+  return { contents, group: mids.length > 0 ? bundleGroup(mids) : null };
+}
+
+function bundleGroup(mids: readonly string[]): XmlElement {
+  return xml(
+    'group',
+    { xmlns: NS.JINGLE_GROUPING, semantics: 'BUNDLE' },
+    mids.map((name) => xml('content', { name })),
+  );
+}
+
+/** A section without a name is known by its place. */
+export function sectionMid(section: MediaDescription, index: number): string {
+  return String(section.mid ?? index);
+}
+
+function isMedia({ type }: MediaDescription): boolean {
+  return type === 'audio' || type === 'video';
+}
+
+function description(section: MediaDescription): XmlElement {
+  return xml(
+    'description',
+    { xmlns: NS.JINGLE_RTP, media: section.type },
+    section.rtp.map(({ payload, codec, rate, encoding }) =>
+      xml(
+        'payload-type',
+        {
+          id: payload,
+          name: codec || 'unknown',
+          clockrate: rate ?? 0,
+          channels: Number(encoding) > 1 ? encoding : undefined,
+        },
+        parameters(section, payload),
+        feedback(section, payload),
+      ),
+    ),
+    section.rtcpMux && xml('rtcp-mux'),
+  );
+}
+
+function parameters(section: MediaDescription, payload: number): XmlElement[] {
+  return section.fmtp
+    .filter((entry) => entry.payload === payload)
+    .flatMap((entry) => entry.config.split(';'))
+    .flatMap((item) => {
+      const [name = '', ...value] = item.split('=');
+      if (!name.trim() || value.length === 0) return [];
+      return xml('parameter', { name: name.trim(), value: value.join('=').trim() });
+    });
+}
+
+function feedback(section: MediaDescription, payload: number): XmlElement[] {
+  return (section.rtcpFb ?? [])
+    .filter((entry) => entry.payload === '*' || Number(entry.payload) === payload)
+    .map(({ type, subtype }) =>
+      xml('rtcp-fb', { xmlns: NS.JINGLE_RTP_RTCP_FB, type, subtype: subtype || undefined }),
+    );
+}
+
+function transport(
+  session: SessionDescription,
+  section: MediaDescription,
+  role: JingleRole,
+  withCandidates: boolean,
+): XmlElement {
+  const fingerprint = section.fingerprint ?? session.fingerprint;
+  const setup = section.setup ?? session.setup ?? 'actpass';
+  return xml(
+    'transport',
+    {
+      xmlns: NS.JINGLE_ICE_UDP,
+      ufrag: section.iceUfrag || session.iceUfrag || undefined,
+      pwd: section.icePwd || session.icePwd || undefined,
+    },
+    fingerprint?.type &&
+      fingerprint.hash &&
+      xml(
+        'fingerprint',
+        {
+          xmlns: NS.JINGLE_DTLS,
+          hash: fingerprint.type,
+          // An offer leaves the choice to whoever answers.
+          setup: role === 'initiator' && setup === 'active' ? 'actpass' : setup,
+        },
+        fingerprint.hash,
+      ),
+    withCandidates &&
+      (section.candidates ?? []).map((candidate) =>
+        xml('candidate', {
+          component: candidate.component,
+          foundation: candidate.foundation,
+          generation: candidate.generation ?? 0,
+          id: `${candidate.foundation}${candidate.component}${candidate.port}`,
+          ip: candidate.ip,
+          network: 0,
+          port: candidate.port,
+          priority: candidate.priority,
+          protocol: (candidate.transport || 'udp').toLowerCase(),
+          type: candidate.type,
+          relAddr: candidate.raddr,
+          relPort: candidate.rport,
+          tcptype: candidate.tcptype,
+        }),
+      ),
+  );
+}

@@ -10,11 +10,14 @@ process.env.HOUSEHOLD_TEST_BUILD ??= mkdtempSync(join(tmpdir(), 'household-build
 /** One for each run: another build must not take away the files of an application under test. */
 export const APP_FOLDER = process.env.HOUSEHOLD_TEST_BUILD;
 
+/** Nothing outside this machine. */
+const RADAR_TARGETS = 'A home=https://home.household.test/,C abroad=https://abroad.household.test/';
+
 /** Builds the application, and answers with what deletes it. */
 export function setup(): () => void {
   const program = fileURLToPath(new URL('../scripts/build.mjs', import.meta.url));
   // Vitest's own NODE_ENV would give a client for developers.
-  const env = { ...process.env, NODE_ENV: 'production' };
+  const env = { ...process.env, NODE_ENV: 'production', VITE_RADAR_TARGETS: RADAR_TARGETS };
   execFileSync(process.execPath, [program, '--desktop', `--folder=${APP_FOLDER}`], {
     env,
     stdio: 'inherit',

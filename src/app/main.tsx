@@ -8,7 +8,9 @@ import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
 import { platformNetFetch } from '../platform/net/net-fetch';
+import { startRadar } from '../platform/radar';
 import { webSaveFile } from '../platform/save-file';
+import { useSettings } from '../platform/settings';
 import { startShareIntake } from '../platform/share-intake';
 import { keepContactList } from '../session/stored-contacts';
 import { App } from './App';
@@ -33,6 +35,7 @@ document.documentElement.dataset.appVersion = buildVersion();
 applyShellDataset();
 window.addEventListener('resize', applyShellDataset);
 startShareIntake();
+void startRadar(useSettings.getState().radarEnabled);
 
 appLog.sessionStart();
 appLog.installCrashHooks();

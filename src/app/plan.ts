@@ -56,6 +56,7 @@ import { deviceTrust } from '../omemo/trust';
 import { cryptoWorker } from '../omemo/worker-client';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { askPersistentStorage } from '../platform/persistent-storage';
+import { syncRadarAccount } from '../platform/radar';
 import { useSettings } from '../platform/settings';
 import { compareClocks } from '../session/compare-clocks';
 import { closeBeforeQuit, installPushWake } from '../session/connection';
@@ -91,6 +92,7 @@ export function fillPlan(): void {
       installPushWake,
       // Not awaited: some browsers ask the user first.
       () => void askPersistentStorage(),
+      ({ jid }: OnlineSession) => void syncRadarAccount(bareJid(jid)),
       // The answer comes before the list of people does.
       () => void compareClocks().then(settleFutureTimes),
       loadRoster,

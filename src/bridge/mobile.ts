@@ -22,10 +22,10 @@ export interface MobileRuntime {
     takePending(): Promise<ReceivedShare | null | undefined>;
   };
   /** The network radar, which the shell runs also while the page sleeps. */
-  Radar?: NativeRadar;
+  Radar?: RadarService;
 }
 
-export interface NativeRadar {
+export interface RadarService {
   getStatus(): Promise<RadarStatus>;
   probe(): Promise<RadarProbe>;
   setEnabled(choice: { enabled: boolean }): Promise<unknown>;

@@ -1,3 +1,5 @@
+import { DEFAULT_CHAT_DOMAIN } from './build';
+
 /** The form in which accounts and rooms are compared; only `bareJid` makes it. */
 export type BareJid = string & { readonly brand: 'BareJid' };
 
@@ -23,4 +25,9 @@ export function jidLocal(jid: string): string {
 export function jidResource(jid: string): string {
   const slash = jid.indexOf('/');
   return slash < 0 ? '' : jid.slice(slash + 1);
+}
+
+/** The address of a remembered account. */
+export function savedAccountJid({ user, domain }: { user: string; domain: string }): string {
+  return user.includes('@') ? user : `${user}@${domain || DEFAULT_CHAT_DOMAIN}`;
 }

@@ -11,6 +11,7 @@ import {
   shell,
   type Tray,
 } from 'electron';
+import { savedAccountJid } from '../common/jid';
 import { clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
 import { createHistory } from './files/history';
 import { createOmemoStore } from './files/omemo-store';
@@ -30,6 +31,7 @@ import { createMainWindow } from './main-window';
 import { createNetFetch } from './net/net-fetch';
 import { pageAddress } from './page';
 import { createQuit } from './quit';
+import { createHostRadar } from './radar/radar';
 import { chooseSavePath } from './save-dialog';
 import { onFlushDone, sendEvent, serveBridge, servePages } from './serve-bridge';
 import { createTray } from './tray';
@@ -57,6 +59,10 @@ const profile = createProfile({
 });
 const omemo = createOmemoStore({ folder: folders.profile, log: log.main });
 const history = createHistory({ folder: folders.data, log: log.main });
+const radar = createHostRadar({
+  folder: folders.profile,
+  log: (text) => log.write('radar', text),
+});
 
 const quit = createQuit({
   windows: () => BrowserWindow.getAllWindows(),
@@ -92,6 +98,7 @@ serveBridge(
     ...profile.handlers,
     ...omemo.handlers,
     ...history.handlers,
+    ...radar.handlers,
     ...createDesktop({ window, closeToTray, log: log.main }),
   },
   isOwnPage,
@@ -115,6 +122,7 @@ onFlushDone(quit.handleFlushDone, isOwnPage);
 // Any number of preview copies may run, also beside the main one.
 if (isPreviewMode || app.requestSingleInstanceLock()) {
   app.on('second-instance', showMainWindow);
+  app.on('before-quit', radar.stop);
   app.on('before-quit', quit.handleBeforeQuit);
   app.on('window-all-closed', () => {
     log.main('window-all-closed');
@@ -147,6 +155,7 @@ function start(): void {
     isOwnPage,
   );
   showMainWindow();
+  attempt(startRadar);
   app.on('activate', showMainWindow);
 }
 
@@ -165,6 +174,12 @@ function applySettings(): void {
   if (typeof settings.openAtLogin === 'boolean') {
     registerOpenAtLogin(settings.openAtLogin, log.main);
   }
+}
+
+function startRadar(): void {
+  const account = profile.readAccount();
+  const isOn = profile.readSettings().radarEnabled !== false;
+  radar.start(isOn, account?.user ? savedAccountJid(account) : '');
 }
 
 function showMainWindow(): void {

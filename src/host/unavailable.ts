@@ -1,4 +1,4 @@
-import type { HostHandlers, RadarStatus } from '../common/bridge';
+import type { HostHandlers } from '../common/bridge';
 
 /** Services that this host can't offer, each with the answer that its callers know how to take. */
 export const unavailableServices = {
@@ -22,18 +22,6 @@ export const unavailableServices = {
 
   appSoundStart: () => false,
   appSoundStop: () => true,
-
-  radarGetStatus: (): RadarStatus => ({
-    enabled: false,
-    lastVerdict: '',
-    lastProbeAt: 0,
-    lastOperator: '',
-    lastReport: '',
-    history: '',
-    account: '',
-    queued: 0,
-  }),
-  radarSetEnabled: () => ({ ok: true, enabled: false }),
 } satisfies Partial<HostHandlers>;
 
 /** A development run can't replace itself, and an installed build has no feed yet. */

@@ -2,8 +2,6 @@ import { APPLICATION_VERSION } from '../common/version';
 
 /** Fixed when the client is built; a household that builds its own names its server here. */
 export const BuildConfig = {
-  /** Used wherever neither the login nor the settings name a domain. */
-  domain: import.meta.env.VITE_XMPP_DOMAIN || 'household.test',
   /**
    * The server's WebSocket address where it isn't the usual one of the domain. A path is one on
    * the server that the page comes from.
@@ -17,12 +15,7 @@ export const BuildConfig = {
   },
 };
 
-export const DEFAULT_CHAT_DOMAIN = BuildConfig.domain;
-
-const updateHost = import.meta.env.VITE_UPDATE_HOST || '';
-
-/** Where problem reports go when the user sends one; empty where nobody receives them. */
-export const REPORT_URL = updateHost && `https://${updateHost}/report`;
+export { DEFAULT_CHAT_DOMAIN, REPORT_URL } from '../common/build';
 
 /** The maker's support chat; empty without one. */
 export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || '';

@@ -1,7 +1,7 @@
 import { getBridge } from '../bridge/bridge';
 import type { SavedAccount, SettingsRecord } from '../common/bridge';
+import { savedAccountJid } from '../common/jid';
 import { isRecord } from '../common/record';
-import { DEFAULT_CHAT_DOMAIN } from './build';
 import { appLog } from './log';
 import { syncRadarAccount } from './radar';
 import { readStoredSettings } from './settings-storage';
@@ -56,7 +56,7 @@ export async function loadProfile(): Promise<LoadedProfile> {
   const settings = readStoredSettings();
   const account = readStoredAccount();
   if (!settings || account === undefined) return { settings: {}, account: null };
-  if (account) void syncRadarAccount(jidOf(account));
+  if (account) void syncRadarAccount(savedAccountJid(account));
   return { path: CLIENT_STORAGE_LABEL, settings, account };
 }
 
@@ -109,7 +109,7 @@ export async function openProfileFolder(): Promise<void> {
 /** Without a host there is no secure place for a password, so only the names are remembered. */
 function storeAccount(account: SavedAccount | null): void {
   if (account && !account.user) return;
-  if (account) void syncRadarAccount(jidOf(account));
+  if (account) void syncRadarAccount(savedAccountJid(account));
   const { user, domain, rememberPassword, autoLogin } = account ?? {};
   const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
   if (!accountText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');
@@ -135,8 +135,4 @@ function inTab<Result>(use: (storage: Storage) => Result): Result | null {
   } catch {
     return null;
   }
-}
-
-function jidOf({ user, domain }: SavedAccount): string {
-  return user.includes('@') ? user : `${user}@${domain || DEFAULT_CHAT_DOMAIN}`;
 }

@@ -1,12 +1,12 @@
 import { getBridge } from '../bridge/bridge';
-import { getMobileRuntime, type NativeRadar } from '../bridge/mobile';
+import { getMobileRuntime, type RadarService } from '../bridge/mobile';
 import type { RadarProbe, RadarProbeResult, RadarStatus } from '../common/bridge';
 import { appLog } from './log';
 
 /** What the radar has found last; null when it can't be asked. */
 export async function getRadarStatus(): Promise<RadarStatus | null> {
   try {
-    return (await findRadar()?.getStatus()) ?? null;
+    return await findRadar().getStatus();
   } catch (error) {
     appLog.warn('net', 'radar getStatus failed', error);
     return null;
@@ -16,9 +16,7 @@ export async function getRadarStatus(): Promise<RadarStatus | null> {
 /** Measures now, also while the radar is switched off. */
 export async function runRadarProbe(): Promise<RadarProbe> {
   try {
-    const radar = findRadar();
-    if (!radar) throw new Error('no radar');
-    return await radar.probe();
+    return await findRadar().probe();
   } catch (error) {
     appLog.error('net', 'runRadarProbe failed', error);
     throw error;
@@ -27,7 +25,7 @@ export async function runRadarProbe(): Promise<RadarProbe> {
 
 export async function setRadarEnabled(enabled: boolean): Promise<void> {
   try {
-    await findRadar()?.setEnabled({ enabled });
+    await findRadar().setEnabled({ enabled });
   } catch (error) {
     appLog.warn('net', 'radar setEnabled failed', error);
   }
@@ -37,16 +35,23 @@ export async function setRadarEnabled(enabled: boolean): Promise<void> {
 export async function syncRadarAccount(account: string): Promise<void> {
   if (!account) return;
   try {
-    await findRadar()?.setAccount({ account });
+    await findRadar().setAccount({ account });
   } catch (error) {
     appLog.warn('net', 'radar setAccount failed', error);
   }
 }
 
-/** The radar of the shell or the host: it goes on measuring whatever becomes of the page. */
-function findRadar(): NativeRadar | null {
-  const native = getMobileRuntime()?.Radar;
-  if (native) return native;
+/** To be called once, at the start. A host has started its own radar long before the page. */
+export async function startRadar(enabled: boolean): Promise<void> {
+  if (!findHostRadar()) await setRadarEnabled(enabled);
+}
+
+/** Only one measures. Shell and host come first, because they go on when the page sleeps. */
+function findRadar(): RadarService {
+  return getMobileRuntime()?.Radar ?? findHostRadar() ?? pageRadar;
+}
+
+function findHostRadar(): RadarService | null {
   const { radarGetStatus, radarProbe, radarSetEnabled, radarSetAccount } = getBridge();
   if (!radarGetStatus || !radarProbe || !radarSetEnabled || !radarSetAccount) return null;
   return {
@@ -55,6 +60,17 @@ function findRadar(): NativeRadar | null {
     setEnabled: ({ enabled }) => radarSetEnabled(enabled),
     setAccount: ({ account }) => radarSetAccount(account),
   };
+}
+
+const pageRadar: RadarService = {
+  getStatus: async () => (await loadWebRadar()).status(),
+  probe: async () => normalizeRadarProbe(await (await loadWebRadar()).probe()),
+  setEnabled: async ({ enabled }) => (await loadWebRadar()).setEnabled(enabled),
+  setAccount: async ({ account }) => (await loadWebRadar()).setAccount(account),
+};
+
+async function loadWebRadar() {
+  return (await import('./web-radar')).webRadar;
 }
 
 function normalizeRadarProbe({ targets, ...result }: RadarProbeResult): RadarProbe {

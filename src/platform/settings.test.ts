@@ -107,12 +107,14 @@ describe('the settings', () => {
     const host = makeHost({ nickColor: '#000000', telegramBotToken: '1:a' });
     const before = await start(host.profile);
     host.profileSaveSettings.mockRejectedValueOnce(new Error('disk full'));
-    before.patch({ nickColor: '#ffffff' });
+    before.patch({ nickColor: '#ffffff', radarEnabled: false });
     await before.store.flush();
     expect(host.profile.nickColor).toBe('#000000');
     crash();
 
+    host.radarSetEnabled.mockClear();
     const { store } = await start(host.profile);
+    expect(host.radarSetEnabled).toHaveBeenCalledExactlyOnceWith(false);
     expect(store.getState()).toMatchObject({ nickColor: '#ffffff', telegramBotToken: '1:a' });
     await store.flush();
     expect(host.profile).toMatchObject({ nickColor: '#ffffff', telegramBotToken: '1:a' });

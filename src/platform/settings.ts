@@ -84,6 +84,8 @@ export function createSettingsStore() {
     applyFromDisk(stored) {
       takeProfile(stored);
       if (unmirrored.size > 0) mirror.now();
+      // The host has started with what the profile said.
+      if (unmirrored.has('radarEnabled')) void setRadarEnabled(get().radarEnabled);
     },
   }));
 
@@ -136,8 +138,12 @@ export function createSettingsStore() {
   });
   followStoredSettings(() => {
     isStored = true;
+    const { radarEnabled } = store.getState();
     store.setState(readSettings(readStoredSettings() ?? {}));
     isStored = false;
+    // Each tab measures for itself.
+    const now = store.getState().radarEnabled;
+    if (now !== radarEnabled) void setRadarEnabled(now);
   });
   if (unmirrored.size > 0) mirror.afterLast();
 

@@ -46,6 +46,22 @@ describe('sendProblemReport', () => {
     for (const secret of [...secrets, key]) expect(endpoint.sent.body).not.toContain(secret);
   });
 
+  it('names nobody but its sender', async () => {
+    const endpoint = makeEndpoint();
+    useSession.setState({ jid: bareJid('anna@household.test') });
+    const text = [
+      'от anna@household.test/desk к papa@household.test, Papa@household.test/phone',
+      '{"room":"dacha@groups.household.test/Мама Оля","file":"node_modules/@noble/x.js"}',
+      'at run@file://localhost/app.js:1:2',
+    ];
+    await sendProblemReport({ ...request, text: text.join('\n') });
+    expect(endpoint.sent.body.split('\n').slice(0, 2)).toEqual([
+      'от anna@household.test/desk к <адрес 1>, <адрес 1>',
+      '{"room":"<адрес 2>","file":"node_modules/@noble/x.js"}',
+    ]);
+    expect(endpoint.sent.body).not.toContain('адрес 3');
+  });
+
   it('adds the last 1500 lines of the log, and says when the rest is missing', async () => {
     const endpoint = makeEndpoint();
     const lines = Array.from({ length: 1501 }, (_, index) => `строка ${index}`);

@@ -1,3 +1,4 @@
+import { currentAccount } from '../chats/account';
 import { useSession } from '../chats/store';
 import { redactLogData, redactLogText } from '../common/redact';
 import { REPORT_URL } from '../platform/build';
@@ -8,6 +9,12 @@ const REPORT_LOG_LINES = 1500;
 const REPORT_MAX_BYTES = 400_000;
 const CUT_RESERVE_BYTES = 200;
 const ANSWER_LENGTH = 120;
+/**
+ * An address with its resource, which in a room is somebody's name and may have blanks. It begins
+ * only where a word does, or a long text would take minutes.
+ */
+const ADDRESS =
+  /(?<![^\s"'&/:<>@,;()[\]{}])([^\s"'&/:<>@,;()[\]{}]+@(?!\w+:\/\/)[\p{L}\p{N}.-]+)(\/[^"<>\n]{0,200}(?=")|\/[^\s"'<>,;)]*)?/gu;
 const TOO_OFTEN = 'Отчётов пришло слишком много, попробуйте позже';
 
 const REPORT_KINDS = {
@@ -71,12 +78,25 @@ export function redactReportText(text: string): string {
     );
 }
 
+/** Each other person and room gets a number, so that one can still tell them apart. */
+function withoutOthers(text: string): string {
+  const own = currentAccount().jid;
+  const others: string[] = [];
+  return text.replace(ADDRESS, (whole, address: string) => {
+    const jid = address.toLowerCase();
+    if (jid === own) return whole;
+    if (!others.includes(jid)) others.push(jid);
+    return `<адрес ${others.indexOf(jid) + 1}>`;
+  });
+}
+
 function buildReport({ kind, title, text, extra, withAppLog }: ProblemReportRequest) {
   let body = redactReportText(text);
   if (withAppLog) {
     const log = redactReportText(tailLines(appLog.getText(), REPORT_LOG_LINES));
     body += `\n\n===== Общий журнал приложения =====\n${log}`;
   }
+  body = withoutOthers(body);
   return {
     v: 1,
     user: useSession.getState().jid || 'не вошёл',

@@ -9,6 +9,8 @@ interface Forceable {
 }
 
 let wasAsked = false;
+/** The host can't say beforehand whether the system shows its notifications. */
+let hasHostRefused = false;
 
 export function notificationsEnabled(): boolean {
   return useSettings.getState().showNotifications;
@@ -25,6 +27,7 @@ export async function showDesktopNotification({
   if (!force && !notificationsEnabled()) return false;
   try {
     const answer = await getBridge().notifyShow?.(notice);
+    hasHostRefused = answer?.ok === false;
     return answer?.ok === true;
   } catch (error) {
     appLog.warn('ui', 'main notify failed', error);
@@ -45,6 +48,12 @@ export function flashWindow(on = true, { force }: Forceable = {}): void {
   getBridge()
     .windowFlash?.(on)
     .catch(() => {});
+}
+
+/** What system or browser say to notifications; "default" when nobody has been asked. */
+export function notificationLeave(): NotificationPermission {
+  if (getHostBridge()?.notifyShow) return hasHostRefused ? 'denied' : 'granted';
+  return typeof Notification === 'undefined' ? 'denied' : Notification.permission;
 }
 
 /** A browser asks its user, at most once in a run. The desktop's own notifications need no leave. */

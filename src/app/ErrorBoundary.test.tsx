@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
-import { readLastCrashText } from './crash-record';
+import { readLastCrashText } from '../platform/crash-record';
 import { ErrorBoundary } from './ErrorBoundary';
 
 function Broken({ error }: { error: Error }): never {

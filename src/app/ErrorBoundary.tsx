@@ -1,8 +1,8 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '../kit/Button';
 import { ProblemReportButton } from '../kit/ProblemReportButton';
+import { formatCrash, storeCrash } from '../platform/crash-record';
 import { Icon } from '../visuals/icons';
-import { formatCrash, storeCrash } from './crash-record';
 import './ErrorBoundary.css';
 
 interface State {

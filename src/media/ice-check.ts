@@ -1,7 +1,10 @@
+import { appLog } from '../platform/log';
 import { hasTurn, type IceServer, listUrls, sanitizeIceServers } from './ice-servers';
 
 const PROBE_LIMIT_MS = 8_000;
 const LOGIN_REFUSED = 401;
+/** Told of every way to a server that doesn't answer. */
+const UNREACHABLE = 701;
 
 export interface IceDiagnostics {
   /** Every address that was asked. */
@@ -65,8 +68,10 @@ export async function findAddresses(
         if (candidate?.type) types.push(candidate.type);
         if (!candidate || (untilRelay && candidate.type === 'relay')) resolve();
       };
-      probe.onicecandidateerror = ({ errorCode }) => {
+      probe.onicecandidateerror = ({ url, errorCode, errorText }) => {
         if (errorCode === LOGIN_REFUSED) isLoginRefused = true;
+        if (errorCode === UNREACHABLE) return;
+        appLog.warn('call', '[selfcheck] ICE error', { url, errorCode, errorText });
       };
     });
     probe.createDataChannel('probe');

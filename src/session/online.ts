@@ -6,6 +6,7 @@ import type { SessionGuard } from './guard';
 import { startXmppPing } from './keep-alive';
 import { type IqRequestRoute, type OnlineSession, sessionPlan } from './plan';
 import { clearReconnectTimer, resetReconnectAttempts } from './reconnect';
+import { noteSessionUp } from './resume-stats';
 import { answerRosterPush, ROSTER_NS } from './roster';
 import { setLocalJid, type XmppClient } from './runtime';
 import { refusal } from './sealed-control';
@@ -32,8 +33,9 @@ export function answerRequests(client: XmppClient, guard: SessionGuard): void {
 
 /** Takes a new session online and then lets every feature catch up, in the order of the plan. */
 export async function goOnline(session: OnlineSession): Promise<void> {
-  const { jid, guard } = session;
+  const { jid, client, guard } = session;
   appLog.info('xmpp', 'online', { jid });
+  noteSessionUp(client.streamManagement);
   setLocalJid(jid);
   resetReconnectAttempts();
   clearReconnectTimer();

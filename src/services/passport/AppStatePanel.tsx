@@ -18,14 +18,15 @@ import {
 } from '../../session/status/updates';
 import {
   STATUS_LABELS,
-  STATUS_REPORT_ICONS,
   showsUpdate,
   statusExplanation,
   statusReportText,
   type UpdateView,
   updateFailureText,
 } from '../../session/status/view';
-import { runSelfCheck, type SelfCheckItem, selfCheckText } from '../self-check';
+import { CheckResults } from '../self-check/CheckResults';
+import { type SelfCheckItem, selfCheckText } from '../self-check/report';
+import { runSelfCheck } from '../self-check/self-check';
 import './AppStatePanel.css';
 
 /** Whether the application is all right, why it is not, and what can be done about it. */
@@ -122,21 +123,6 @@ function UpdateActions({ update }: { update: UpdateView | null }) {
         </Button>
       )}
     </div>
-  );
-}
-
-function CheckResults({ results }: { results: readonly SelfCheckItem[] }) {
-  return (
-    <ul className="app-state-check" aria-label="Проверка связи">
-      {results.map(({ name, level, detail, advice }) => (
-        <li key={name} className={level}>
-          <span>{STATUS_REPORT_ICONS[level]}</span>
-          <p>
-            <b>{name}</b> {detail} {advice && level !== 'ok' && <em>{advice}</em>}
-          </p>
-        </li>
-      ))}
-    </ul>
   );
 }
 

@@ -1,21 +1,16 @@
 import { getBridge } from '../../bridge/bridge';
-import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
-import { buildVersion } from '../../platform/build';
+import { ToggleRow } from '../../kit/SettingsRow';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { StickerBotSettings } from './StickerBotSettings';
+import { VersionAndDiagnostics } from './VersionAndDiagnostics';
 
 export function GeneralSection() {
-  const isDesktop = detectPlatform() === 'desktop';
   return (
     <>
-      <h3 className="settings-heading">Версия</h3>
-      <SettingsRow
-        title="Установлено"
-        description={`${isDesktop ? 'Windows' : 'Веб'} ${buildVersion()}`}
-      />
-      {isDesktop && <WindowSettings />}
+      <VersionAndDiagnostics />
+      {detectPlatform() === 'desktop' && <WindowSettings />}
       <StickerBotSettings />
     </>
   );

@@ -1,0 +1,20 @@
+import { STATUS_REPORT_ICONS } from '../../session/status/view';
+import type { SelfCheckItem } from './report';
+import './CheckResults.css';
+
+export function CheckResults({ results }: { results: readonly SelfCheckItem[] }) {
+  return (
+    <ul className="check-results" aria-label="Проверка связи">
+      {results.map(({ name, level, detail, chats, advice }) => (
+        <li key={name} className={level}>
+          <span>{STATUS_REPORT_ICONS[level]}</span>
+          <p>
+            <b>{name}</b> {detail}
+            {chats && `, не вошли: ${chats.map((chat) => `«${chat}»`).join(', ')}`}{' '}
+            {advice && level !== 'ok' && <em>{advice}</em>}
+          </p>
+        </li>
+      ))}
+    </ul>
+  );
+}

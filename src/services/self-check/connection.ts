@@ -1,0 +1,107 @@
+import { isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import type { ConnState } from '../../chats/types';
+import { type Absence, absenceFrom } from '../../messaging/rooms/standing';
+import { useBackupGate } from '../../omemo/backup-gate';
+import { omemoManager } from '../../omemo/manager';
+import { getSessionResumeStats } from '../../session/resume-stats';
+import { useAppStatus } from '../../session/status/store';
+import { isAuthErrorText } from '../../session/status/view';
+import type { SelfCheckItem } from './report';
+
+const CONN_TEXTS: Record<ConnState, string> = {
+  idle: 'ещё не подключались',
+  connecting: 'подключаемся',
+  online: 'на связи',
+  error: 'ошибка',
+  offline: 'отключены',
+  reconnecting: 'переподключаемся',
+};
+
+/** Nobody expects news from such a chat. */
+const LEFT_FOR_GOOD: readonly (Absence | null)[] = ['removed', 'banned', 'deleted'];
+
+export function checkServerLink(): SelfCheckItem[] {
+  return [checkConnection(), checkResumption()];
+}
+
+export function checkEncryption(): SelfCheckItem {
+  const name = 'Шифрование';
+  if (omemoManager.isReady()) {
+    return { name, level: 'ok', detail: `готово, устройство ${omemoManager.getDeviceId() ?? '?'}` };
+  }
+  const isAsking = useBackupGate.getState().gate !== null;
+  const problem = useAppStatus.getState().keysProblem;
+  return {
+    name,
+    level: 'warn',
+    detail: 'не готово',
+    advice: isAsking
+      ? 'Приложение ждёт, откуда взять ключи. Откройте паспорт и нажмите «Что делать».'
+      : (problem ??
+        'Обычно поднимается через пару секунд после входа. Если нет – перезапустите приложение.'),
+  };
+}
+
+export function checkGroups(): SelfCheckItem {
+  const name = 'Группы';
+  const { conn, contacts } = useSession.getState();
+  const groups = contacts.filter(
+    (contact) =>
+      isRoom(contact) &&
+      !isCabinJid(contact.jid) &&
+      (contact.mucJoined || !LEFT_FOR_GOOD.includes(absenceFrom(contact.jid))),
+  );
+  if (groups.length === 0) return { name, level: 'skip', detail: 'групп нет' };
+  if (conn !== 'online') return { name, level: 'skip', detail: 'войдём, когда будет связь' };
+  const outside = groups.filter(({ mucJoined }) => !mucJoined);
+  const detail = `в группах ${groups.length - outside.length} из ${groups.length}`;
+  if (outside.length === 0) return { name, level: 'ok', detail };
+  const refused = outside.filter(({ jid }) => absenceFrom(jid) !== null);
+  if (refused.length === 0) return { name, level: 'skip', detail: `${detail}, ещё входим` };
+  return {
+    name,
+    level: 'warn',
+    detail,
+    chats: refused.map((group) => group.name),
+    advice:
+      'В части групп мы не находимся – оттуда сообщения приходить не будут. Откройте такую группу: над строкой ввода сказано, почему и что нажать.',
+  };
+}
+
+function checkConnection(): SelfCheckItem {
+  const name = 'Связь с сервером';
+  const { conn, jid, error } = useSession.getState();
+  if (conn === 'online') return { name, level: 'ok', detail: `${CONN_TEXTS.online}, ${jid}` };
+  const detail = `состояние: ${CONN_TEXTS[conn]}${error ? `, ${error}` : ''}`;
+  return { name, level: 'bad', detail, advice: adviceForLine(error) };
+}
+
+function adviceForLine(error: string | null): string {
+  if (isAuthErrorText(error)) return 'Войдите заново с верным логином и паролем.';
+  if (!navigator.onLine) return 'У этого устройства нет сети. Включите Wi-Fi или кабель.';
+  return 'Проверьте интернет. Если он есть, не отвечает сам сервер: приложение подключится, как только он вернётся.';
+}
+
+function checkResumption(): SelfCheckItem {
+  const name = 'Возобновление сессии';
+  const { enabled, connects, resumed, freshBinds } = getSessionResumeStats();
+  if (connects === 0) return { name, level: 'skip', detail: 'ещё не подключались' };
+  if (!enabled) {
+    return {
+      name,
+      level: 'warn',
+      detail: 'сервер не предложил возобновление',
+      advice: 'После каждого обрыва вход будет полным – это медленнее и хуже для групп.',
+    };
+  }
+  const detail = `подъёмов ${connects}, из них возобновлено ${resumed}, полных входов ${freshBinds}`;
+  if (connects === 1 || resumed > 0) return { name, level: 'ok', detail };
+  return {
+    name,
+    level: 'warn',
+    detail,
+    advice: 'Связь каждый раз поднимается заново – обрывы будут заметны сильнее.',
+  };
+}

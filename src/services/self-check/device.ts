@@ -1,0 +1,117 @@
+import { notificationLeave, notificationsEnabled } from '../../alerts/notifications';
+import { hasDesktopHost } from '../../bridge/bridge';
+import { useSession } from '../../chats/store';
+import { listMediaDevices } from '../../media/devices';
+import { findAddresses } from '../../media/ice-check';
+import { composeIceServers, hasTurn } from '../../media/ice-servers';
+import { appLog } from '../../platform/log';
+import type { SelfCheckItem } from './report';
+
+export async function checkMediaDevices(): Promise<SelfCheckItem> {
+  const name = 'Микрофон и камера';
+  try {
+    if (!navigator.mediaDevices) {
+      return { name, level: 'bad', detail: 'браузер не даёт доступ к устройствам' };
+    }
+    const devices = await listMediaDevices();
+    const microphones = devices.filter(({ kind }) => kind === 'audioinput');
+    const allow = 'Разрешите доступ к микрофону в настройках системы или браузера.';
+    if (microphones.length === 0) {
+      const advice = `Подключите микрофон. Если он есть: ${allow.toLowerCase()}`;
+      return { name, level: 'bad', detail: 'микрофон не найден', advice };
+    }
+    if (await isMicrophoneDenied()) {
+      return { name, level: 'bad', detail: 'доступ к микрофону запрещён', advice: allow };
+    }
+    const cameras = devices.filter(({ kind }) => kind === 'videoinput');
+    const detail = `микрофонов ${microphones.length}, камер ${cameras.length}`;
+    if (microphones.some(({ label }) => label)) return { name, level: 'ok', detail };
+    return {
+      name,
+      level: 'warn',
+      detail: `${detail} (доступ ещё не давали)`,
+      advice: 'Названия скрыты, пока не разрешён доступ. Запишите голосовое – система спросит.',
+    };
+  } catch (error) {
+    return { name, level: 'bad', detail: String(error) };
+  }
+}
+
+export async function checkTurnRelay(): Promise<SelfCheckItem> {
+  const name = 'Сервер ретрансляции (TURN)';
+  try {
+    const servers = await composeIceServers();
+    if (!hasTurn(servers)) {
+      // The list is the server's, and who can't ask for it knows nothing of relays.
+      if (useSession.getState().conn !== 'online') {
+        return { name, level: 'skip', detail: 'проверим, когда будет связь с сервером' };
+      }
+      return {
+        name,
+        level: 'bad',
+        detail: 'в списке нет ни одного TURN',
+        advice:
+          'Через мобильный интернет звонки соединяться не будут. Это чинится на сервере, или впишите свой TURN в Параметры → Расширенные.',
+      };
+    }
+    const { types, isLoginRefused, elapsedMs } = await findAddresses(servers, { untilRelay: true });
+    if (types.includes('relay')) {
+      const detail = 'адрес через TURN получен – звонки пройдут и через мобильный интернет';
+      return { name, level: 'ok', detail };
+    }
+    if (isLoginRefused) {
+      return {
+        name,
+        level: 'bad',
+        detail: 'реле не приняло логин и пароль',
+        advice:
+          'Свой TURN: проверьте логин и пароль в Параметры → Расширенные. Иначе это чинится на сервере.',
+      };
+    }
+    const found = [...new Set(types)].join(', ') || 'ничего';
+    return {
+      name,
+      level: 'bad',
+      detail: `реле не ответило за ${Math.ceil(elapsedMs / 1000)} с (нашли: ${found})`,
+      advice:
+        'Звонки будут соединяться только внутри одной сети. Проверьте TURN на сервере или VPN.',
+    };
+  } catch (error) {
+    return { name, level: 'bad', detail: `не удалось проверить: ${error}` };
+  }
+}
+
+export async function checkNotifications(): Promise<SelfCheckItem> {
+  const name = 'Уведомления';
+  const owner = hasDesktopHost() ? 'системы' : 'браузера';
+  switch (notificationLeave()) {
+    case 'denied':
+      return {
+        name,
+        level: 'bad',
+        detail: 'запрещены',
+        advice: `Разрешите уведомления для OrvantaKinvora в настройках ${owner}.`,
+      };
+    case 'default':
+      return {
+        name,
+        level: 'warn',
+        detail: 'браузер ещё не спрашивал разрешения',
+        advice: 'Нажмите «Тест» в Параметры → Уведомления и разрешите.',
+      };
+    case 'granted':
+      return notificationsEnabled()
+        ? { name, level: 'ok', detail: 'разрешены' }
+        : { name, level: 'skip', detail: 'выключены в Параметры → Уведомления' };
+  }
+}
+
+async function isMicrophoneDenied(): Promise<boolean> {
+  try {
+    const { state } = await navigator.permissions.query({ name: 'microphone' });
+    return state === 'denied';
+  } catch (error) {
+    appLog.debug('media', 'microphone permission is unknown', error);
+    return false;
+  }
+}

@@ -1,0 +1,26 @@
+import { detectPlatform } from '../../platform/detect';
+import { STATUS_REPORT_ICONS } from '../../session/status/view';
+
+export interface SelfCheckItem {
+  name: string;
+  level: keyof typeof STATUS_REPORT_ICONS;
+  detail: string;
+  /** Which chats are meant. The user sees them, a report doesn't. */
+  chats?: readonly string[];
+  /** What helps; people see it only where something is wrong. */
+  advice?: string;
+}
+
+/** The results for somebody who wasn't there. */
+export function selfCheckText(items: readonly SelfCheckItem[]): string {
+  return [
+    'Проверка связи Orvanta',
+    `Платформа: ${detectPlatform()}`,
+    `Время: ${new Date().toISOString()}`,
+    '',
+    ...items.flatMap(({ name, level, detail, advice }) => [
+      `${STATUS_REPORT_ICONS[level]} ${name}: ${detail}`,
+      ...(advice ? [`     → ${advice}`] : []),
+    ]),
+  ].join('\n');
+}

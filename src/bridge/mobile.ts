@@ -10,6 +10,12 @@ export interface MobileRuntime {
     minimizeApp(): Promise<void>;
   };
   Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' }): Promise<void> };
+  /** What the system says about microphone, camera and others' sound. */
+  CallAudio?: {
+    requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;
+    openAppSettings(): Promise<unknown>;
+    keepMusicPlaying?(): Promise<unknown>;
+  };
   /** Asks servers without the limits of a page. */
   Http?: { get(options: NativeRequest): Promise<NativeResponse> };
   /** What other apps hand over. */
@@ -30,6 +36,13 @@ export interface RadarService {
   probe(): Promise<RadarProbe>;
   setEnabled(choice: { enabled: boolean }): Promise<unknown>;
   setAccount(owner: { account: string }): Promise<unknown>;
+}
+
+interface CapturePermissions {
+  microphone: boolean;
+  camera: boolean;
+  /** The system doesn't ask any more, so only its settings help. */
+  needsSettings?: boolean;
 }
 
 export interface NativeRequest {

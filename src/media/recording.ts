@@ -67,8 +67,12 @@ export function startRecording(
   recorder.start(SLICE_MS);
 
   return {
-    pause: () => recorder.pause(),
-    resume: () => recorder.resume(),
+    pause() {
+      if (recorder.state === 'recording') recorder.pause();
+    },
+    resume() {
+      if (recorder.state === 'paused') recorder.resume();
+    },
     async finish() {
       isWanted = false;
       if (recorder.state !== 'inactive') recorder.stop();

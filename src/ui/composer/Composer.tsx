@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/IconButton';
 import { useSettings } from '../../platform/settings';
 import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
+import { VideoNoteButton } from '../video-notes/VideoNoteButton';
 import { AttachButton } from './AttachButton';
 import { DropHint } from './DropHint';
 import { setChatDraft, useChatDraft } from './drafts';
@@ -119,6 +120,7 @@ export function Composer({ to }: { to: BareJid }) {
           {text === '' && !isNotes && <ProverbHint proverb={proverb} />}
         </div>
         <AttachButton to={to} />
+        <VideoNoteButton to={to} />
         {(text.trim() || hasFiles) && (
           <IconButton
             type="submit"

@@ -1,0 +1,25 @@
+import { getMobileRuntime } from '../bridge/mobile';
+import { appLog } from '../platform/log';
+
+/**
+ * Lets a phone ask its owner for microphone and camera, which has to come before the first capture.
+ * Whether they may be used then shows in the capture itself.
+ */
+export async function askPhonePermissions(video: boolean): Promise<void> {
+  const plugin = getMobileRuntime()?.CallAudio;
+  if (!plugin) return;
+  try {
+    const { microphone, camera, needsSettings } = await plugin.requestCallPermissions({ video });
+    appLog.info('webrtc', 'android call permissions', { microphone, camera, needsSettings });
+    if (needsSettings) await plugin.openAppSettings();
+  } catch (error) {
+    appLog.warn('webrtc', 'call permission request failed', error);
+  }
+}
+
+/** Lets other apps' music go on beside an open microphone. */
+export function keepPhoneMusicPlaying(): void {
+  getMobileRuntime()
+    ?.CallAudio?.keepMusicPlaying?.()
+    .catch(() => undefined);
+}

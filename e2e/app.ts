@@ -21,6 +21,8 @@ interface AppOptions {
   flags?: readonly string[];
   env?: Record<string, string>;
   isPreview?: boolean;
+  /** Where a build of the test's own lies. */
+  build?: string;
   /** Where its error output goes; 'ignore' where the test itself makes things fail. */
   errors?: 'inherit' | 'ignore';
 }
@@ -53,10 +55,11 @@ export function launch(options: AppOptions = {}) {
     flags = [],
     env = {},
     isPreview = false,
+    build = APP_FOLDER,
     errors = 'inherit',
   } = options;
   const data = join(home, isPreview ? 'Orvanta Preview' : 'RuredazIdar');
-  const program = join(APP_FOLDER, 'dist-host', 'main.cjs');
+  const program = join(build, 'dist-host', 'main.cjs');
   const child = spawn(
     process.execPath,
     [

@@ -15,12 +15,17 @@ const RADAR_TARGETS = 'A home=https://home.household.test/,C abroad=https://abro
 
 /** Builds the application, and answers with what deletes it. */
 export function setup(): () => void {
+  buildApp(APP_FOLDER);
+  return () => rmSync(APP_FOLDER, { recursive: true, force: true });
+}
+
+/** A build of one's own has other values fixed in it. */
+export function buildApp(folder: string, values: Record<string, string> = {}): void {
   const program = fileURLToPath(new URL('../scripts/build.mjs', import.meta.url));
   // Vitest's own NODE_ENV would give a client for developers.
-  const env = { ...process.env, NODE_ENV: 'production', VITE_RADAR_TARGETS: RADAR_TARGETS };
-  execFileSync(process.execPath, [program, '--desktop', `--folder=${APP_FOLDER}`], {
-    env,
+  const env = { NODE_ENV: 'production', VITE_RADAR_TARGETS: RADAR_TARGETS, ...values };
+  execFileSync(process.execPath, [program, '--desktop', `--folder=${folder}`], {
+    env: { ...process.env, ...env },
     stdio: 'inherit',
   });
-  return () => rmSync(APP_FOLDER, { recursive: true, force: true });
 }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer as createPlain } from 'node:http';
+import { createServer as createSecure } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -17,14 +18,18 @@ const PIECE_BYTES = 1 << 16;
  * - `endsAt`: behind this many bytes the line breaks.
  * - `gapMs`: the time between two pieces of 64 KiB.
  *
+ * With a certificate and its key it speaks HTTPS.
+ *
  * @param {Record<string, object>} answers
+ * @param {{ cert: Buffer, key: Buffer }} [identity]
  */
-export async function startFileServer(answers) {
+export async function startFileServer(answers, identity) {
   /** @type {string[]} */
   const asked = [];
   const open = new Set();
   let connections = 0;
-  const server = createServer((request, response) => {
+  const server = identity ? createSecure(identity) : createPlain();
+  server.on('request', (request, response) => {
     const path = request.url ?? '';
     asked.push(path);
     void answer(

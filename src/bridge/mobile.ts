@@ -9,7 +9,7 @@ export interface MobileRuntime {
     addListener(event: 'backButton' | 'resume', callback: () => void): Promise<ListenerHandle>;
     minimizeApp(): Promise<void>;
   };
-  Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' }): Promise<void> };
+  Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' | 'HEAVY' }): Promise<void> };
   /** What the system says about microphone, camera and others' sound. */
   CallAudio?: {
     requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;

@@ -9,7 +9,11 @@ export function hapticMedium(): void {
   impact('MEDIUM');
 }
 
-function impact(style: 'LIGHT' | 'MEDIUM'): void {
+export function hapticHeavy(): void {
+  impact('HEAVY');
+}
+
+function impact(style: 'LIGHT' | 'MEDIUM' | 'HEAVY'): void {
   getMobileRuntime()
     ?.Haptics?.impact({ style })
     .catch(() => undefined);

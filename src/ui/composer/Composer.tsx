@@ -19,6 +19,8 @@ import { filesFromPaste, stageFiles } from './stage-files';
 import { getStaged, removeStaged, useStaged } from './staged';
 import { useTypingSigns } from './typing-signs';
 import { useFileDrop } from './useFileDrop';
+import { useVoice } from './voice/recorder';
+import { VoiceControls } from './voice/VoiceControls';
 import './Composer.css';
 
 let lastProverb: string | undefined;
@@ -33,6 +35,8 @@ export function Composer({ to }: { to: BareJid }) {
   const [proverb, setProverb] = useState(nextProverb);
   const typing = useTypingSigns(to);
   const hasFiles = useStaged(to).length > 0;
+  const isRecording = useVoice(({ take }) => take !== null);
+  const canSend = !isRecording && (text.trim() !== '' || hasFiles);
   const { isOver, dropEvents } = useFileDrop((files) => stageFiles(to, files));
 
   // Another chat has nothing to do with what was to be answered here.
@@ -121,7 +125,7 @@ export function Composer({ to }: { to: BareJid }) {
         </div>
         <AttachButton to={to} />
         <VideoNoteButton to={to} />
-        {(text.trim() || hasFiles) && (
+        {canSend ? (
           <IconButton
             type="submit"
             className="composer-send"
@@ -131,6 +135,8 @@ export function Composer({ to }: { to: BareJid }) {
             // The focus stays in the field, and with it a phone's keyboard.
             onMouseDown={(event) => event.preventDefault()}
           />
+        ) : (
+          <VoiceControls to={to} />
         )}
       </div>
     </form>

@@ -12,7 +12,7 @@ import { type ReplyTarget, useReply } from './reply';
 import { addStaged, type StagedAttachment } from './staged';
 
 interface Composed {
-  files: readonly StagedAttachment[];
+  files: readonly Pick<StagedAttachment, 'file' | 'mode'>[];
   body: string;
   reply: ReplyTarget | null;
 }
@@ -26,11 +26,11 @@ export function sendComposed(to: BareJid, { files, body, reply }: Composed): voi
   for (const attachment of photosFirst) void sendFile(to, attachment);
 }
 
-function isPhoto({ file: { type }, mode }: StagedAttachment): boolean {
+function isPhoto({ file: { type }, mode }: Composed['files'][number]): boolean {
   return mode === 'auto' && type.startsWith('image/') && type !== 'image/gif';
 }
 
-async function sendFile(to: BareJid, attachment: StagedAttachment): Promise<void> {
+async function sendFile(to: BareJid, attachment: Composed['files'][number]): Promise<void> {
   const { file, mode } = attachment;
   // Without a kind, the file's type says how it is shown.
   const isShown = mode === 'auto' && /^(?:image|video|audio)\//.test(file.type);

@@ -1,0 +1,27 @@
+/** What is as quiet as this counts as silence, and speech close to the microphone as all there is. */
+const QUIETEST_DB = -54;
+const LOUDEST_DB = -12;
+
+export interface LevelMeter {
+  /** From 0 to 1, at this moment. */
+  read(): number;
+  stop(): void;
+}
+
+/** Measures how loud a stream is. Whoever hears it hears no difference. */
+export function measureLevel(stream: MediaStream): LevelMeter {
+  const context = new AudioContext();
+  const analyser = context.createAnalyser();
+  analyser.fftSize = 1024;
+  context.createMediaStreamSource(stream).connect(analyser);
+  const samples = new Float32Array(analyser.fftSize);
+  return {
+    read() {
+      analyser.getFloatTimeDomainData(samples);
+      const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
+      const share = (10 * Math.log10(power) - QUIETEST_DB) / (LOUDEST_DB - QUIETEST_DB);
+      return Math.min(1, Math.max(0, share));
+    },
+    stop: () => void context.close(),
+  };
+}

@@ -1,0 +1,131 @@
+import { type PointerEvent, useEffect, useRef } from 'react';
+import type { BareJid } from '../../../common/jid';
+import { IconButton } from '../../../kit/IconButton';
+import { hapticHeavy, hapticLight, hapticMedium } from '../../../platform/haptics';
+import { returnToComposer } from '../focus';
+import { useVoice } from './recorder';
+
+const HOLD_MS = 300;
+/** So far the pointer goes before something happens without its release. */
+const FAR_PX = 70;
+/** So far it has gone when its release means something else than "send". */
+const NEAR_PX = 35;
+
+const IDLE_TITLE =
+  'Голосовое: клик – записать, второй клик – отправить · зажать – говорить, отпустить – отправить · влево – отмена · вверх – замок';
+
+/** What the release of the held button would do, and how far the pointer has gone. */
+export interface Hold {
+  aim: 'send' | 'cancel' | 'lock';
+  leftPx: number;
+  upPx: number;
+}
+
+interface VoiceButtonProps {
+  to: BareJid;
+  onHold: (hold: Hold) => void;
+}
+
+/** Records while it is held, or from one click to the next. */
+export function VoiceButton({ to, onHold }: VoiceButtonProps) {
+  const isRecording = useVoice(({ take }) => take !== null);
+  const isLocked = useVoice(({ take }) => take?.isLocked ?? false);
+  const press = useRef<{ pointerId: number; x: number; y: number } | null>(null);
+  const holdTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** The press was long, so the click that it ends with is none. */
+  const wasHeld = useRef(false);
+  useEffect(() => () => clearTimeout(holdTimer.current), []);
+
+  function begin(event: PointerEvent): void {
+    if (event.button !== 0) return;
+    wasHeld.current = false;
+    // What is running without a hand on the button is sent by a click, however long that takes.
+    if (useVoice.getState().take) return;
+    press.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY };
+    event.currentTarget.setPointerCapture(event.pointerId);
+    onHold({ aim: 'send', leftPx: 0, upPx: 0 });
+    holdTimer.current = setTimeout(() => {
+      wasHeld.current = true;
+      hapticMedium();
+      void useVoice.getState().start(to, false);
+    }, HOLD_MS);
+  }
+
+  function move(event: PointerEvent): void {
+    const hold = holdOf(event);
+    if (!hold || !isHeld()) return;
+    const isFar = hold.upPx >= FAR_PX || hold.leftPx >= FAR_PX;
+    if (isFar) finish(event, hold);
+    else onHold(hold);
+  }
+
+  function release(event: PointerEvent): void {
+    const hold = holdOf(event);
+    if (!hold) return;
+    clearTimeout(holdTimer.current);
+    if (isHeld()) finish(event, hold);
+    press.current = null;
+  }
+
+  function finish({ currentTarget, pointerId }: PointerEvent, { aim }: Hold): void {
+    const { lock, send, drop } = useVoice.getState();
+    press.current = null;
+    if (aim === 'lock') {
+      lock();
+      currentTarget.releasePointerCapture(pointerId);
+      hapticLight();
+      return;
+    }
+    if (aim === 'send') void send();
+    else {
+      drop();
+      hapticHeavy();
+    }
+    returnToComposer();
+  }
+
+  function holdOf({ pointerId, clientX, clientY }: PointerEvent): Hold | null {
+    const start = press.current;
+    if (start?.pointerId !== pointerId) return null;
+    const leftPx = start.x - clientX;
+    const upPx = start.y - clientY;
+    const aim = upPx >= NEAR_PX ? 'lock' : leftPx >= NEAR_PX ? 'cancel' : 'send';
+    return { aim, leftPx, upPx };
+  }
+
+  function click(isByKey: boolean): void {
+    const isOver = wasHeld.current && !isByKey;
+    wasHeld.current = false;
+    if (isOver) return;
+    const { take, start, send } = useVoice.getState();
+    if (!take) void start(to, true);
+    else {
+      void send();
+      returnToComposer();
+    }
+  }
+
+  return (
+    <IconButton
+      className="voice-button"
+      icon={isLocked ? 'send' : 'mic'}
+      kind={isRecording ? 'primary' : 'plain'}
+      title={isRecording ? 'Отправить' : IDLE_TITLE}
+      aria-label={isRecording ? 'Отправить голосовое' : 'Записать голосовое'}
+      onPointerDown={begin}
+      onPointerMove={move}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onClick={({ detail }) => click(detail === 0)}
+      // A key that stays down would click again and again.
+      onKeyDown={(event) => event.repeat && event.preventDefault()}
+      onContextMenu={(event) => event.preventDefault()}
+    />
+  );
+}
+
+/** A recording runs that ends with the press. */
+function isHeld(): boolean {
+  const { take } = useVoice.getState();
+  return take !== null && !take.isLocked;
+}

@@ -1,0 +1,93 @@
+import { create } from 'zustand';
+import { currentAccount } from '../../../chats/account';
+import type { BareJid } from '../../../common/jid';
+import { showToast } from '../../../kit/toast';
+import { micConstraints } from '../../../media/capture';
+import { openDevices, type Recording, startRecording } from '../../../media/recording';
+import { sendComposed } from '../send-composed';
+import { explainMicrophone } from './explain-microphone';
+
+/** What is smaller holds no word. */
+const LEAST_BYTES = 500;
+const TYPES = [
+  'audio/webm;codecs=opus',
+  'audio/webm',
+  'audio/mp4;codecs=mp4a.40.2',
+  'audio/mp4',
+  'audio/aac',
+];
+
+/** A voice message while it is being spoken. */
+interface Take {
+  chat: BareJid;
+  /** Ends the recording: the microphone closes, and what was said is forgotten. */
+  owner: AbortController;
+  /** Null until the microphone is open. */
+  running: { stream: MediaStream; recording: Recording; sinceMs: number } | null;
+  /** It goes on without a finger on the button. */
+  isLocked: boolean;
+  /** The microphone is gone. What was said can still be sent. */
+  isBroken: boolean;
+}
+
+interface VoiceStore {
+  take: Take | null;
+  start(chat: BareJid, isLocked: boolean): Promise<void>;
+  lock(): void;
+  /** Ends the recording and sends it. */
+  send(): Promise<void>;
+  /** Ends the recording, and nothing is left of it. */
+  drop(): void;
+}
+
+/** The voice message that the open chat's composer records. It ends with the composer. */
+export const useVoice = create<VoiceStore>()((set, get) => ({
+  take: null,
+
+  async start(chat, isLocked) {
+    if (get().take) return;
+    const owner = new AbortController();
+    const { signal } = owner;
+    const change = (changes: Partial<Take>) =>
+      set(({ take }) => (take?.owner === owner ? { take: { ...take, ...changes } } : {}));
+    set({ take: { chat, owner, running: null, isLocked, isBroken: false } });
+    try {
+      const stream = await openDevices(await micConstraints(), signal);
+      const onBreak = () => change({ isBroken: true, isLocked: true });
+      const recording = startRecording(stream, { signal, types: TYPES, onBreak });
+      change({ running: { stream, recording, sinceMs: performance.now() } });
+    } catch (error) {
+      if (signal.aborted) return;
+      get().drop();
+      showToast(explainMicrophone(error), { topic: 'microphone' });
+    }
+  },
+
+  lock: () => set(({ take }) => ({ take: take && { ...take, isLocked: true } })),
+
+  async send() {
+    const { take } = get();
+    if (!take) return;
+    set({ take: null });
+    const account = currentAccount();
+    try {
+      const voice = await take.running?.recording.finish();
+      if (!voice || voice.size < LEAST_BYTES || !account.isCurrent()) return;
+      const name = `voice-${Date.now()}.${extensionOf(voice.type)}`;
+      const file = new File([voice], name, { type: voice.type });
+      sendComposed(take.chat, { files: [{ file, mode: 'auto' }], body: '', reply: null });
+    } finally {
+      take.owner.abort();
+    }
+  },
+
+  drop() {
+    get().take?.owner.abort();
+    set({ take: null });
+  },
+}));
+
+function extensionOf(type: string): string {
+  if (type.includes('mp4')) return 'm4a';
+  return type === 'audio/aac' ? 'aac' : 'webm';
+}

@@ -1,6 +1,6 @@
 /** What is as quiet as this counts as silence, and speech close to the microphone as all there is. */
-const QUIETEST_DB = -54;
-const LOUDEST_DB = -12;
+const QUIETEST_DB = -50;
+const LOUDEST_DB = -8;
 
 export interface LevelMeter {
   /** From 0 to 1, at this moment. */

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { soundAlone } from '../../media/one-sound';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
 import { useDownloads } from '../../messaging/files/downloads';
 import { Icon } from '../../visuals/icons';
@@ -36,7 +37,9 @@ export function LazyMedia({ url, mime, isForeign, className, gone, children }: L
       ref={boxRef}
       className={className}
       onPlayCapture={({ target }) => {
-        if (target instanceof HTMLMediaElement && !target.autoplay) setPlayed(true);
+        if (!(target instanceof HTMLMediaElement) || target.autoplay) return;
+        setPlayed(true);
+        if (!target.muted) soundAlone(target);
       }}
     >
       {state.at === 'waiting' && <div className="media-state">⏳ Вложение</div>}

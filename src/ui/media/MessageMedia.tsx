@@ -84,7 +84,14 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
         <div className="msg-voice">
           {shownFileName(message) && <b>{shownFileName(message)}</b>}
           <LazyMedia key={url} {...media} className="msg-voice-file">
-            {(src) => <VoicePlayer src={src} onUnreadable={onUnreadable} />}
+            {(src) => (
+              <VoicePlayer
+                id={`${message.from} ${id}`}
+                url={url}
+                src={src}
+                onUnreadable={onUnreadable}
+              />
+            )}
           </LazyMedia>
           <TransferProgress messageId={id} />
         </div>

@@ -1,7 +1,7 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { IconButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
-import { useVoice } from './useVoice';
+import { playerOf, showVoice, useVoiceState } from './voices';
 import './VoicePlayer.css';
 
 const SPEED = { min: 0.1, max: 3, step: 0.1 };
@@ -9,37 +9,31 @@ const VOLUME = { min: 0, max: 1, step: 0.05 };
 const SEEK_STEP_S = 0.05;
 
 interface VoicePlayerProps {
+  /** Tells the message from all others of the chat. */
+  id: string;
+  /** The link that the message has, and the one that the page can play. */
+  url: string;
   src: string;
   /** The browser doesn't know this kind of recording. */
   onUnreadable: () => void;
 }
 
 /** Plays a voice message. How fast and how loud can be chosen once it has been started. */
-export function VoicePlayer({ src, onUnreadable }: VoicePlayerProps) {
-  const { isPlaying, position, total, audioProps, ...voice } = useVoice();
-  const [hasStarted, setStarted] = useState(false);
-  const [speed, setSpeed] = useState(1);
-  const [volume, setVolume] = useState(1);
+export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
+  const { isPlaying, isStarted, position, total, speed, volume } = useVoiceState(id);
+  const giveUp = useEffectEvent(onUnreadable);
+  useEffect(() => showVoice(id, { url, src, onUnreadable: () => giveUp() }), [id, url, src]);
   const end = Math.max(total, position, 0.01);
   const percent = Math.round(volume * 100);
 
-  function changeSpeed(value: number): void {
-    setSpeed(value);
-    voice.setSpeed(value);
-  }
-
   return (
     <div className="voice">
-      <audio src={src} {...audioProps} onError={onUnreadable} />
       <IconButton
         className="voice-play"
         kind="primary"
         title={isPlaying ? 'Пауза' : 'Слушать'}
         icon={isPlaying ? 'pause' : 'play'}
-        onClick={() => {
-          setStarted(true);
-          voice.toggle();
-        }}
+        onClick={() => void playerOf(id)?.toggle()}
       />
       <input
         className="voice-position"
@@ -50,16 +44,16 @@ export function VoicePlayer({ src, onUnreadable }: VoicePlayerProps) {
         step={SEEK_STEP_S}
         value={position}
         style={{ '--done': position / end } as React.CSSProperties}
-        onPointerDown={() => voice.setSeeking(true)}
-        onPointerUp={() => voice.setSeeking(false)}
-        onPointerCancel={() => voice.setSeeking(false)}
-        onChange={(event) => voice.seek(event.target.valueAsNumber)}
+        onPointerDown={() => playerOf(id)?.setSeeking(true)}
+        onPointerUp={() => playerOf(id)?.setSeeking(false)}
+        onPointerCancel={() => playerOf(id)?.setSeeking(false)}
+        onChange={(event) => playerOf(id)?.seek(event.target.valueAsNumber)}
       />
       <span className="voice-time">
-        {hasStarted && `${clock(position)} / `}
+        {isStarted && `${clock(position)} / `}
         {clock(total || end)}
       </span>
-      {hasStarted && (
+      {isStarted && (
         <div className="voice-tools">
           <span title="Замедлить / ускорить">{speedLabel(speed)}</span>
           <input
@@ -71,9 +65,9 @@ export function VoicePlayer({ src, onUnreadable }: VoicePlayerProps) {
             style={
               { '--done': (speed - SPEED.min) / (SPEED.max - SPEED.min) } as React.CSSProperties
             }
-            onChange={(event) => changeSpeed(event.target.valueAsNumber)}
+            onChange={(event) => playerOf(id)?.setSpeed(event.target.valueAsNumber)}
           />
-          <button type="button" title="Сбросить на 1×" onClick={() => changeSpeed(1)}>
+          <button type="button" title="Сбросить на 1×" onClick={() => playerOf(id)?.setSpeed(1)}>
             1×
           </button>
           <span title="Громкость">
@@ -86,10 +80,7 @@ export function VoicePlayer({ src, onUnreadable }: VoicePlayerProps) {
             {...VOLUME}
             value={volume}
             style={{ '--done': volume } as React.CSSProperties}
-            onChange={({ target: { valueAsNumber } }) => {
-              setVolume(valueAsNumber);
-              voice.setVolume(valueAsNumber);
-            }}
+            onChange={(event) => playerOf(id)?.setVolume(event.target.valueAsNumber)}
           />
           <span>{percent}%</span>
         </div>

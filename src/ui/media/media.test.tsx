@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
@@ -190,6 +191,42 @@ it('plays a recording that does not know its own length', async () => {
   await expect.poll(seconds).toBe(0);
 });
 
+it('plays one voice at a time, and on at its speed while the reader is elsewhere', async () => {
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  const voice = (at: number) =>
+    makeMessage(at, { mediaKind: 'audio', mediaUrl: silence(20), body: '' });
+  open(voice(0), ...makeMessages(1, 300), voice(301));
+  const buttons = () => page.getByRole('button', { name: /^(Слушать|Пауза)$/ });
+  await expect.element(buttons()).toBeVisible();
+  await buttons().click();
+  await expect.poll(() => play.mock.contexts).toHaveLength(1);
+  const [last] = play.mock.contexts as HTMLMediaElement[];
+  await expect.poll(() => last?.currentTime).toBeGreaterThan(0.2);
+
+  box().scrollTop = 0;
+  await expect.element(page.getByTitle('Слушать')).toBeVisible();
+  expect(last?.paused).toBe(false);
+  await page.getByTitle('Слушать').click();
+  await expect.poll(() => last?.paused).toBe(true);
+  const first = play.mock.contexts[1] as HTMLMediaElement;
+  await page.getByLabelText('Скорость воспроизведения').fill('2');
+
+  box().scrollTop = box().scrollHeight;
+  await expect.element(page.getByLabelText('Скорость воспроизведения')).toHaveValue('1');
+  const position = page.getByLabelText('Позиция').element() as HTMLInputElement;
+  expect(position.valueAsNumber).toBeCloseTo(last?.currentTime ?? 0, 1);
+  const heardS = first.currentTime;
+  await expect.poll(() => first.currentTime).toBeGreaterThan(heardS + 0.5);
+  box().scrollTop = 0;
+  await expect.element(page.getByTitle('Пауза')).toBeVisible();
+  await expect.element(page.getByLabelText('Скорость воспроизведения')).toHaveValue('2');
+  stop();
+  useSession.getState().setActive(null);
+  expect(first.paused).toBe(true);
+  expect(capture).not.toHaveBeenCalled();
+});
+
 it('opens a picture to look closer, and puts it away with one press', async () => {
   open(photo(1, await paint(800, 600), { fileName: 'Дача.jpg' }));
   await page.getByRole('button', { name: 'Дача.jpg' }).click();
@@ -246,6 +283,24 @@ async function paint(width: number, height: number): Promise<string> {
   const canvas = new OffscreenCanvas(width, height);
   canvas.getContext('2d')?.fillRect(0, 0, width / 2, height / 2);
   return URL.createObjectURL(await canvas.convertToBlob({ type: 'image/jpeg' }));
+}
+
+/** A recording in which nobody says anything. */
+function silence(seconds: number): string {
+  const rate = 8000;
+  const bytes = new Uint8Array(44 + rate * seconds).fill(128, 44);
+  const header = new DataView(bytes.buffer);
+  const letters = (at: number, text: string) => bytes.set(new TextEncoder().encode(text), at);
+  letters(0, 'RIFF');
+  header.setUint32(4, bytes.length - 8, true);
+  letters(8, 'WAVEfmt ');
+  // One channel of plain samples, a byte each.
+  [16, 0x10001, rate, rate, 0x80001].forEach((value, at) => {
+    header.setUint32(16 + at * 4, value, true);
+  });
+  letters(36, 'data');
+  header.setUint32(40, rate * seconds, true);
+  return URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }));
 }
 
 /** A voice message as browsers make them: only who plays it to its end learns how long it is. */

@@ -3,6 +3,7 @@ import { currentAccount } from '../../../chats/account';
 import type { BareJid } from '../../../common/jid';
 import { showToast } from '../../../kit/toast';
 import { micConstraints } from '../../../media/capture';
+import { silence } from '../../../media/one-sound';
 import { openDevices, type Recording, startRecording } from '../../../media/recording';
 import { sendComposed } from '../send-composed';
 import { explainMicrophone } from './explain-microphone';
@@ -50,6 +51,7 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
     const { signal } = owner;
     const change = (changes: Partial<Take>) =>
       set(({ take }) => (take?.owner === owner ? { take: { ...take, ...changes } } : {}));
+    silence();
     set({ take: { chat, owner, running: null, isLocked, isBroken: false } });
     try {
       const stream = await openDevices(await micConstraints(), signal);

@@ -38,7 +38,7 @@ class Application extends EventEmitter implements Pick<App, Members> {
   #name = 'Electron';
   #ready: Promise<void> | null = null;
   #isQuitting = false;
-  #isRelaunched = false;
+  #relaunchArgs: string[] | null = null;
   /** The running copy has been told of this second launch. */
   #told: Promise<void> = Promise.resolve();
 
@@ -125,8 +125,8 @@ class Application extends EventEmitter implements Pick<App, Members> {
   }
 
   /** Once this process has ended. */
-  relaunch(): void {
-    this.#isRelaunched = true;
+  relaunch({ args = process.argv.slice(1) }: { args?: string[] } = {}): void {
+    this.#relaunchArgs = args;
   }
 
   /** A window refused to close, and with it the quit has ended. */
@@ -147,10 +147,10 @@ class Application extends EventEmitter implements Pick<App, Members> {
     if (event.defaultPrevented) return;
     this.emit('quit', makeEvent({}), 0);
     await Promise.all([closeBrowser(), this.#told]);
-    if (this.#isRelaunched) {
-      const [program, ...args] = process.argv;
+    if (this.#relaunchArgs) {
       // This process gives its locks back before that one can ask for them.
-      spawn(program ?? process.execPath, args, { detached: true, stdio: 'inherit' }).unref();
+      const options = { detached: true, stdio: 'inherit' } as const;
+      spawn(process.execPath, this.#relaunchArgs, options).unref();
     }
     process.exit(0);
   }

@@ -161,7 +161,11 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
         this.#requests.push({ url, frameName, features, disposition: 'new-window', referrer });
       });
       this.contents.on('window-changed', (isFocused: boolean) => void this.#look(page, isFocused));
-      this.contents.once('did-finish-load', () => this.emit('ready-to-show'));
+      this.contents.once('did-finish-load', () => {
+        this.emit('ready-to-show');
+        // Chromium has shown it by itself.
+        if (!this.#isVisible) this.#applyShape('minimized');
+      });
       await page.closed;
     } catch (error) {
       // An application that nobody can see would also swallow every later start.

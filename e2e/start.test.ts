@@ -64,6 +64,27 @@ it('brings the first window forward when it is started again, and ends', async (
   expect(app.log().match(/app ready/g)).toHaveLength(1);
 });
 
+it('stays in the tray when the system starts it, until somebody wants to see it', async () => {
+  const home = makeHome();
+  const start = async (...flags: string[]) => {
+    const app = launch({ home, flags });
+    const page = await app.page();
+    await page.waitForSelector('#root > *');
+    const isSeen = () => page.evaluate(() => ruredazidar.windowIsFocused());
+    return { app, page, isSeen };
+  };
+  const system = await start('--at-login');
+  await system.app.waitForLog('start with the system → hidden to tray');
+  expect(await system.isSeen()).toBe(false);
+  expect(await launch({ home }).ended).toBe(0);
+  await expect.poll(system.isSeen, LIMIT).toBe(true);
+  await system.page.evaluate(() => ruredazidar.profileSaveSettings({ startMinimized: false }));
+  await system.app.quit();
+
+  const always = await start('--at-login');
+  await expect.poll(always.isSeen, LIMIT).toBe(true);
+});
+
 it('starts preview copies beside the application and beside each other', async () => {
   const home = makeHome();
   const app = launch({ home });

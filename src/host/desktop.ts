@@ -5,6 +5,9 @@ import { findAppIcon } from './icons';
 import { bringForward, type MainWindow } from './main-window';
 import { sendEvent } from './serve-bridge';
 
+/** Among the arguments when the system starts the application, and not the user. */
+export const AT_LOGIN_FLAG = '--at-login';
+
 const LONGEST_CLIPBOARD_TEXT = 16_000;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 250;
@@ -174,7 +177,8 @@ function isOpenAtLogin(): boolean {
 }
 
 function thisProgram() {
-  return { path: process.execPath, args: app.isPackaged ? [] : [app.getAppPath()] };
+  const args = app.isPackaged ? [AT_LOGIN_FLAG] : [app.getAppPath(), AT_LOGIN_FLAG];
+  return { path: process.execPath, args };
 }
 
 function textOf(value: unknown): string {

@@ -32,7 +32,7 @@ export function createMainWindow({
 }: MainWindowOptions) {
   let main: BrowserWindow | null = null;
 
-  async function open(): Promise<void> {
+  async function open({ isHidden = false } = {}): Promise<void> {
     const window = new BrowserWindow({
       width: 1180,
       height: 760,
@@ -67,7 +67,7 @@ export function createMainWindow({
     window.on('focus', () => window.flashFrame(false));
     window.on('maximize', () => sendEvent(window, 'onWindowMaximized', true));
     window.on('unmaximize', () => sendEvent(window, 'onWindowMaximized', false));
-    window.once('ready-to-show', () => window.show());
+    if (!isHidden) window.once('ready-to-show', () => window.show());
     keepOnPage(window);
     watchPage(window);
     await loadPage(window, page, isDevelopmentRun, log);

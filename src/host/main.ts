@@ -12,7 +12,7 @@ import {
   type Tray,
 } from 'electron';
 import { savedAccountJid } from '../common/jid';
-import { clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
+import { AT_LOGIN_FLAG, clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
 import { createHistory } from './files/history';
 import { createOmemoStore } from './files/omemo-store';
 import { createProfile } from './files/profile';
@@ -154,7 +154,10 @@ function start(): void {
     },
     isOwnPage,
   );
-  showMainWindow();
+  if (staysInTray()) {
+    window.open({ isHidden: true }).catch(reportWindow);
+    log.main('start with the system → hidden to tray');
+  } else showMainWindow();
   attempt(startRadar);
   app.on('activate', showMainWindow);
 }
@@ -182,11 +185,21 @@ function startRadar(): void {
   radar.start(isOn, account?.user ? savedAccountJid(account) : '');
 }
 
+/** Whoever starts the application wants to see it; the system only wants it to run. */
+function staysInTray(): boolean {
+  const isStartedBySystem = process.argv.includes(AT_LOGIN_FLAG);
+  return isStartedBySystem && tray !== null && profile.readSettings().startMinimized !== false;
+}
+
 function showMainWindow(): void {
   // Started again while this process is still writing: the new one begins when it has ended.
   if (quit.isQuitting()) {
-    app.relaunch();
+    app.relaunch({ args: process.argv.slice(1).filter((flag) => flag !== AT_LOGIN_FLAG) });
     return;
   }
-  window.show().catch((error) => log.main(`window failed: ${error}`));
+  window.show().catch(reportWindow);
+}
+
+function reportWindow(error: unknown): void {
+  log.main(`window failed: ${error}`);
 }

@@ -1,10 +1,16 @@
 import { getBridge } from '../../bridge/bridge';
-import { ToggleRow } from '../../kit/SettingsRow';
+import { Choice } from '../../kit/Choice';
+import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { StickerBotSettings } from './StickerBotSettings';
 import { VersionAndDiagnostics } from './VersionAndDiagnostics';
+
+const START_CHOICES = [
+  { id: 'always', name: 'Всегда' },
+  { id: 'min', name: 'Свёрнуто' },
+] as const;
 
 export function GeneralSection() {
   return (
@@ -18,6 +24,7 @@ export function GeneralSection() {
 
 function WindowSettings() {
   const openAtLogin = useSettings((settings) => settings.openAtLogin);
+  const startMinimized = useSettings((settings) => settings.startMinimized);
   const closeToTray = useSettings((settings) => settings.closeToTray);
   const isSlow = useSettings((settings) => settings.disableHardwareAcceleration);
   const { patch } = useSettings.getState();
@@ -38,6 +45,18 @@ function WindowSettings() {
         checked={openAtLogin}
         onChange={(on) => patch({ openAtLogin: on })}
       />
+      <SettingsRow
+        title="Показывать при запуске"
+        description="Окно Orvanta, когда её запускает сама Windows. «Свёрнуто» – только значок в трее"
+      >
+        <Choice
+          label="Показывать при запуске"
+          options={START_CHOICES}
+          value={startMinimized ? 'min' : 'always'}
+          disabled={!openAtLogin}
+          onChange={(choice) => patch({ startMinimized: choice === 'min' })}
+        />
+      </SettingsRow>
       <ToggleRow
         title="Закрытие окна сворачивает в трей"
         description="Крестик прячет окно, приложение продолжает работать и принимать сообщения. Полный выход – правый клик по значку в трее"

@@ -1,4 +1,5 @@
 import { Button } from '../../kit/Button';
+import { Choice } from '../../kit/Choice';
 import {
   LOOK_FONTS,
   LOOK_PRESETS,
@@ -70,19 +71,12 @@ export function LookControls({ compact = false }: { compact?: boolean }) {
       </p>
 
       <h3 className="settings-heading">Анимации</h3>
-      <fieldset aria-label="Анимации" className="look-motion">
-        {MOTION_LEVELS.map(({ id, name, hint }) => (
-          <label key={id} title={hint}>
-            <input
-              type="radio"
-              name="look-motion"
-              checked={id === motion}
-              onChange={() => patch({ motion: id })}
-            />
-            {name}
-          </label>
-        ))}
-      </fieldset>
+      <Choice
+        label="Анимации"
+        options={MOTION_LEVELS}
+        value={motion}
+        onChange={(level) => patch({ motion: level })}
+      />
       {!compact && <ColorControls palette={palette} change={change} />}
     </div>
   );

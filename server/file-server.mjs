@@ -8,7 +8,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const PIECE_BYTES = 1 << 16;
 
 /**
- * A web server that gives each path, whatever its query, the answer that a test has laid down:
+ * A web server that gives each path the answer that a test has laid down, for its very query or for
+ * any:
  *
  * - `status`, `headers`, `text`: what they say; 200 without a status.
  * - `base64`: bytes instead of a text.
@@ -33,7 +34,7 @@ export async function startFileServer(answers, identity) {
     const path = request.url ?? '';
     asked.push(path);
     void answer(
-      answers[path.split('?')[0] ?? ''] ?? { status: 404, text: 'no such file' },
+      answers[path] ?? answers[path.split('?')[0] ?? ''] ?? { status: 404, text: 'no such file' },
       response,
     );
   });

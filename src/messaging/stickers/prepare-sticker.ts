@@ -8,7 +8,7 @@ const MOST_DOTS = { still: 120_000_000, moving: 2_048 ** 2 };
 /** As large as a sticker is shown on the sharpest screens. */
 const SIDE = 512;
 const QUALITY = 0.9;
-const LOAD_LIMIT_MS = 10_000;
+const LOAD_LIMIT_MS = 30_000;
 
 /** In a form that every device shows. */
 const USUAL_KINDS = new Set(['png', 'webp', 'jpeg']);

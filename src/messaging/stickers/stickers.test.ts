@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
-import { FAVORITES_PACK_ID, getStickerBlob, useStickers } from './sticker-packs';
+import { FAVORITES_PACK_ID, getStickerBlob, type StickerPack, useStickers } from './sticker-packs';
 import { fetchTelegramStickerPack, parseStickerPackName } from './telegram-pack';
 
 const TOKEN = '123456789:AAbbCCddEEffGGhhIIjjKKllMMnnOOpp';
@@ -19,6 +19,7 @@ const importPack = (
   title: string,
   ...rest: [files: { blob: Blob; name?: string }[], options?: { tgShortName?: string }]
 ) => useStickers.getState().importBlobsAsPack(title, ...rest);
+const keyOf = (pack: StickerPack, at: number) => pack.stickers[at]?.blobKey ?? '';
 const stored = () => JSON.parse(localStorage.getItem('ruredazidar-stickers-meta') ?? '').state;
 const kept = () => createIndexedTable<Blob>('ruredazidar-stickers', 'blobs').entries();
 
@@ -94,7 +95,7 @@ it('keeps what can be a sticker, small and in a usual form, and nothing else', a
     ['image/png', 'кот.png'],
     ['image/webp', 'дача.webp'],
   ]);
-  const photo = await createImageBitmap((await getStickerBlob(pack.stickers[1]?.blobKey ?? ''))!);
+  const photo = await createImageBitmap((await getStickerBlob(keyOf(pack, 1))) ?? new Blob());
   expect([photo.width, photo.height]).toEqual([512, 256]);
   await expect(importPack('', files.slice(3))).rejects.toThrow('Нет подходящих файлов');
   expect(stored().packs).toEqual([JSON.parse(JSON.stringify(pack))]);
@@ -148,7 +149,10 @@ it('waits for a silent relay only once, and gives up on a line that is gone', as
   await relay.stop();
 
   await server?.stop();
-  const gone = await startTelegram('Dogs', Array.from({ length: 50 }, () => null));
+  const gone = await startTelegram(
+    'Dogs',
+    Array.from({ length: 50 }, () => null),
+  );
   await expect(importFromTelegram('Dogs', gone)).rejects.toThrow('ни одного стикера');
   expect(await server?.asked()).toHaveLength(1 + 3 * 2);
 });

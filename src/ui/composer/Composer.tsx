@@ -14,7 +14,7 @@ import { opensKeyboard } from './focus';
 import { ReplyBar } from './ReplyBar';
 import { useReply } from './reply';
 import { StagedStrip } from './StagedStrip';
-import { sendComposed } from './send-composed';
+import { sendComposed, sendSticker } from './send-composed';
 import { filesFromPaste, stageFiles } from './stage-files';
 import { getStaged, removeStaged, useStaged } from './staged';
 import { useTypingSigns } from './typing-signs';
@@ -100,7 +100,8 @@ export function Composer({ to }: { to: BareJid }) {
       <StagedStrip chat={to} />
       <div className="composer-row">
         <EmojiButton
-          onPick={(emoji) => change(text + emoji)}
+          onEmoji={(emoji) => change(text + emoji)}
+          onSticker={(sticker, picture) => sendSticker(to, sticker, picture)}
           onLeave={() => fieldRef.current?.focus()}
         />
         <div className="composer-field">

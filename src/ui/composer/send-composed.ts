@@ -3,7 +3,8 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { sendFileMessage } from '../../messaging/sending/send-file';
+import { sendFileMessage, sendStickerMessage } from '../../messaging/sending/send-file';
+import type { StickerItem } from '../../messaging/stickers/sticker-packs';
 import { errorText } from '../../platform/failure';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
@@ -24,6 +25,13 @@ export function sendComposed(to: BareJid, { files, body, reply }: Composed): voi
   const photosFirst = files.toSorted((a, b) => Number(isPhoto(b)) - Number(isPhoto(a)));
   // Each is queued at once, and needn't wait until a long film before it lies on the disk.
   for (const attachment of photosFirst) void sendFile(to, attachment);
+}
+
+/** A sticker leaves as soon as it is chosen, whatever else is being written. */
+export function sendSticker(to: BareJid, { name, mime }: StickerItem, picture: Blob): void {
+  hapticMedium();
+  window.dispatchEvent(new Event('oc-scroll-bottom'));
+  void orGiveBack(sendStickerMessage(to, picture, name, mime), () => {});
 }
 
 function isPhoto({ file: { type }, mode }: Composed['files'][number]): boolean {

@@ -254,7 +254,7 @@ it('is passed by the Tab key in one stop, and opened up by the arrow keys', asyn
   );
   await expect.element(composer()).toHaveFocus();
   const list = page.getByRole('log');
-  const smileys = page.getByTitle('Смайлы');
+  const smileys = page.getByTitle('Смайлы и стикеры');
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
   await expect.element(smileys).toHaveFocus();
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}');

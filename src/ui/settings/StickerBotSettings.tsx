@@ -8,7 +8,7 @@ export function StickerBotSettings() {
   return (
     <>
       <h3 className="settings-heading">Стикеры Telegram</h3>
-      <SettingsRow title="Токен бота" description={describeRoad(TELEGRAM_RELAY_URL)} as="label">
+      <SettingsRow title="Токен бота" as="label">
         <input
           type="password"
           className="settings-field"
@@ -20,6 +20,7 @@ export function StickerBotSettings() {
           }
         />
       </SettingsRow>
+      <p className="settings-note">{describeRoad(TELEGRAM_RELAY_URL)}</p>
     </>
   );
 }

@@ -1,35 +1,98 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { CallSession } from '../calls/types';
+import { NS, xml } from '../chats/stanza';
+import { getXmpp } from '../session/runtime';
 import { householdAccounts, startServer, type TestAccount } from '../session/testing';
-import { callController, leave, logIn, startClient } from './testing/client';
+import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
 
-type Client = typeof import('./testing/client');
+type Client = Pick<typeof import('./testing/client'), 'callController' | 'messagesWith'>;
 
 const LIMIT = { timeout: 20_000 };
+/** This page, seen like the others. */
+const here: Client = { callController, messagesWith };
 
-beforeEach(startClient);
-afterEach(leave);
+let connections: RTCPeerConnection[] = [];
+let tracks: MediaStreamTrack[] = [];
 
-it('connects two people who hear each other, and ends for both', async () => {
-  const { other, papa } = await twoPeople();
-  const states = recordStates({ callController } as Client);
+beforeEach(() => {
+  startClient();
+  watchWhatOpens();
+});
+
+afterEach(async () => {
+  await leave();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  expect(whatIsOpen()).toEqual([]);
+});
+
+it('lets two people talk, also when both call at once, and ends for both', async () => {
+  const { mama, papa, other } = await twoPeople();
+  const states = recordStates(here);
   await callController.startOutgoing(papa.jid, ['audio']);
-  await vi.waitFor(() => expect(other.callController.current?.state).toBe('ringing'), LIMIT);
+  await reach(other, 'ringing');
   await other.callController.acceptIncoming();
-  await vi.waitFor(() => expect(callController.current?.state).toBe('active'), LIMIT);
-  await vi.waitFor(() => expect(other.callController.current?.state).toBe('active'), LIMIT);
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  const own = callController.dtlsFingerprints();
+  const theirs = other.callController.dtlsFingerprints();
+  expect(own).toEqual({ local: theirs?.remote, remote: theirs?.local });
   await other.callController.hangup();
-  await vi.waitFor(() => expect(callController.current).toBeNull(), LIMIT);
+  await reach(here, undefined);
   expect(states()).toEqual(['proposing', 'ringing', 'connecting', 'active', 'ended']);
+
+  await Promise.all([
+    callController.startOutgoing(papa.jid, ['audio']),
+    other.callController.startOutgoing(mama.jid, ['audio']),
+  ]);
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  await callController.hangup();
+  await reach(other, undefined);
+  expect([...messagesWith(papa), ...other.messagesWith(mama)]).toEqual([]);
+});
+
+it('leaves nothing open wherever in its beginning the call is hung up', async () => {
+  const { papa, other } = await twoPeople();
+  for (const delayMs of [0, 5, 20, 60, 150, 300, 600, 1000]) {
+    void callController.startOutgoing(papa.jid, ['audio']);
+    const answering = other.callController.on(({ type }) => {
+      if (type === 'state') void other.callController.acceptIncoming();
+    });
+    await new Promise((resolve) => setTimeout(resolve, delayMs));
+    await callController.hangup();
+    await reach(other, undefined);
+    answering();
+    await vi.waitFor(() => expect(whatIsOpen()).toEqual([]));
+  }
+});
+
+it('obeys no call signal that came in the clear', async () => {
+  const { mama, papa, other } = await twoPeople();
+  const tell = async (signal: string, id: string) => {
+    const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id });
+    await getXmpp()?.send(xml('message', { to: papa.jid, type: 'chat', id: signal }, element));
+  };
+  await tell('propose', 'plain');
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  const { id = '' } = callController.current ?? {};
+  expect(other.callController.current?.id).toBe(id);
+  await tell('retract', id);
+  await other.callController.acceptIncoming();
+  await reach(here, 'active');
+  expect(other.messagesWith(mama)).toEqual([]);
 });
 
 async function twoPeople(): Promise<{ other: Client; mama: TestAccount; papa: TestAccount }> {
-  const server = await startServer();
-  const { mama, papa } = await householdAccounts(server);
-  const frame = await openClientFrame();
-  await Promise.all([logIn(mama), frame.client.logIn(papa)]);
-  return { other: frame.client, mama, papa };
+  const { mama, papa } = await householdAccounts(await startServer());
+  const { client } = await openClientFrame();
+  await Promise.all([logIn(mama), client.logIn(papa)]);
+  return { other: client, mama, papa };
+}
+
+/** Waits for a state, or with undefined for the end of the call. */
+async function reach(client: Client, state: CallSession['state'] | undefined): Promise<void> {
+  await vi.waitFor(() => expect(client.callController.current?.state).toBe(state), LIMIT);
 }
 
 function recordStates(client: Client): () => CallSession['state'][] {
@@ -40,4 +103,33 @@ function recordStates(client: Client): () => CallSession['state'][] {
     }
   });
   return () => states;
+}
+
+function watchWhatOpens(): void {
+  connections = [];
+  tracks = [];
+  const Connection = RTCPeerConnection;
+  vi.stubGlobal(
+    'RTCPeerConnection',
+    class extends Connection {
+      constructor(options?: RTCConfiguration) {
+        super(options);
+        connections.push(this);
+      }
+    },
+  );
+  const { mediaDevices } = navigator;
+  const capture = mediaDevices.getUserMedia.bind(mediaDevices);
+  vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
+    const stream = await capture(wanted);
+    tracks.push(...stream.getTracks());
+    return stream;
+  });
+}
+
+function whatIsOpen(): unknown[] {
+  return [
+    ...connections.filter(({ signalingState }) => signalingState !== 'closed'),
+    ...tracks.filter(({ readyState }) => readyState === 'live'),
+  ];
 }

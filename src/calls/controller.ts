@@ -2,13 +2,14 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { NS, newStanzaId, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
-import type { MediaEngine } from '../media/engine';
+import type { CallStats } from '../media/call-stats';
 import { sealedControls } from '../omemo/sealing';
 import { detectPlatform } from '../platform/detect';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { Call } from './call';
+import { sampleStats } from './heartbeat';
 import { logCallStep, startCallReport } from './report';
 import { readCallElement, sendCallNotice, sendTerminate, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallMedia, CallSession } from './types';
@@ -48,9 +49,17 @@ class CallController {
     return this.isMinimized;
   }
 
-  /** The connection that the call runs on. */
-  get engine(): MediaEngine | undefined {
-    return this.call?.engine;
+  /** How the connection fares now; null without one. */
+  peekStats(): Promise<CallStats | null> {
+    return sampleStats(this.call?.engine);
+  }
+
+  /** Of both ends of the connection, once both are known. */
+  dtlsFingerprints(): { local: string; remote: string } | null {
+    const { localDescription, remoteDescription } = this.call?.engine?.pc ?? {};
+    const local = sdpFingerprint(localDescription?.sdp);
+    const remote = sdpFingerprint(remoteDescription?.sdp);
+    return local && remote ? { local, remote } : null;
   }
 
   setMinimized(isMinimized: boolean): void {
@@ -292,6 +301,11 @@ function outgoingNoAnswerMs(devices: readonly string[]): number {
 
 function incomingNoAnswerMs(): number {
   return detectPlatform() === 'web' ? INCOMING_NO_ANSWER_WEB_MS : INCOMING_NO_ANSWER_MS;
+}
+
+function sdpFingerprint(sdp = ''): string | null {
+  const [, hash, value] = /^a=fingerprint:(\S+)\s+([\da-f:]+)\s*$/im.exec(sdp) ?? [];
+  return hash && value ? `${hash.toLowerCase()} ${value.toUpperCase()}` : null;
 }
 
 function sleep(ms: number): Promise<void> {

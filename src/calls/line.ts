@@ -4,8 +4,10 @@ import type { MediaEngine } from '../media/engine';
 import { composeIceServers, type IceServer } from '../media/ice-servers';
 import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
+import { watchMicrophone } from '../media/microphone-watch';
 import { openDevices } from '../media/recording';
 import { reportConnection, reportServers } from './connection-report';
+import { reportHeartbeat } from './heartbeat';
 import { logCallStep } from './report';
 import { createTimers } from './timers';
 
@@ -99,6 +101,17 @@ export class CallLine {
     const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
     logCallStep('ok', 'своё аудио/видео получено:', tracks);
     onLocalStream(stream);
+    watchMicrophone({
+      stream,
+      life,
+      onReopening: (reason) => logCallStep('info', `микрофон: открываем заново (${reason})`),
+      onLost: () => logCallStep('warn', 'микрофон заменить не вышло'),
+      onReopened: (track) => {
+        logCallStep('ok', 'микрофон заменён');
+        void this.engine?.replaceAudio(track);
+        onLocalStream(stream);
+      },
+    });
     return { stream, iceServers };
   }
 
@@ -131,7 +144,12 @@ export class CallLine {
   private connected(): void {
     this.timers.stop('limit');
     this.timers.stop('grace');
-    logCallStep('ok', this.wasConnected ? 'связь восстановлена' : 'разговор соединён');
+    if (this.wasConnected) {
+      logCallStep('ok', 'связь восстановлена');
+    } else {
+      logCallStep('ok', 'разговор соединён');
+      if (this.engine) reportHeartbeat(this.engine, this.options.life);
+    }
     this.wasConnected = true;
     this.options.onConnected();
   }

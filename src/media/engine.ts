@@ -91,6 +91,11 @@ export class MediaEngine {
     });
   }
 
+  async replaceAudio(track: MediaStreamTrack): Promise<void> {
+    const sender = this.pc.getSenders().find((one) => one.track?.kind === 'audio');
+    await sender?.replaceTrack(track);
+  }
+
   /** null when there is nothing to read any more. */
   async readStats(): Promise<RTCStats[] | null> {
     if (this.isClosed) return null;

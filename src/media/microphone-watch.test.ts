@@ -1,0 +1,54 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { micConstraints } from './capture';
+import { micChangeReason, watchMicrophone } from './microphone-watch';
+import { openDevices } from './recording';
+
+let life = new AbortController();
+
+afterEach(() => {
+  life.abort();
+  life = new AbortController();
+});
+
+const HEADSET = { deviceId: 'headset', groupId: 'usb' };
+const BUILT_IN = { deviceId: 'laptop', groupId: 'board' };
+const standard = ({ groupId }: { groupId: string }) => ({ deviceId: 'default', groupId });
+const live = (device: { deviceId: string; groupId: string }) =>
+  ({ readyState: 'live', ...device }) as const;
+
+it.each([
+  ['the device in use', 'headset', live(HEADSET), [HEADSET, BUILT_IN], null],
+  ['the same device by another id', 'headset', live(standard(HEADSET)), [HEADSET], null],
+  [
+    'a device that has ended',
+    '',
+    { ...HEADSET, readyState: 'ended' } as const,
+    [BUILT_IN],
+    'ended',
+  ],
+  ['the chosen device coming back', 'headset', live(BUILT_IN), [HEADSET, BUILT_IN], 'chosen-back'],
+  ['another default', 'default', live(BUILT_IN), [standard(HEADSET), BUILT_IN], 'default-changed'],
+  ['a list without names', 'headset', live(BUILT_IN), [{ deviceId: '', groupId: '' }], null],
+])('judges %s', (_case, chosenId, track, inputs, reason) => {
+  expect(micChangeReason({ track, chosenId, inputs })).toBe(reason);
+});
+
+it('replaces a microphone that has gone, as mute as it was, and closes the new one at the end', async () => {
+  const stream = await openDevices(await micConstraints(), life.signal);
+  const [old] = stream.getAudioTracks();
+  if (!old) throw new Error('no microphone');
+  old.enabled = false;
+  const onReopened = vi.fn();
+  const ignore = () => {};
+  const { signal } = life;
+  watchMicrophone({ stream, life: signal, onReopening: ignore, onLost: ignore, onReopened });
+
+  old.stop();
+  old.dispatchEvent(new Event('ended'));
+  await vi.waitFor(() => expect(onReopened).toHaveBeenCalledOnce());
+  const [next] = stream.getTracks();
+  expect(next).not.toBe(old);
+  expect(next).toMatchObject({ enabled: false, readyState: 'live' });
+  life.abort();
+  expect(next?.readyState).toBe('ended');
+});

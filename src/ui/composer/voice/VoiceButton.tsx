@@ -2,6 +2,8 @@ import { type PointerEvent, useEffect, useRef } from 'react';
 import type { BareJid } from '../../../common/jid';
 import { IconButton } from '../../../kit/IconButton';
 import { hapticHeavy, hapticLight, hapticMedium } from '../../../platform/haptics';
+import { useNavigation } from '../../shell/navigation';
+import { requestVideoNote } from '../../video-notes/VideoNoteButton';
 import { returnToComposer } from '../focus';
 import { useVoice } from './recorder';
 
@@ -11,8 +13,10 @@ const FAR_PX = 70;
 /** So far it has gone when its release means something else than "send". */
 const NEAR_PX = 35;
 
-const IDLE_TITLE =
+const TITLE =
   'Голосовое: клик – записать, второй клик – отправить · зажать – говорить, отпустить – отправить · влево – отмена · вверх – замок';
+const PHONE_TITLE = 'Голосовое: тап – переключить на каку, зажать – записать';
+const PHONE_FILM_TITLE = 'Кака: тап – переключить на голос, зажать – записать';
 
 /** What the release of the held button would do, and how far the pointer has gone. */
 export interface Hold {
@@ -26,8 +30,13 @@ interface VoiceButtonProps {
   onHold: (hold: Hold) => void;
 }
 
-/** Records while it is held, or from one click to the next. */
+/**
+ * Records while it is held, or from one click to the next. On a phone a tap chooses between voice
+ * and video notes instead.
+ */
 export function VoiceButton({ to, onHold }: VoiceButtonProps) {
+  const isPhone = useNavigation((navigation) => navigation.isPhone);
+  const films = useVoice((voice) => voice.films) && isPhone;
   const isRecording = useVoice(({ take }) => take !== null);
   const isLocked = useVoice(({ take }) => take?.isLocked ?? false);
   const press = useRef<{ pointerId: number; x: number; y: number } | null>(null);
@@ -47,7 +56,8 @@ export function VoiceButton({ to, onHold }: VoiceButtonProps) {
     holdTimer.current = setTimeout(() => {
       wasHeld.current = true;
       hapticMedium();
-      void useVoice.getState().start(to, false);
+      if (films) requestVideoNote();
+      else void useVoice.getState().start(to, false);
     }, HOLD_MS);
   }
 
@@ -97,21 +107,26 @@ export function VoiceButton({ to, onHold }: VoiceButtonProps) {
     const isOver = wasHeld.current && !isByKey;
     wasHeld.current = false;
     if (isOver) return;
-    const { take, start, send } = useVoice.getState();
-    if (!take) void start(to, true);
-    else {
+    const { take, start, send, switchToFilms } = useVoice.getState();
+    if (take) {
       void send();
       returnToComposer();
-    }
+    } else if (isPhone && !isByKey) {
+      switchToFilms(!films);
+      hapticLight();
+    } else if (films) requestVideoNote();
+    else void start(to, true);
   }
+  const idleTitle = films ? PHONE_FILM_TITLE : isPhone ? PHONE_TITLE : TITLE;
+  const idleLabel = films ? 'Записать каку' : 'Записать голосовое';
 
   return (
     <IconButton
       className="voice-button"
-      icon={isLocked ? 'send' : 'mic'}
+      icon={isLocked ? 'send' : films ? 'poop' : 'mic'}
       kind={isRecording ? 'primary' : 'plain'}
-      title={isRecording ? 'Отправить' : IDLE_TITLE}
-      aria-label={isRecording ? 'Отправить голосовое' : 'Записать голосовое'}
+      title={isRecording ? 'Отправить' : idleTitle}
+      aria-label={isRecording ? 'Отправить голосовое' : idleLabel}
       onPointerDown={begin}
       onPointerMove={move}
       onPointerUp={release}

@@ -4,6 +4,7 @@ import type { BareJid } from '../../../common/jid';
 import { showToast } from '../../../kit/toast';
 import { micConstraints } from '../../../media/capture';
 import { silence } from '../../../media/one-sound';
+import { askPhonePermissions } from '../../../media/phone';
 import { openDevices, type Recording, startRecording } from '../../../media/recording';
 import { sendComposed } from '../send-composed';
 import { explainMicrophone } from './explain-microphone';
@@ -33,6 +34,9 @@ interface Take {
 
 interface VoiceStore {
   take: Take | null;
+  /** A phone has one button for both, and this one records video notes at the moment. */
+  films: boolean;
+  switchToFilms(films: boolean): void;
   start(chat: BareJid, isLocked: boolean): Promise<void>;
   lock(): void;
   /** Ends the recording and sends it. */
@@ -44,6 +48,8 @@ interface VoiceStore {
 /** The voice message that the open chat's composer records. It ends with the composer. */
 export const useVoice = create<VoiceStore>()((set, get) => ({
   take: null,
+  films: false,
+  switchToFilms: (films) => set({ films }),
 
   async start(chat, isLocked) {
     if (get().take) return;
@@ -54,6 +60,7 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
     silence();
     set({ take: { chat, owner, running: null, isLocked, isBroken: false } });
     try {
+      await askPhonePermissions(false);
       const stream = await openDevices(await micConstraints(), signal);
       const onBreak = () => change({ isBroken: true, isLocked: true });
       const recording = startRecording(stream, { signal, types: TYPES, onBreak });

@@ -13,7 +13,9 @@ import {
   PEER,
   preparePage,
 } from '../../messages/household.fixture';
+import { useNavigation } from '../../shell/navigation';
 import { clearAllChatDrafts } from '../drafts';
+import { useVoice } from './recorder';
 
 const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
 let stop = () => {};
@@ -27,6 +29,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 beforeEach(async () => {
   await preparePage();
   capture.mockClear();
+  useNavigation.setState({ isPhone: false });
   fillChat(makeMessages(0, 5));
   clearAllChatDrafts();
   stop = drawChat();
@@ -104,6 +107,22 @@ it('records from one click to the next, also by keyboard, and forgets it on Esca
   await userEvent.keyboard('{Escape}');
   await expect.element(bar()).not.toBeInTheDocument();
   expect(sent()).toHaveLength(2);
+});
+
+it('is one button for voice and film on a phone: a tap chooses, a long press records', async () => {
+  useNavigation.setState({ isPhone: true });
+  const pointer = await press();
+  await speak();
+  await pointer.release();
+  await expect.poll(sent).toHaveLength(1);
+  await microphone().click();
+  const film = page.getByRole('button', { name: 'Записать каку' });
+  await film.click();
+  await microphone().click();
+  expect(capture).toHaveBeenCalledOnce();
+  await film.click({ delay: 500 });
+  await expect.element(page.getByRole('dialog', { name: 'Кака' })).toBeVisible();
+  useVoice.getState().switchToFilms(false);
 });
 
 it('ends with its chat, and sends nothing', async () => {

@@ -5,6 +5,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { App, LoginItemSettings } from 'electron';
+import { version } from '../package.json';
 import { closeBrowser } from './browser';
 import { makeEvent } from './event';
 import { takeLock } from './instance-lock';
@@ -13,7 +14,9 @@ type Members =
   | 'disableHardwareAcceleration'
   | 'getAppPath'
   | 'getLoginItemSettings'
+  | 'getName'
   | 'getPath'
+  | 'getVersion'
   | 'isPackaged'
   | 'quit'
   | 'relaunch'
@@ -60,6 +63,8 @@ class Application extends EventEmitter implements Pick<App, Members> {
     this.#name = name;
   }
 
+  getName = (): string => this.#name;
+  getVersion = (): string => version;
   getAppPath = (): string => process.cwd();
 
   getPath(name: Parameters<App['getPath']>[0]): string {
@@ -155,6 +160,9 @@ class Application extends EventEmitter implements Pick<App, Members> {
     process.exit(0);
   }
 }
+
+// What the installer puts beside the application.
+Object.assign(process, { resourcesPath: join(import.meta.dirname, '..', 'resources') });
 
 export const app = new Application();
 

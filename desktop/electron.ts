@@ -3,7 +3,7 @@ export { app } from './app';
 export { clipboard } from './clipboard';
 export { dialog } from './dialog';
 export { ipcMain } from './ipc';
-export { net } from './net';
+export { net, session } from './net';
 export { safeStorage } from './safe-storage';
 export { Notification, nativeImage, powerMonitor, shell } from './system';
 export { Menu, Tray } from './tray';

@@ -2,6 +2,7 @@ import { createHash, type X509Certificate } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { get, type ClientRequest as NodeRequest } from 'node:http';
 import { connect as connectPlain } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { connect as connectSecure } from 'node:tls';
 import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
@@ -15,7 +16,16 @@ const MOST_REDIRECTS = 20;
 const RULES = '--host-resolver-rules=';
 const TRUSTED_KEYS = '--ignore-certificate-errors-spki-list=';
 
-export const net = { request: createRequest(() => app.surroundings().flags) };
+export const net = {
+  request: createRequest(() => app.surroundings().flags),
+  isOnline: () =>
+    Object.values(networkInterfaces()).some((addresses) =>
+      addresses?.some((address) => !address.internal),
+    ),
+};
+
+/** Nothing is stored between requests, so all sessions are alike. */
+export const session = { fromPartition: () => ({}) };
 
 /** Finds and trusts the servers that a Chromium with these flags finds and trusts. */
 export function createRequest(flags: () => readonly string[]) {
@@ -25,7 +35,8 @@ export function createRequest(flags: () => readonly string[]) {
 
 /** A GET that asks at every redirect, as with Electron's "manual". */
 class Request extends EventEmitter implements Pick<ClientRequest, Members> {
-  readonly #url: string;
+  readonly #url: URL;
+  readonly #headers: Record<string, string>;
   readonly #placeOf: (host: string, port: number) => Place;
   readonly #trustedKeys: readonly string[];
   #asked: NodeRequest | null = null;
@@ -33,17 +44,19 @@ class Request extends EventEmitter implements Pick<ClientRequest, Members> {
   #isFollowing = false;
   #isAborted = false;
 
-  constructor({ url = '' }: ClientRequestConstructorOptions, flags: readonly string[]) {
+  constructor(options: ClientRequestConstructorOptions, flags: readonly string[]) {
     super();
     const flag = (name: string) =>
       flags.findLast((given) => given.startsWith(name))?.slice(name.length) ?? '';
-    this.#url = url;
+    const { url, protocol = 'http:', hostname, port, path = '/', headers = {} } = options;
+    this.#url = new URL(url ?? `${protocol}//${hostname}${port ? `:${port}` : ''}${path}`);
+    this.#headers = headers as Record<string, string>;
     this.#placeOf = createHostRules(flag(RULES));
     this.#trustedKeys = flag(TRUSTED_KEYS).split(',');
   }
 
   end(): ClientRequest {
-    this.#ask(new URL(this.#url));
+    this.#ask(this.#url);
     return this as unknown as ClientRequest;
   }
 
@@ -61,7 +74,8 @@ class Request extends EventEmitter implements Pick<ClientRequest, Members> {
   #ask(url: URL): void {
     const createConnection = (_options: unknown, done: Done) => this.#connect(url, done);
     const path = url.pathname + url.search;
-    const asked = get({ path, headers: { host: url.host }, createConnection });
+    const headers = { ...this.#headers, host: url.host };
+    const asked = get({ path, headers, createConnection });
     this.#asked = asked;
     asked.on('error', (error) => {
       if (!this.#isAborted) this.emit('error', error);
@@ -76,10 +90,11 @@ class Request extends EventEmitter implements Pick<ClientRequest, Members> {
       const target = new URL(headers.location, url);
       this.#isFollowing = false;
       this.emit('redirect', statusCode, 'GET', target.href, headers);
+      if (this.#isAborted) return;
       if (!this.#isFollowing) this.emit('error', new Error('Redirect was cancelled'));
       else if (++this.#redirects > MOST_REDIRECTS) {
         this.emit('error', new Error('net::ERR_TOO_MANY_REDIRECTS'));
-      } else if (!this.#isAborted) this.#ask(target);
+      } else this.#ask(target);
     });
   }
 

@@ -79,6 +79,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.webContents = this.contents as unknown as ElectronWindow['webContents'];
     all.push(this);
     app.windows.add(this);
+    app.emit('browser-window-created', makeEvent({}), this);
     void this.#live();
   }
 
@@ -227,7 +228,11 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   async #look({ browser, targetId }: OpenedPage, isFocused: boolean): Promise<void> {
     const wasFocused = this.#isFocused;
     this.#isFocused = isFocused;
-    if (isFocused !== wasFocused) this.emit(isFocused ? 'focus' : 'blur');
+    if (isFocused !== wasFocused) {
+      const change = isFocused ? 'focus' : 'blur';
+      this.emit(change);
+      app.emit(`browser-window-${change}`, makeEvent({}), this);
+    }
     try {
       const { bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
       if (this.#changes > 0) return;

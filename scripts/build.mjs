@@ -47,7 +47,7 @@ function buildBundle({ hostFolder, name, entry, format, electron }) {
       emptyOutDir: false,
       target: 'node20',
       minify: false,
-      rolldownOptions: { output: { format, entryFileNames: name } },
+      rolldownOptions: { output: { format, entryFileNames: name, chunkFileNames: '[name].cjs' } },
     },
   });
 }

@@ -35,7 +35,8 @@ import { createHostRadar } from './radar/radar';
 import { chooseSavePath } from './save-dialog';
 import { onFlushDone, sendEvent, serveBridge, servePages } from './serve-bridge';
 import { createTray } from './tray';
-import { unavailableServices, updatesOff } from './unavailable';
+import { unavailableServices } from './unavailable';
+import { type StartedUpdater, startUpdater } from './updater/start';
 
 const isDevelopmentRun = !app.isPackaged;
 const isPreviewMode = process.argv.includes(PREVIEW_FLAG);
@@ -45,6 +46,7 @@ const page = pageAddress(isDevelopmentRun);
 const isOwnPage = (url: string) => isSamePage(url, page);
 const closeToTray = { on: true };
 let tray: Tray | null = null;
+let updater: StartedUpdater | null = null;
 
 const log = createHostLog({
   folder: isDevelopmentRun ? join(import.meta.dirname, '..', 'logs') : join(folders.data, 'logs'),
@@ -145,12 +147,14 @@ function start(): void {
     log.main(`app ready hostname=${hostname()} ${files}`);
   });
   tray = createTray({ window, show: showMainWindow, quit: () => app.quit(), log: log.main });
+  if (!isPreviewMode)
+    updater = attempt(() => startUpdater({ isDevelopmentRun, hostLog: log, startAgain })) ?? null;
   serveBridge(
     {
       ...unavailableServices,
       ...clipboardHandlers,
       takeInstallerPrefs: () => takeInstallerPrefs(folders.data),
-      ...(isPreviewMode ? {} : updatesOff),
+      ...updater?.handlers,
     },
     isOwnPage,
   );
@@ -163,11 +167,12 @@ function start(): void {
 }
 
 /** A step whose failure costs only itself: the window opens also where no file can be written. */
-function attempt(step: () => unknown): void {
+function attempt<Result>(step: () => Result): Result | undefined {
   try {
-    step();
+    return step();
   } catch (error) {
     log.main(`start: ${error}`);
+    return undefined;
   }
 }
 
@@ -194,10 +199,14 @@ function staysInTray(): boolean {
 function showMainWindow(): void {
   // Started again while this process is still writing: the new one begins when it has ended.
   if (quit.isQuitting()) {
-    app.relaunch({ args: process.argv.slice(1).filter((flag) => flag !== AT_LOGIN_FLAG) });
+    if (!updater?.startAfterwards()) startAgain();
     return;
   }
   window.show().catch(reportWindow);
+}
+
+function startAgain(): void {
+  app.relaunch({ args: process.argv.slice(1).filter((flag) => flag !== AT_LOGIN_FLAG) });
 }
 
 function reportWindow(error: unknown): void {

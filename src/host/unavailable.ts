@@ -23,11 +23,3 @@ export const unavailableServices = {
   appSoundStart: () => false,
   appSoundStop: () => true,
 } satisfies Partial<HostHandlers>;
-
-/** A development run can't replace itself, and an installed build has no feed yet. */
-export const updatesOff = {
-  updateGetState: () => ({ status: 'idle' }),
-  updateCheck: () => ({ ok: false, error: 'В режиме разработки обновления выключены' }),
-  updateDownload: () => ({ ok: false, error: 'dev' }),
-  updateInstall: () => ({ ok: false, error: 'не скачано' }),
-} satisfies Partial<HostHandlers>;

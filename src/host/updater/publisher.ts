@@ -1,0 +1,31 @@
+import { createPublicKey, verify } from 'node:crypto';
+import { isRecord } from '../../common/record';
+
+/**
+ * Only the publisher's word counts for what is offered, whoever runs the server. It covers the
+ * version and the digest of each file, which is compared once the file has arrived.
+ */
+export function demandPublisher(release: unknown, publisherKey: string): void {
+  const { signature, ...signed } = isRecord(release) ? release : {};
+  if (typeof signature !== 'string') throw new UntrustedRelease('Обновление не подписано');
+  const key = createPublicKey({
+    key: Buffer.from(publisherKey, 'base64'),
+    format: 'der',
+    type: 'spki',
+  });
+  const text = Buffer.from(JSON.stringify(signed));
+  if (!verify(null, text, key, Buffer.from(signature, 'base64'))) {
+    throw new UntrustedRelease('Обновление подписано не издателем');
+  }
+  const files = Array.isArray(signed.files) ? signed.files : [];
+  if (files.length === 0 || !files.every((file) => isRecord(file) && isDigest(file.sha512))) {
+    throw new UntrustedRelease('У обновления нет контрольной суммы');
+  }
+}
+
+/** Its message is for the user. */
+export class UntrustedRelease extends Error {}
+
+function isDigest(value: unknown): boolean {
+  return typeof value === 'string' && Buffer.from(value, 'base64').length === 64;
+}

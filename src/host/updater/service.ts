@@ -1,0 +1,126 @@
+import { existsSync } from 'node:fs';
+import { abortable } from '../../common/abortable';
+import { demandPublisher, UntrustedRelease } from './publisher';
+
+const CHECK_LIMIT_MS = 60_000;
+/** A download that gets nowhere for so long has ended without anybody saying so. */
+const SILENCE_LIMIT_MS = 5 * 60_000;
+const SILENT = 'Сервер обновлений не отвечает';
+
+export interface UpdateProgress {
+  percent: number;
+  bytesPerSecond: number;
+}
+
+/** Every failure is told once, by the call that it ends, in words for the user. */
+export interface UpdateService {
+  /** The newer version that the publisher offers, or null. */
+  check(): Promise<string | null>;
+  /** Fetches what the last check has found, and compares its digest. */
+  download(onProgress: (progress: UpdateProgress) => void): Promise<void>;
+  /** Whether the downloaded file is still there. */
+  isDownloaded(): boolean;
+  /**
+   * Hands over to the installer, which waits for the end of this process. False when it couldn't
+   * be started.
+   */
+  install(isRestart: boolean): boolean;
+}
+
+interface ServiceOptions {
+  url: string;
+  publisherKey: string;
+  log: (text: string) => void;
+}
+
+/** Elsewhere the system's own tools keep the application current. */
+export function canInstallUpdates(): boolean {
+  return process.platform === 'win32' || process.env.APPIMAGE !== undefined;
+}
+
+export function createUpdateService(options: ServiceOptions): UpdateService {
+  let updater: ReturnType<typeof makeUpdater> | null = null;
+  let install: ((isRestart: boolean) => boolean) | null = null;
+  let files: string[] = [];
+
+  return {
+    async check() {
+      try {
+        updater ??= makeUpdater(options);
+        const asked = updater.then((made) => made.checkForUpdates());
+        const found = await abortable(asked, AbortSignal.timeout(CHECK_LIMIT_MS));
+        return found?.isUpdateAvailable ? found.updateInfo.version : null;
+      } catch (error) {
+        // It would go on waiting for its answer, and with it every later check.
+        if (isTimeout(error)) updater = null;
+        throw new Error(reasonOf(error));
+      }
+    },
+
+    async download(onProgress) {
+      const { CancellationToken } = await import('electron-updater');
+      const token = new CancellationToken();
+      const silence = setTimeout(() => token.cancel(), SILENCE_LIMIT_MS);
+      const hear = (progress: UpdateProgress) => {
+        silence.refresh();
+        onProgress(progress);
+      };
+      updater ??= makeUpdater(options);
+      const made = await updater;
+      made.on('download-progress', hear);
+      try {
+        files = await made.downloadUpdate(token);
+        install = (isRestart) => made.install(true, isRestart);
+      } catch (error) {
+        throw new Error(token.cancelled ? SILENT : reasonOf(error));
+      } finally {
+        clearTimeout(silence);
+        made.off('download-progress', hear);
+      }
+    },
+
+    isDownloaded: () => files.length > 0 && files.every((file) => existsSync(file)),
+    install: (isRestart) => install?.(isRestart) ?? false,
+  };
+}
+
+/** Loaded only when it is needed: the window opens sooner. */
+async function makeUpdater({ url, publisherKey, log }: ServiceOptions) {
+  const { AppImageUpdater, NsisUpdater } = await import('electron-updater');
+  const updater = process.platform === 'win32' ? new NsisUpdater() : new AppImageUpdater();
+  updater.logger = {
+    info: log,
+    warn: (text) => log(`WARN ${text}`),
+    error: (text) => log(`ERR ${text}`),
+  };
+  updater.setFeedURL({ provider: 'generic', url });
+  updater.autoDownload = false;
+  // It is installed at the end of every quit, and by nobody else.
+  updater.autoInstallOnAppQuit = false;
+  updater.disableWebInstaller = true;
+  // A release goes to everybody at once, so no server needs to tell the devices apart.
+  updater.requestHeaders = { 'x-user-staging-id': '0' };
+  // Asked before a release is remembered as the one to download.
+  const isForThisSystem = updater.isUpdateSupported;
+  updater.isUpdateSupported = (release) => {
+    demandPublisher(release, publisherKey);
+    return isForThisSystem(release);
+  };
+  return updater;
+}
+
+const isTimeout = (error: unknown) => error instanceof Error && error.name === 'TimeoutError';
+
+/** The log has the details. */
+function reasonOf(error: unknown): string {
+  if (error instanceof UntrustedRelease) return error.message;
+  if (isTimeout(error)) return SILENT;
+  const { code = '', message = '' } = error as { code?: string; message?: string };
+  if (code === 'ERR_CHECKSUM_MISMATCH') return 'Обновление пришло повреждённым';
+  if (code === 'ERR_UPDATER_INVALID_SIGNATURE') return 'Обновление подписано не издателем';
+  if (/^E(NOSPC|ACCES|PERM|ROFS|BUSY)$/.test(code)) return 'Обновление не записать на диск';
+  if (/^(HTTP_ERROR_|ERR_UPDATER_)/.test(code) || / status \d{3}/.test(message)) {
+    return 'Сервер обновлений отвечает ошибкой';
+  }
+  return 'Сервер обновлений недоступен';
+}

@@ -10,3 +10,11 @@ export const REPORT_URL = updateHost && `https://${updateHost}/report`;
 
 /** What the radar tries to reach instead of its usual targets; its own file reads it. */
 export const OWN_RADAR_TARGETS: string = import.meta.env.VITE_RADAR_TARGETS || '';
+
+const updateKey: string = import.meta.env.VITE_UPDATE_KEY || '';
+
+/** Where new versions come from, and the key that signs them; null in a build without either. */
+export const UPDATE_SOURCE =
+  updateHost && updateKey
+    ? { url: `https://${updateHost}/desktop/`, publisherKey: updateKey }
+    : null;

@@ -147,8 +147,8 @@ function start(): void {
     log.main(`app ready hostname=${hostname()} ${files}`);
   });
   tray = createTray({ window, show: showMainWindow, quit: () => app.quit(), log: log.main });
-  if (!isPreviewMode)
-    updater = attempt(() => startUpdater({ isDevelopmentRun, hostLog: log, startAgain })) ?? null;
+  const updates = { isDevelopmentRun, hostLog: log, startAgain };
+  if (!isPreviewMode) updater = attempt(() => startUpdater(updates)) ?? null;
   serveBridge(
     {
       ...unavailableServices,

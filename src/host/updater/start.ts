@@ -1,6 +1,6 @@
 import { app, BrowserWindow, net, powerMonitor } from 'electron';
 import type { HostHandlers } from '../../common/bridge';
-import { UPDATE_SOURCE } from '../build';
+import { UPDATE_SOURCE } from '../../common/build';
 import type { HostLog } from '../log';
 import { sendEvent } from '../serve-bridge';
 import { canInstallUpdates, createUpdateService } from './service';

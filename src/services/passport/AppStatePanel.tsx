@@ -10,6 +10,7 @@ import { kickReconnect } from '../../session/connection';
 import { formatStatusTime, type StatusJournal } from '../../session/status/journal';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { currentStatusView, useAppStatus, useStatusView } from '../../session/status/store';
+import { UpdateProgress } from '../../session/status/UpdateProgress';
 import {
   cancelUpdateCountdown,
   installUpdateNow,
@@ -104,9 +105,7 @@ function UpdateActions({ update }: { update: UpdateView | null }) {
   if (!phase && countdown === null) return null;
   return (
     <div className="app-state-update">
-      {phase === 'downloading' && (
-        <progress max={100} value={update?.percent} aria-label="Загрузка обновления" />
-      )}
+      {phase === 'downloading' && <UpdateProgress percent={update?.percent} />}
       {phase === 'available' && (
         <Button kind="primary" icon="download" onClick={startUpdateDownload}>
           Обновить

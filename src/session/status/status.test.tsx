@@ -5,7 +5,12 @@ import { installSubstitutes } from '../../bridge/bridge';
 import type { UpdateState } from '../../common/bridge';
 import type { TextStorage } from '../../platform/stored-text';
 import { createAppStatus, useAppStatus } from './store';
-import { startUpdateDownload, useUpdateCountdownHost, watchHostUpdates } from './updates';
+import {
+  installUpdateNow,
+  startUpdateDownload,
+  useUpdateCountdownHost,
+  watchHostUpdates,
+} from './updates';
 import { deriveStatus, statusExplanation, statusReportText, updateFailureText } from './view';
 
 const REFUSED = 'Неверный логин или пароль';
@@ -110,6 +115,8 @@ it('keeps offering a downloaded version through checks and failures', () => {
   expect(updateFailureText(failure, null)).toBe(
     'Не получилось обновиться: нет места. Повторим сами.',
   );
+  const timed: UpdateState = { ...failure, message: 'Нет места. Повторим сами через 2 мин' };
+  expect(updateFailureText(timed, null)).toBe(`Не получилось обновиться: ${timed.message}.`);
   expect(texted().slice(1)).toEqual([
     'Качаем версию 0.7.0 ×1',
     'Версия 0.7.0 скачана ×1',
@@ -208,6 +215,7 @@ it('never installs during a call', async () => {
   tell(READY);
   vi.advanceTimersByTime(10_000);
   expect(countdown()).toBeNull();
+  await installUpdateNow();
   expect(updateInstall).not.toHaveBeenCalled();
   finish();
 });

@@ -24,6 +24,8 @@ interface AppStatus extends StatusFields {
   setNet(conn: ConnState, down: boolean, error: string | null): void;
   /** A call goes on, which no restart may end. */
   isCalling: boolean;
+  /** Somebody publishes new versions for this build. */
+  hasUpdater: boolean;
   setKeysProblem(text: string | null): void;
   setUpdate(update: UpdateState): void;
   setWebUpdate(waits: boolean): void;
@@ -63,6 +65,7 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
       sessionError: null,
       keysProblem: null,
       isCalling: false,
+      hasUpdater: false,
       update: { status: 'idle' },
       readyVer: null,
       webUpdate: false,

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import type { UpdateState } from '../../common/bridge';
+import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 import { currentStatusView, useAppStatus } from './store';
 import { applyWebUpdate } from './web-updates';
@@ -33,9 +34,13 @@ export async function startUpdateDownload(): Promise<void> {
   }
 }
 
-/** The status panel's button for a downloaded version. */
+/** The buttons for a downloaded version. */
 export async function installUpdateNow(): Promise<void> {
   cancelUpdateCountdown();
+  if (useAppStatus.getState().isCalling) {
+    showToast('Идёт звонок. Обновление подождёт.', { topic: 'update' });
+    return;
+  }
   try {
     const result = await getBridge().updateInstall?.();
     if (result && !result.ok) throw new Error(result.error);
@@ -73,9 +78,11 @@ export function watchHostUpdates(): () => void {
   });
   updateGetState?.().then(
     (update) => {
+      useAppStatus.setState({ hasUpdater: true });
       if (isAnswerWanted) applyUpdateState(update);
     },
-    (error) => appLog.warn('app', 'update state is unknown', error),
+    // The host has no updater: this copy isn't one that could be replaced, or nobody publishes.
+    () => appLog.info('app', 'no updates for this copy'),
   );
   return () => {
     isAnswerWanted = false;

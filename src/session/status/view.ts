@@ -127,7 +127,9 @@ export function showsUpdate(view: StatusView): boolean {
 export function updateFailureText(update: UpdateState, readyVer: string | null): string | null {
   if (update.status !== 'error' || readyVer !== null || humanActionText(null, update)) return null;
   const message = (update.message ?? 'неизвестная ошибка').replace(/[.\s]+$/, '');
-  return `Не получилось обновиться: ${message}. Повторим сами.`;
+  const text = `Не получилось обновиться: ${message}.`;
+  // The desktop's updater says itself when that will be.
+  return message.includes('Повторим сами') ? text : `${text} Повторим сами.`;
 }
 
 /** The report for the clipboard; `selfCheck` is the self-check's own report, when it has run. */

@@ -5,6 +5,7 @@ import { installSubstitutes } from '../../bridge/bridge';
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../../common/bridge';
 import { defaultLook, followLook, presetPalette } from '../../platform/look';
 import { useSettings } from '../../platform/settings';
+import { useAppStatus } from '../../session/status/store';
 import { SettingsDialog } from './SettingsDialog';
 
 let root: Root;
@@ -81,4 +82,17 @@ it('takes the token of the user’s own bot, on phones too', async () => {
   await page.getByLabelText(/^Токен бота/).fill(' 123456789:AbC ');
   expect(useSettings.getState().telegramBotToken).toBe('123456789:AbC');
   useSettings.getState().patch({ telegramBotToken: '' });
+});
+
+it('offers to look for updates only where somebody publishes them', async () => {
+  open('general');
+  await expect.element(page.getByText('Установлено')).toBeVisible();
+  await expect.element(button('Проверить обновления')).not.toBeInTheDocument();
+
+  const error = 'В режиме разработки обновления выключены';
+  setHost({ platform: 'win32', updateCheck: async () => ({ ok: false, error }) });
+  useAppStatus.setState({ hasUpdater: true });
+  await button('Проверить обновления').click();
+  await expect.element(page.getByText(error)).toBeVisible();
+  useAppStatus.setState({ hasUpdater: false });
 });

@@ -6,7 +6,7 @@ import { registerBackHandler } from '../../kit/back-stack';
 import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
-import { useStatusView } from '../../session/status/store';
+import { useAppStatus, useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { BackupGateDialog } from '../backup/BackupGateDialog';
 import { ChatList } from '../list/ChatList';
@@ -45,6 +45,7 @@ const LIFE: readonly (() => () => void)[] = [
   kickOnReturn,
   followNotificationClicks,
   followLockScreen,
+  () => currentCall.onChange(() => useAppStatus.setState({ isCalling: currentCall.isPresent() })),
   () => registerBackHandler(leaveView),
 ];
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { afterEach, expect, it } from 'vitest';
 import { ensureCertificate } from '../server/certificate.mjs';
 import { startFileServer } from '../server/file-server.mjs';
-import { endAll, launch, makeHome } from './app';
+import { endAll, LIMIT, launch, logInAsNew, makeHome, startServer } from './app';
 import { buildApp } from './build';
 
 afterEach(endAll);
@@ -18,25 +18,42 @@ it('watches the network while it is switched on, and tells only whom the build n
     VITE_RADAR_TARGETS: `A home=${addressOf(home)},C abroad=${addressOf(abroad)}`,
     VITE_UPDATE_HOST: `localhost:${receiver.port}`,
   });
+  const { chromiumFlags } = await startServer(['mama']);
+  const options = { build, env: { NODE_EXTRA_CA_CERTS: certificate.cert }, flags: chromiumFlags };
 
-  const env = { NODE_EXTRA_CA_CERTS: certificate.cert };
-  const first = launch({ build, env });
-  const page = await first.page();
-  await first.waitForLog('[radar] BS_OFF reason=first sent queue=0');
+  /** The application with its settings open. */
+  async function start(earlier?: string) {
+    const app = launch({ ...options, home: earlier });
+    const page = await app.page();
+    page.setDefaultTimeout(LIMIT.timeout);
+    if (!earlier) await logInAsNew(page, 'mama', 'secret');
+    await page.getByRole('button', { name: /, паспорт$/ }).click();
+    await page.getByRole('button', { name: 'Параметры' }).click();
+    await page.getByRole('button', { name: 'Общие' }).click();
+    const measure = async (verdict: string) => {
+      await page.getByRole('button', { name: 'Замерить' }).click();
+      await page.getByText(verdict).waitFor();
+    };
+    return { app, page, measure, toggle: page.getByRole('switch', { name: /^Радар/ }) };
+  }
+
+  const first = await start();
+  await first.app.waitForLog('[radar] BS_OFF reason=first sent queue=0');
   // The page leaves it to the host.
   expect(home.asked()).toEqual(['/']);
   await abroad.stop();
-  const probe = () => page.evaluate(() => ruredazidar.radarProbe());
-  expect(await probe()).toMatchObject({ verdictCode: 'BS_ON' });
+  await first.measure('Белый список активен');
+  await first.toggle.click();
   await home.stop();
-  expect(await probe()).toMatchObject({ verdictCode: 'NO_NET' });
+  await first.measure('Нет сети / сигнала');
   expect(receiver.asked()).toEqual(['/report', '/report', '/report']);
   await receiver.stop();
-  await page.evaluate(() => ruredazidar.profileSaveSettings({ radarEnabled: false }));
-  expect(await first.quit()).toBe(0);
+  const report = await first.page.evaluate(() => ruredazidar.radarGetStatus());
+  expect(report.lastReport).toContain('кто: mama@household.test (ПК ');
+  expect(await first.app.quit()).toBe(0);
 
-  const next = launch({ build, env, home: first.home });
-  await next.waitForLog('[radar] init enabled=false');
-  const status = await (await next.page()).evaluate(() => ruredazidar.radarGetStatus());
-  expect(status).toMatchObject({ enabled: false, lastVerdict: 'NO_NET', queued: 0 });
+  const next = await start(first.app.home);
+  await next.app.waitForLog('[radar] init enabled=false account=mama@household.test');
+  expect(await next.toggle.getAttribute('aria-checked')).toBe('false');
+  await next.page.getByText('Нет сети / сигнала').waitFor();
 });

@@ -46,6 +46,11 @@ export async function startRadar(enabled: boolean): Promise<void> {
   if (!findHostRadar()) await setRadarEnabled(enabled);
 }
 
+/** Whether the measuring ends with this page. */
+export function isRadarInPage(): boolean {
+  return findRadar() === pageRadar;
+}
+
 /** Only one measures. Shell and host come first, because they go on when the page sleeps. */
 function findRadar(): RadarService {
   return getMobileRuntime()?.Radar ?? findHostRadar() ?? pageRadar;

@@ -2,9 +2,14 @@ import { STATUS_REPORT_ICONS } from '../../session/status/view';
 import type { SelfCheckItem } from './report';
 import './CheckResults.css';
 
-export function CheckResults({ results }: { results: readonly SelfCheckItem[] }) {
+interface CheckResultsProps {
+  results: readonly SelfCheckItem[];
+  label?: string;
+}
+
+export function CheckResults({ results, label = 'Проверка связи' }: CheckResultsProps) {
   return (
-    <ul className="check-results" aria-label="Проверка связи">
+    <ul className="check-results" aria-label={label}>
       {results.map(({ name, level, detail, chats, advice }) => (
         <li key={name} className={level}>
           <span>{STATUS_REPORT_ICONS[level]}</span>

@@ -1,4 +1,5 @@
 import { CallCheckRow, ConnectionCheckRow, CrashRow, OmemoCheckRow } from './diagnostics';
+import { RadarRows } from './RadarRows';
 import { VersionRow } from './VersionRow';
 
 /** What is installed, and what to run when something doesn't work. */
@@ -9,6 +10,7 @@ export function VersionAndDiagnostics() {
       <VersionRow />
       <h3 className="settings-heading">Диагностика</h3>
       <ConnectionCheckRow />
+      <RadarRows />
       <CallCheckRow />
       <OmemoCheckRow />
       <CrashRow />

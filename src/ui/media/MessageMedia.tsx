@@ -6,6 +6,7 @@ import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { isKnownServer } from '../../messaging/files/known-server';
 import { useListState } from '../messages/list-state';
+import { VideoNote } from '../video-notes/VideoNote';
 import { FileRow } from './FileRow';
 import { LazyMedia } from './LazyMedia';
 import { MessageImage, MissingImage } from './MessageImage';
@@ -16,7 +17,6 @@ import { Sticker } from './Sticker';
 import { canShowInPlace } from './shown-types';
 import { TransferProgress } from './TransferProgress';
 import { isLocalLink } from './useDecryptedMedia';
-import { VideoNote } from './VideoNote';
 import { VoicePlayer } from './VoicePlayer';
 import './MessageMedia.css';
 
@@ -111,7 +111,14 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
             mime={mime || 'video/webm'}
             className="msg-video-note-file"
           >
-            {(src) => <VideoNote src={src} onUnreadable={onUnreadable} />}
+            {(src) => (
+              <VideoNote
+                id={`${message.from} ${id}`}
+                url={url}
+                src={src}
+                onUnreadable={onUnreadable}
+              />
+            )}
           </LazyMedia>
           <TransferProgress messageId={id} />
         </div>

@@ -3,6 +3,7 @@ import { ContextMenu } from '../../kit/ContextMenu';
 import { focusComposerWhenFree } from '../composer/focus';
 import { Lightbox } from '../media/Lightbox';
 import { ProcessTraceDialog } from '../media/ProcessTraceDialog';
+import { NoteTheatre } from '../video-notes/NoteTheatre';
 import type { ChatFacts } from './chat-facts';
 import { forwardMenuItems } from './forward';
 import { useListState } from './list-state';
@@ -13,9 +14,12 @@ import { reactTo } from './react-to';
 
 /** What opens over the list about one of its messages. */
 export function MessageOverlays({ chat }: { chat: ChatFacts }) {
-  const { messageMenu, forwardMenu, reactionPicker, picture, traceId } = useListState();
+  const { messageMenu, forwardMenu, reactionPicker, picture, theatreNote, traceId } =
+    useListState();
   const closeMenu = () => useListState.setState({ messageMenu: null });
-  const isOpen = Boolean(messageMenu || forwardMenu || reactionPicker || picture || traceId);
+  const isOpen = Boolean(
+    messageMenu || forwardMenu || reactionPicker || picture || theatreNote || traceId,
+  );
   useEffect(() => (isOpen ? focusComposerWhenFree : undefined), [isOpen]);
   return (
     <>
@@ -63,6 +67,12 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
           src={picture.src}
           alt={picture.name}
           onClose={() => useListState.setState({ picture: null })}
+        />
+      )}
+      {theatreNote && (
+        <NoteTheatre
+          id={theatreNote}
+          onClose={() => useListState.setState({ theatreNote: null })}
         />
       )}
       {traceId && (

@@ -16,6 +16,8 @@ interface ListState {
   reactionPicker: OverMessage | null;
   /** The picture that is looked at in full. */
   picture: { src: string; name?: string } | null;
+  /** The video note that is watched at large. */
+  theatreNote: string | null;
   /** The journal of a decryption that is looked at. */
   traceId: string | null;
   /** What one row shows beside its message. */
@@ -41,6 +43,7 @@ const FRESH: ListState = {
   forwardMenu: null,
   reactionPicker: null,
   picture: null,
+  theatreNote: null,
   traceId: null,
   openPart: null,
   selection: null,

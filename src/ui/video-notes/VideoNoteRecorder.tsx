@@ -1,9 +1,10 @@
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
-import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
+import { silence } from '../../media/one-sound';
 import { detectPlatform } from '../../platform/detect';
 import { Icon, type IconName } from '../../visuals/icons';
+import { NoteHeader } from './NoteHeader';
 import { createNoteCamera, type NoteCamera } from './note-camera';
 import { createNoteFilm, VIDEO_NOTE_MAX_SECONDS } from './note-film';
 import { createStageGestures } from './stage-gestures';
@@ -24,6 +25,7 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
   const { phase: filmPhase, seconds, trouble: filmTrouble } = film.use();
 
   useEffect(() => {
+    silence();
     void camera.open(owner.signal);
     return () => owner.abort();
   }, [camera, owner]);
@@ -39,11 +41,7 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
 
   return (
     <ModalCard label="Кака" className="note-recorder" onClose={onClose}>
-      <header>
-        <Icon name="poop" size={22} />
-        <h2>Кака</h2>
-        <CloseButton onClick={onClose} />
-      </header>
+      <NoteHeader onClose={onClose} />
       <NoteStage
         camera={camera}
         done={seconds / VIDEO_NOTE_MAX_SECONDS}

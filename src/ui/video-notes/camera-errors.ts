@@ -1,17 +1,11 @@
+import { getHostBridge } from '../../bridge/bridge';
 import { detectPlatform } from '../../platform/detect';
-
-const NO_ACCESS = {
-  android: 'Нет доступа к камере. Разрешите её в настройках телефона.',
-  desktop:
-    'Нет доступа к камере. Разрешите её в Windows: Параметры → Конфиденциальность → Камера, для классических приложений.',
-  web: 'Нет доступа к камере. Разрешите её в браузере: значок слева от адреса страницы.',
-};
 
 /** What a camera that doesn't open needs from the user. `isFlipping`: another one has worked. */
 export function cameraErrorText(error: unknown, isFlipping = false): string {
   const { name, message } = error instanceof Error ? error : { name: '', message: '' };
   if (name === 'NotAllowedError' || /permission|denied/i.test(message)) {
-    return NO_ACCESS[detectPlatform()];
+    return `Нет доступа к камере. ${wayToAllow()}`;
   }
   const isMissing = name === 'NotFoundError' || /device not found/i.test(message);
   // Only one program at a time gets a camera on most systems.
@@ -27,4 +21,11 @@ export function cameraErrorText(error: unknown, isFlipping = false): string {
   return isTaken
     ? 'Камера занята. Закройте программу, которая её использует, и попробуйте снова.'
     : 'Нет доступа к камере или микрофону';
+}
+
+function wayToAllow(): string {
+  if (detectPlatform() === 'android') return 'Разрешите её в настройках телефона.';
+  return getHostBridge()
+    ? 'Разрешите её приложениям в настройках системы: «Конфиденциальность» → «Камера».'
+    : 'Разрешите её этой странице: значок слева от адреса.';
 }

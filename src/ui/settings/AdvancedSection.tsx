@@ -1,11 +1,15 @@
 import { SettingsRow } from '../../kit/SettingsRow';
-import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
+import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
 import { storedServerAddress } from '../../session/address';
+import { CallCheckRow } from './diagnostics';
 
 export function AdvancedSection() {
   const xmppDomain = useSettings((settings) => settings.xmppDomain);
   const xmppWsUrl = useSettings((settings) => settings.xmppWsUrl);
+  const turnHost = useSettings((settings) => settings.turnHost);
+  const turnUser = useSettings((settings) => settings.turnUser);
+  const turnPassword = useSettings((settings) => settings.turnPassword);
   const { patch } = useSettings.getState();
   const domain = xmppDomain || DEFAULT_CHAT_DOMAIN;
   return (
@@ -26,29 +30,46 @@ export function AdvancedSection() {
       <p className="settings-note">
         Сейчас в сессии: {domain} · {storedServerAddress(domain, { xmppDomain, xmppWsUrl })}
       </p>
+      <h3 className="settings-heading">Реле для звонков</h3>
+      <AddressRow
+        title="TURN host"
+        description="Свой сервер, через который звонки соединяются и из мобильного интернета"
+        value={turnHost}
+        placeholder={BuildConfig.turn.host || 'turn.example.org'}
+        onChange={(text) => patch({ turnHost: text })}
+      />
+      <AddressRow title="Логин" value={turnUser} onChange={(text) => patch({ turnUser: text })} />
+      <AddressRow
+        title="Пароль"
+        type="password"
+        value={turnPassword}
+        onChange={(text) => patch({ turnPassword: text })}
+      />
+      <CallCheckRow />
     </>
   );
 }
 
 interface AddressRowProps {
   title: string;
+  description?: string;
+  type?: 'text' | 'password';
   value: string;
-  placeholder: string;
+  placeholder?: string;
   onChange: (text: string) => void;
 }
 
-function AddressRow({ title, value, placeholder, onChange }: AddressRowProps) {
+function AddressRow({ title, description, type = 'text', onChange, ...field }: AddressRowProps) {
   return (
-    <SettingsRow title={title} as="label">
+    <SettingsRow title={title} description={description} as="label">
       <input
-        type="text"
+        type={type}
         className="settings-field"
         inputMode="url"
         autoCapitalize="none"
         autoComplete="off"
         spellCheck={false}
-        placeholder={placeholder}
-        value={value}
+        {...field}
         onChange={(event) => onChange(event.target.value)}
       />
     </SettingsRow>

@@ -1,6 +1,6 @@
 import { createHash, type X509Certificate } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { get, type ClientRequest as NodeRequest } from 'node:http';
+import { type ClientRequest as NodeRequest, request } from 'node:http';
 import { connect as connectPlain } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import type { Duplex } from 'node:stream';
@@ -33,9 +33,10 @@ export function createRequest(flags: () => readonly string[]) {
     new Request(options, flags()) as unknown as ClientRequest;
 }
 
-/** A GET that asks at every redirect, as with Electron's "manual". */
+/** Asks at every redirect, as with Electron's "manual", and follows it with a GET. */
 class Request extends EventEmitter implements Pick<ClientRequest, Members> {
   readonly #url: URL;
+  readonly #method: string;
   readonly #headers: Record<string, string>;
   readonly #placeOf: (host: string, port: number) => Place;
   readonly #trustedKeys: readonly string[];
@@ -50,13 +51,14 @@ class Request extends EventEmitter implements Pick<ClientRequest, Members> {
       flags.findLast((given) => given.startsWith(name))?.slice(name.length) ?? '';
     const { url, protocol = 'http:', hostname, port, path = '/', headers = {} } = options;
     this.#url = new URL(url ?? `${protocol}//${hostname}${port ? `:${port}` : ''}${path}`);
+    this.#method = options.method ?? 'GET';
     this.#headers = headers as Record<string, string>;
     this.#placeOf = createHostRules(flag(RULES));
     this.#trustedKeys = flag(TRUSTED_KEYS).split(',');
   }
 
-  end(): ClientRequest {
-    this.#ask(this.#url);
+  end(body?: string | Buffer): ClientRequest {
+    this.#ask(this.#url, this.#method, body);
     return this as unknown as ClientRequest;
   }
 
@@ -71,12 +73,13 @@ class Request extends EventEmitter implements Pick<ClientRequest, Members> {
     process.nextTick(() => this.emit('abort'));
   }
 
-  #ask(url: URL): void {
+  #ask(url: URL, method = 'GET', body?: string | Buffer): void {
     const createConnection = (_options: unknown, done: Done) => this.#connect(url, done);
     const path = url.pathname + url.search;
     const headers = { ...this.#headers, host: url.host };
-    const asked = get({ path, headers, createConnection });
+    const asked = request({ method, path, headers, createConnection });
     this.#asked = asked;
+    asked.end(body);
     asked.on('error', (error) => {
       if (!this.#isAborted) this.emit('error', error);
     });

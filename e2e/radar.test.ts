@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { afterEach, expect, it } from 'vitest';
-import { ensureCertificate } from '../server/certificate.mjs';
 import { startFileServer } from '../server/file-server.mjs';
 import { endAll, LIMIT, launch, logInAsNew, makeHome, startServer } from './app';
 import { buildApp } from './build';
@@ -8,22 +7,20 @@ import { buildApp } from './build';
 afterEach(endAll);
 
 it('watches the network while it is switched on, and tells only whom the build names', async () => {
-  const build = makeHome();
-  const certificate = await ensureCertificate(build, 'localhost');
+  const { certificate, chromiumFlags: flags } = await startServer(['mama']);
   const identity = { cert: readFileSync(certificate.cert), key: readFileSync(certificate.key) };
   const serve = () => startFileServer({ '/': { text: '' }, '/report': { text: '' } }, identity);
   const [home, abroad, receiver] = await Promise.all([serve(), serve(), serve()]);
-  const addressOf = ({ port }: { port: number }) => `https://localhost:${port}/`;
+  const build = makeHome();
+  const addressOf = ({ port }: { port: number }) => `https://some.household.test:${port}/`;
   buildApp(build, {
     VITE_RADAR_TARGETS: `A home=${addressOf(home)},C abroad=${addressOf(abroad)}`,
-    VITE_UPDATE_HOST: `localhost:${receiver.port}`,
+    VITE_UPDATE_HOST: `updates.household.test:${receiver.port}`,
   });
-  const { chromiumFlags } = await startServer(['mama']);
-  const options = { build, env: { NODE_EXTRA_CA_CERTS: certificate.cert }, flags: chromiumFlags };
 
   /** The application with its settings open. */
   async function start(earlier?: string) {
-    const app = launch({ ...options, home: earlier });
+    const app = launch({ build, flags, home: earlier });
     const page = await app.page();
     page.setDefaultTimeout(LIMIT.timeout);
     if (!earlier) await logInAsNew(page, 'mama', 'secret');

@@ -63,6 +63,7 @@ const omemo = createOmemoStore({ folder: folders.profile, log: log.main });
 const history = createHistory({ folder: folders.data, log: log.main });
 const radar = createHostRadar({
   folder: folders.profile,
+  request: (options) => net.request(options),
   log: (text) => log.write('radar', text),
 });
 

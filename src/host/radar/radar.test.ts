@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer as createWebServer, globalAgent } from 'node:https';
+import { createServer as createWebServer } from 'node:https';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { createRequest } from '../../../desktop/net';
 import { ensureCertificate } from '../../../server/certificate.mjs';
 import { createHostRadar } from './radar';
 
@@ -13,15 +14,20 @@ const HURRY = 10;
 
 let certificates: string;
 let identity: { cert: Buffer; key: Buffer };
+/** What the platform's client needs to find this machine's servers and to trust them. */
+let flags: string[];
 let folder: string;
 /** Those that listen, with their connections. */
 const servers = new Map<Server, Set<Socket>>();
 
 beforeAll(async () => {
   certificates = mkdtempSync(join(tmpdir(), 'radar-certificates-'));
-  const { cert, key } = await ensureCertificate(certificates, 'localhost');
+  const { cert, key, fingerprint } = await ensureCertificate(certificates, 'household.test');
   identity = { cert: readFileSync(cert), key: readFileSync(key) };
-  globalAgent.options.ca = identity.cert;
+  flags = [
+    '--host-resolver-rules=MAP *.household.test 127.0.0.1',
+    `--ignore-certificate-errors-spki-list=${fingerprint}`,
+  ];
 });
 afterAll(() => rmSync(certificates, { recursive: true }));
 
@@ -37,7 +43,7 @@ async function listen(server: Server, port = 0): Promise<number> {
   const sockets = new Set<Socket>();
   servers.set(server, sockets);
   server.on('connection', (socket) => sockets.add(socket.on('error', () => {})));
-  server.listen(port, 'localhost');
+  server.listen(port, '127.0.0.1');
   await once(server, 'listening');
   return (server.address() as AddressInfo).port;
 }
@@ -55,7 +61,9 @@ function makeWebServer(status = 200) {
   const server = createWebServer(identity, async (request, response) => {
     const parts = await request.toArray();
     if (request.method === 'POST') posted.push(JSON.parse(Buffer.concat(parts).toString()));
-    response.writeHead(status, { location: 'https://localhost:1/' }).end('x'.repeat(100_000));
+    response
+      .writeHead(status, { location: 'https://home.household.test:1/' })
+      .end('x'.repeat(100_000));
   });
   return { server, posted };
 }
@@ -65,6 +73,7 @@ function makeRadar(addresses: Record<string, string>, reportUrl = '', interfaces
   const radar = createHostRadar({
     folder,
     reportUrl,
+    request: createRequest(() => flags),
     targets: Object.entries(addresses).map(([label, address]) => ({ label, address })),
     interfaces: () => interfaces,
     log: (text) => log.push(text),
@@ -83,10 +92,10 @@ it('tells closed borders from no network', async () => {
   const homePort = await listen(home.server);
   const abroadPort = await listen(abroad);
   const addresses = {
-    'A home': `https://localhost:${homePort}/`,
+    'A home': `https://home.household.test:${homePort}/`,
     'C abroad': `tcp://localhost:${abroadPort}`,
   };
-  const reportUrl = `https://localhost:${await listen(receiver.server)}/report`;
+  const reportUrl = `https://home.household.test:${await listen(receiver.server)}/report`;
   const { radarProbe, radarGetStatus, radarSetAccount, log } = makeRadar(addresses, reportUrl);
   radarSetAccount('mama@household.test');
   const verdict = async () => (await radarProbe()).verdictCode;
@@ -130,10 +139,10 @@ it('comes to an end whatever a server does', async () => {
   });
   const strange = createServer((socket) => void socket.end('220 mail\r\n'));
   const broken = makeWebServer(503);
-  const web = async (server: Server) => `https://localhost:${await listen(server)}/`;
+  const web = async (server: Server) => `https://home.household.test:${await listen(server)}/`;
   const { radarProbe, radarGetStatus } = makeRadar(
     {
-      silent: `https://localhost:${silent}/`,
+      silent: `https://home.household.test:${silent}/`,
       slow: await web(slow),
       endless: await web(endless),
       strange: await web(strange),
@@ -141,7 +150,7 @@ it('comes to an end whatever a server does', async () => {
       unknown: 'tcp://nobody.invalid:443',
       unreadable: 'https://',
     },
-    `https://localhost:${silent}/report`,
+    `https://home.household.test:${silent}/report`,
   );
   const { targets } = await radarProbe();
   const found = Object.fromEntries(targets.map(({ label, hit }) => [label, hit.detail]));
@@ -152,7 +161,7 @@ it('comes to an end whatever a server does', async () => {
 });
 
 it('goes on with its record after a restart, and without a damaged one', async () => {
-  await makeRadar({}, 'https://localhost:1/report').radarProbe();
+  await makeRadar({}, 'https://home.household.test:1/report').radarProbe();
   expect(await makeRadar({}).radarGetStatus()).toMatchObject({ lastVerdict: 'NO_NET', queued: 1 });
   writeFileSync(join(folder, 'radar.json'), '{"lastVerdict":"NO');
   expect(await makeRadar({}).radarGetStatus()).toMatchObject({ lastVerdict: '', queued: 0 });

@@ -6,7 +6,8 @@ import { REPORT_URL } from '../../common/build';
 import { createRadar, type RadarPorts } from '../../common/radar/radar';
 import { RADAR_TARGETS } from '../../common/radar/targets';
 import { patiently, replaceFile } from '../files/replace-file';
-import { postRadarReport, reach } from './reach';
+import type { PlatformRequest } from '../net/http-clients';
+import { createReach } from './reach';
 
 const SEND_LIMIT_MS = 8_000;
 const SYSTEMS: Partial<Record<string, string>> = { win32: 'Windows', darwin: 'macOS' };
@@ -17,6 +18,7 @@ const VPN =
 interface HostRadarOptions extends Partial<Pick<RadarPorts, 'targets' | 'now' | 'after'>> {
   /** The identity's folder in the user's documents. */
   folder: string;
+  request: PlatformRequest;
   log: (text: string) => void;
   /** Where reports go; "" where nobody receives them. */
   reportUrl?: string;
@@ -31,6 +33,7 @@ type RadarHandlers = HostHandlers<
 /** The network radar of a desktop, which goes on measuring while the window is closed. */
 export function createHostRadar({
   folder,
+  request,
   log,
   reportUrl = REPORT_URL,
   targets = RADAR_TARGETS,
@@ -39,6 +42,7 @@ export function createHostRadar({
   after = quietly,
 }: HostRadarOptions) {
   const path = join(folder, 'radar.json');
+  const { reach, postRadarReport } = createReach(request);
   const radar = createRadar({
     platform: 'desktop',
     targets,

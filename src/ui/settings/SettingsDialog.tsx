@@ -5,12 +5,14 @@ import { useSettings } from '../../platform/settings';
 import { Icon, type IconName } from '../../visuals/icons';
 import { AccountSection } from './AccountSection';
 import { AdvancedSection } from './AdvancedSection';
+import { AudioSection } from './AudioSection';
 import { ChatsSection } from './ChatsSection';
 import { EncryptionSection } from './EncryptionSection';
 import { GeneralSection } from './GeneralSection';
 import { LogsSection } from './LogsSection';
 import { LookSection } from './LookSection';
 import { NotificationsSection } from './NotificationsSection';
+import { VideoSection } from './VideoSection';
 import './SettingsDialog.css';
 
 interface Section {
@@ -26,6 +28,8 @@ const SECTIONS: readonly [Section, ...Section[]] = [
   { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
   { id: 'notifications', label: 'Уведомления', icon: 'mute', Content: NotificationsSection },
   { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSection },
+  { id: 'audio', label: 'Звук', icon: 'mic', Content: AudioSection },
+  { id: 'video', label: 'Видео', icon: 'video', Content: VideoSection },
   { id: 'advanced', label: 'Расширенные', icon: 'edit', Content: AdvancedSection },
   { id: 'account', label: 'Учётные записи', icon: 'contact', Content: AccountSection },
   { id: 'logs', label: 'Логи', icon: 'more', Content: LogsSection },

@@ -67,6 +67,38 @@ it('tells the running host that the window may close for good', async () => {
   expect(useSettings.getState().closeToTray).toBe(false);
 });
 
+it.each(['mouse', 'keyboard'])(
+  'opens a microphone for its name only when the %s opens the list',
+  async (by) => {
+    const { mediaDevices } = navigator;
+    useSettings.getState().resetMediaToSystemDefault();
+    const capture = vi.spyOn(mediaDevices, 'getUserMedia').mockClear();
+    const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+    const nameless = { kind: 'audioinput', deviceId: '', label: '' } as MediaDeviceInfo;
+    const enumerate = vi
+      .spyOn(mediaDevices, 'enumerateDevices')
+      .mockImplementation(async () => (capture.mock.calls.length > 0 ? list() : [nameless]));
+    open('audio');
+    const microphone = page.getByRole('combobox', { name: 'Микрофон' });
+    await expect.element(microphone).toHaveValue('default');
+    expect(capture).not.toHaveBeenCalled();
+    if (by === 'mouse') await microphone.click();
+    else {
+      (microphone.element() as HTMLElement).focus();
+      await userEvent.keyboard(' ');
+    }
+    await expect.element(microphone).toHaveTextContent('Fake Audio Input 2');
+    await userEvent.selectOptions(microphone, 'Fake Audio Input 2');
+    const chosen = (await list()).find(({ label }) => label === 'Fake Audio Input 2');
+    expect(useSettings.getState().audioInputId).toBe(chosen?.deviceId);
+    const stream: MediaStream = await capture.mock.results[0]?.value;
+    expect(stream.active).toBe(false);
+    await button('Сбросить').click();
+    await expect.element(microphone).toHaveValue('default');
+    enumerate.mockRestore();
+  },
+);
+
 it('can be used without a mouse', async () => {
   open('chats');
   await expect.element(button('Чаты')).toHaveFocus();

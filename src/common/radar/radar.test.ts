@@ -89,6 +89,20 @@ it('measures only when asked while it is switched off', async () => {
   expect(reports).toEqual([]);
 });
 
+it('gives the network time to come back after the computer has slept', async () => {
+  const { radar, open, reports } = makeRadar();
+  radar.setEnabled(true);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  expect(sent(reports)).toHaveLength(1);
+  open.groups = '';
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  await vi.advanceTimersByTimeAsync(29.5 * MINUTE_MS - 10_000);
+  open.groups = 'AC';
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  expect((await radar.status()).history.split('\n')).toHaveLength(2);
+  expect(reports).toEqual([]);
+});
+
 it('shares one run with everybody who asks during it', async () => {
   const { radar, reports, ports } = makeRadar();
   const reach = vi.spyOn(ports, 'reach');

@@ -15,6 +15,8 @@ import type { RadarTarget } from './targets';
 const RADAR_INTERVAL_MS = 30 * 60_000;
 const RADAR_FIRST_DELAY_MS = 15_000;
 const RADAR_PROBE_TIMEOUT_MS = 4_000;
+/** Browsers let the timers of a hidden page wait for up to a minute. */
+const LATE_MS = 2 * 60_000;
 
 /** What differs between a host and a page that measure. */
 export interface RadarPorts {
@@ -58,9 +60,15 @@ export function createRadar(ports: RadarPorts) {
   let running: Promise<RadarProbeResult> | null = null;
 
   function schedule(delayMs: number): void {
+    const dueAtMs = now() + delayMs;
     cancelNext?.();
     cancelNext = after(delayMs, async () => {
       cancelNext = null;
+      // The computer has slept, and its network takes a moment longer to wake up.
+      if (now() - dueAtMs > LATE_MS) {
+        schedule(RADAR_FIRST_DELAY_MS);
+        return;
+      }
       await run(false).catch((error) => ports.onFailure('probe', error));
       if (isOn) schedule(RADAR_INTERVAL_MS);
     });

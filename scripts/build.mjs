@@ -45,6 +45,7 @@ function buildBundle({ hostFolder, name, entry, format, electron }) {
       ssr: join(ROOT, entry),
       outDir: hostFolder,
       emptyOutDir: false,
+      copyPublicDir: false,
       target: 'node20',
       minify: false,
       rolldownOptions: { output: { format, entryFileNames: name, chunkFileNames: '[name].cjs' } },

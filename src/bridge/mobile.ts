@@ -10,12 +10,8 @@ export interface MobileRuntime {
     minimizeApp(): Promise<void>;
   };
   Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' | 'HEAVY' }): Promise<void> };
-  /** What the system says about microphone, camera and others' sound. */
-  CallAudio?: {
-    requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;
-    openAppSettings(): Promise<unknown>;
-    keepMusicPlaying?(): Promise<unknown>;
-  };
+  /** Microphone, camera and others' sound; during a call also where it is heard. */
+  CallAudio?: CallAudioService;
   /** Asks servers without the limits of a page. */
   Http?: { get(options: NativeRequest): Promise<NativeResponse> };
   /** What other apps hand over. */
@@ -29,6 +25,19 @@ export interface MobileRuntime {
   };
   /** The network radar, which the shell runs also while the page sleeps. */
   Radar?: RadarService;
+}
+
+/** What concerns routes answers with a report of them, whose form is checked. */
+export interface CallAudioService {
+  requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;
+  openAppSettings(): Promise<unknown>;
+  keepMusicPlaying?(): Promise<unknown>;
+  /** With `mix` other sound goes on beside the call. */
+  start(options: { speaker: boolean; mix: boolean }): Promise<unknown>;
+  stop(): Promise<unknown>;
+  setSpeaker(options: { on: boolean }): Promise<unknown>;
+  setMix(options: { mix: boolean }): Promise<unknown>;
+  addListener(event: 'route', callback: (report: unknown) => void): Promise<ListenerHandle>;
 }
 
 export interface RadarService {

@@ -78,13 +78,9 @@ export class Call {
     return device === this.device;
   }
 
-  get isMicOn(): boolean {
-    return this.line.isMicOn;
-  }
-
   setMicOn(isOn: boolean): void {
     this.line.setMicOn(isOn);
-    this.update({});
+    this.update({ isMuted: !isOn });
   }
 
   /** Lets it ring over there, and asks for the microphone meanwhile. */

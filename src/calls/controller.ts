@@ -67,10 +67,6 @@ class CallController {
     this.emit({ type: 'ui', minimized: isMinimized });
   }
 
-  isMicOn(): boolean {
-    return this.call?.isMicOn ?? false;
-  }
-
   setMicOn(isOn: boolean): void {
     this.call?.setMicOn(isOn);
   }

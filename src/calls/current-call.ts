@@ -1,20 +1,11 @@
-import type { ComponentType } from 'react';
+import { callController } from './controller';
 
-interface CurrentCall {
-  /** Draws the running call, minimised or not, and nothing without one. */
-  Window: ComponentType;
-  isPresent(): boolean;
-  isInFront(): boolean;
-  minimize(): void;
-  /** Calls back whenever a call begins or ends; gives the end of that. */
-  onChange(listener: () => void): () => void;
-}
-
-/** Nobody can call yet, so there never is one. */
-export const currentCall: CurrentCall = {
-  Window: () => null,
-  isPresent: () => false,
-  isInFront: () => false,
-  minimize() {},
-  onChange: () => () => {},
+/** For those who only want to know whether the user is on the telephone. */
+export const currentCall = {
+  isPresent(): boolean {
+    const state = callController.current?.state;
+    return state !== undefined && state !== 'ended' && state !== 'failed';
+  },
+  /** Calls back whenever a call begins, changes or ends; gives the end of that. */
+  onChange: (listener: () => void): (() => void) => callController.on(listener),
 };

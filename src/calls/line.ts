@@ -6,6 +6,7 @@ import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
 import { watchMicrophone } from '../media/microphone-watch';
 import { openDevices } from '../media/recording';
+import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
 import { logCallStep } from './report';
@@ -42,6 +43,7 @@ export class CallLine {
   private stream: MediaStream | undefined;
   private prepared: Promise<Prepared> | undefined;
   private session: JingleSession | undefined;
+  private isMicOn = true;
   private wasConnected = false;
   private readonly timers;
 
@@ -54,11 +56,9 @@ export class CallLine {
     return this.session?.engine;
   }
 
-  get isMicOn(): boolean {
-    return this.stream?.getAudioTracks().some(({ enabled }) => enabled) ?? false;
-  }
-
+  /** Holds also for a microphone that opens later. */
   setMicOn(isOn: boolean): void {
+    this.isMicOn = isOn;
     for (const track of this.stream?.getAudioTracks() ?? []) track.enabled = isOn;
   }
 
@@ -97,10 +97,13 @@ export class CallLine {
     ]);
     life.throwIfAborted();
     this.stream = stream;
+    this.setMicOn(this.isMicOn);
     reportServers(iceServers);
     const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
     logCallStep('ok', 'своё аудио/видео получено:', tracks);
     onLocalStream(stream);
+    void startCallAudio('call');
+    life.addEventListener('abort', () => void stopCallAudio('call'));
     watchMicrophone({
       stream,
       life,

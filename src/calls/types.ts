@@ -13,6 +13,7 @@ export interface CallSession {
   /** "failed" stays until the user closes it, or the next call begins. */
   readonly state: CallState;
   readonly startedAt: number;
+  readonly isMuted?: boolean;
   /** What the user is to do now. */
   readonly note?: string;
   /** The last problem; gone once the two are connected. */

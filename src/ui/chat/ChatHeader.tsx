@@ -1,3 +1,4 @@
+import { CallHeaderButtons } from '../../calls/ui/CallHeaderButtons';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
@@ -43,6 +44,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
     <header className="chat-header">
       <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
       <div className="chat-header-actions">
+        {!isSaved && !isRoom(contact) && <CallHeaderButtons peerJid={jid} />}
         {!isPhone && !isSaved && (
           <IconButton
             icon={isLocked ? 'lock' : 'unlock'}

@@ -1,6 +1,9 @@
 import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
 import { currentCall } from '../../calls/current-call';
+import { CallWindow } from '../../calls/ui/CallWindow';
+import { followCalls } from '../../calls/ui/call-view';
+import { ringForCalls } from '../../calls/ui/ring';
 import { useSession } from '../../chats/store';
 import { registerBackHandler } from '../../kit/back-stack';
 import { isServiceScreen } from '../../services/registry';
@@ -45,6 +48,8 @@ const LIFE: readonly (() => () => void)[] = [
   kickOnReturn,
   followNotificationClicks,
   followLockScreen,
+  followCalls,
+  ringForCalls,
   () => currentCall.onChange(() => useAppStatus.setState({ isCalling: currentCall.isPresent() })),
   () => registerBackHandler(leaveView),
 ];
@@ -113,7 +118,7 @@ function SignedInShell() {
       </div>
       <BootCover />
       <ShellOverlays />
-      <currentCall.Window />
+      <CallWindow />
       <SettingsDialog />
       <BackupGateDialog />
     </>

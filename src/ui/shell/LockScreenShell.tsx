@@ -1,4 +1,4 @@
-import { currentCall } from '../../calls/current-call';
+import { CallWindow } from '../../calls/ui/CallWindow';
 import { LoginMatter } from '../../visuals/particles/LoginMatter';
 import { DotTitle } from '../../visuals/title/DotTitle';
 import { useLockScreen } from './lock-screen';
@@ -16,7 +16,7 @@ export function LockScreenShell() {
           <p role="status">Входящий звонок…</p>
         </div>
       )}
-      <currentCall.Window />
+      <CallWindow />
     </div>
   );
 }

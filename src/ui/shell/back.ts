@@ -1,5 +1,4 @@
 import { getMobileRuntime } from '../../bridge/mobile';
-import { currentCall } from '../../calls/current-call';
 import { useSession } from '../../chats/store';
 import { offerBack } from '../../kit/back-stack';
 import { detectPlatform } from '../../platform/detect';
@@ -39,7 +38,7 @@ export function handleBackButton(): void {
 /** The shell's own handler, asked after every menu and dialog. */
 export function leaveView(): boolean {
   // What lies over the shell goes first, and the chain knows how to close it.
-  if (useSettings.getState().open || currentCall.isInFront()) return false;
+  if (useSettings.getState().open) return false;
   const { screen, screenBeforeRooms, show } = useNavigation.getState();
   if (screen === 'chats') return useChatView.getState().closeTopPart();
   // The rooms know their own way back.
@@ -54,10 +53,6 @@ function closeTopLayer(): 'layer' | 'chat' | null {
   const settings = useSettings.getState();
   if (settings.open) {
     settings.setOpen(false);
-    return 'layer';
-  }
-  if (currentCall.isInFront()) {
-    currentCall.minimize();
     return 'layer';
   }
   const { activeJid, setActive } = useSession.getState();

@@ -1,0 +1,34 @@
+import { IconButton } from '../../kit/IconButton';
+import { callController } from '../controller';
+import type { CallSession } from '../types';
+import { callLine } from './call-texts';
+import { useCallView } from './call-view';
+import { contactName } from './contact-name';
+import { MicrophoneButton } from './MicrophoneButton';
+import './CallBar.css';
+
+interface CallBarProps {
+  session: CallSession;
+  onExpand: () => void;
+}
+
+/** The call while the user does something else. */
+export function CallBar({ session, onExpand }: CallBarProps) {
+  const wasActive = useCallView((view) => view.wasActive);
+  return (
+    <section className="call-bar" aria-label="Идёт звонок">
+      <button type="button" className="call-bar-names" onClick={onExpand}>
+        <span>{callLine(session, wasActive)}</span>
+        <b>{contactName(session.peerJid)}</b>
+      </button>
+      <MicrophoneButton isMuted={session.isMuted} />
+      <IconButton icon="fullscreen" title="Развернуть звонок" onClick={onExpand} />
+      <IconButton
+        className="call-hang-up"
+        icon="phone-down"
+        title="Положить трубку"
+        onClick={() => void callController.hangup()}
+      />
+    </section>
+  );
+}

@@ -37,7 +37,8 @@ const hear = (page: Page, text: string) =>
 async function openKeySettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: /, паспорт$/ }).click();
   await button(page, 'Параметры').click();
-  await button(page, 'Шифрование').click();
+  const sections = page.getByRole('navigation', { name: 'Разделы параметров' });
+  await sections.getByRole('button', { name: 'Шифрование' }).click();
 }
 
 async function choose(page: Page, path: string): Promise<void> {
@@ -98,3 +99,60 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await choose(papa.page, path);
   await papa.page.getByText(`Файл от mama@${server.domain}, а вход как papa`).waitFor();
 });
+
+it('sends the chats to a new computer, whose code the old one sees', {
+  timeout: 300_000,
+}, async () => {
+  const [old, papa] = await Promise.all([start('mama'), start('papa')]);
+  await Promise.all([old, papa].map(({ app }) => app.waitForLog('MARKER|OMEMO_READY')));
+  await old.page.locator('.chat-row', { hasText: 'Папа' }).click();
+  await papa.page.locator('.chat-row', { hasText: 'Мама' }).click();
+  await write(old.page, 'Ужин в семь');
+  await hear(papa.page, 'Ужин в семь');
+  await write(papa.page, 'Иду');
+  await hear(old.page, 'Иду');
+  await old.app.quit();
+
+  const { app, page } = await start('mama');
+  await app.waitForLog('MARKER|OMEMO_READY');
+  await openKeySettings(page);
+  await button(page, 'Получить историю (новое устройство)').click();
+  await page.getByAltText('QR переноса').waitFor();
+  const view = join(makeHome(), 'view.mjpeg');
+  writeFileSync(view, await photograph(page));
+
+  const flags = [...server.chromiumFlags, `--use-file-for-fake-video-capture=${view}`];
+  const again = launch({ home: old.app.home, flags });
+  const oldPage = await again.page();
+  oldPage.setDefaultTimeout(LIMIT.timeout);
+  await again.waitForLog('MARKER|OMEMO_READY');
+  await openKeySettings(oldPage);
+  await button(oldPage, 'Отправить историю на новое устройство').click();
+  await button(oldPage, 'Сканировать камерой').click();
+  await oldPage.getByText('Отпечаток совпал').waitFor();
+  await button(oldPage, 'Передать').click();
+  await oldPage.getByText('Передано сообщений: 2').waitFor();
+
+  await page.getByText('История получена: чатов 1, сообщений 2').waitFor();
+  await button(page, 'Готово').click();
+  for (const device of [page, oldPage]) {
+    await device.keyboard.press('Escape');
+    await device.keyboard.press('Escape');
+    await device.getByRole('button', { name: /^Чаты/ }).click();
+    await device.locator('.chat-row', { hasText: 'Папа' }).click();
+  }
+  await hear(page, 'Ужин в семь');
+  await hear(page, 'Иду');
+  // The old one has approved the new one, and writes for it as well.
+  await write(oldPage, 'Теперь нас двое');
+  await hear(page, 'Теперь нас двое');
+});
+
+/** What a camera sees that somebody holds in front of the screen. */
+function photograph(page: Page): Promise<Buffer> {
+  const style = `body {
+    transform: perspective(1200px) rotateY(10deg) rotate(4deg);
+    filter: blur(0.6px) contrast(0.8);
+  }`;
+  return page.screenshot({ type: 'jpeg', quality: 60, style });
+}

@@ -3,6 +3,8 @@ import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { EncryptionSettingsPane } from '../../omemo/EncryptionSettingsPane';
 import { KeyFileDialog, type KeyFileMode } from '../backup/KeyFileDialog';
+import { ReceiveHistoryDialog } from '../transfer/ReceiveHistoryDialog';
+import { SendHistoryDialog } from '../transfer/SendHistoryDialog';
 import './EncryptionSection.css';
 
 /** Who can read along, and how to move to another device. */
@@ -10,9 +12,37 @@ export function EncryptionSection() {
   return (
     <>
       <EncryptionSettingsPane />
+      <h3 className="settings-heading">Перенос истории</h3>
+      <HistoryCard />
       <h3 className="settings-heading">Переезд с паролем</h3>
       <KeyFileCard />
     </>
+  );
+}
+
+function HistoryCard() {
+  const isLoggedOut = useSession((session) => !session.jid);
+  const [mode, setMode] = useState<'receive' | 'send' | null>(null);
+  const Dialog = mode === 'receive' ? ReceiveHistoryDialog : SendHistoryDialog;
+  return (
+    <div className="moving-card">
+      <b>История на новое устройство</b>
+      <small>
+        Старые зашифрованные сообщения новое устройство расшифровать не может (ключи ратчета ушли
+        вперёд). Поэтому история переносится напрямую: старое устройство одобряет новое по коду и
+        отдаёт свою расшифрованную копию – архив едет зашифрованным ключом из кода, сервер видит
+        только шифр.
+      </small>
+      <div className="settings-actions">
+        <Button disabled={isLoggedOut} onClick={() => setMode('receive')}>
+          Получить историю (новое устройство)
+        </Button>
+        <Button disabled={isLoggedOut} onClick={() => setMode('send')}>
+          Отправить историю на новое устройство
+        </Button>
+      </div>
+      {mode && <Dialog onClose={() => setMode(null)} />}
+    </div>
   );
 }
 

@@ -3,8 +3,9 @@ import { sniffImageKind } from '../files/sniff-image';
 
 /** Of a still picture, which is made smaller, and of what stays as it is. */
 const MOST_BYTES = { still: 64 * 1024 * 1024, moving: 8 * 1024 * 1024 };
-/** A few kilobytes can claim to be a picture that takes all the memory as soon as it is drawn. */
-const MOST_DOTS = { still: 120_000_000, moving: 2_048 ** 2 };
+/** A few kilobytes can claim to be a film that takes all the memory as soon as it plays. */
+export const MOST_MOVING_DOTS = 2_048 ** 2;
+const MOST_DOTS = { still: 120_000_000, moving: MOST_MOVING_DOTS };
 /** As large as a sticker is shown on the sharpest screens. */
 const SIDE = 512;
 const QUALITY = 0.9;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
+import { largeFilm } from './large-film.fixture';
 import { FAVORITES_PACK_ID, getStickerBlob, type StickerPack, useStickers } from './sticker-packs';
 import { fetchTelegramStickerPack, parseStickerPackName } from './telegram-pack';
 
@@ -87,6 +88,7 @@ it('keeps what can be a sticker, small and in a usual form, and nothing else', a
     { blob: new Blob(['<h1>502</h1>'], { type: 'image/png' }), name: 'страница.png' },
     { blob: await makeBomb(), name: 'огромный.png' },
     { blob: new Blob([new Uint8Array([0x1a, 0x45, 0xdf, 0xa3, 1])]), name: 'обрывок.webm' },
+    { blob: largeFilm, name: 'кино.webm' },
     { blob: new Blob([]), name: 'пустой.png' },
   ];
   const pack = await importPack('  <b>Наши</b>\nкоты ', files);

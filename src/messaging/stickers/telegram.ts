@@ -1,3 +1,4 @@
+import { abortable } from '../../common/abortable';
 import type { NetFetchResult } from '../../common/bridge';
 import { parseJson } from '../../common/net-answer';
 import { isRecord } from '../../common/record';
@@ -9,8 +10,11 @@ import { fetchFile } from '../../platform/net/fetch-file';
 import { platformNetFetch } from '../../platform/net/net-fetch';
 
 const TELEGRAM_API_URL = 'https://api.telegram.org';
-/** Telegram's own stickers have at most half a megabyte. */
-const MOST_FILE_BYTES = 8 * 1024 * 1024;
+/** Telegram takes no sticker above half a megabyte. */
+const MOST_FILE_BYTES = 1024 * 1024;
+/** Somebody watches the import, and a silent address may have a successor. */
+const ANSWER_LIMIT_MS = 30_000;
+const FILE_LIMIT_MS = 60_000;
 const LONGEST_ANSWER = 200;
 
 /** The user's bot, and where it is spoken to. */
@@ -36,8 +40,9 @@ export async function telegramCall(
     const host = new URL(endpoint).host;
     appLog.info('upload', 'tg api', { method, host });
     const url = `${endpoint}/bot${pathOf(bot)}/${method}?${new URLSearchParams(params)}`;
-    const answer = await platformNetFetch({ url, responseType: 'json' }).catch(
-      (error): NetFetchResult => ({ ok: false, error: String(error) }),
+    const asking = platformNetFetch({ url, responseType: 'json' });
+    const answer = await abortable(asking, AbortSignal.timeout(ANSWER_LIMIT_MS)).catch(
+      (): NetFetchResult => ({ ok: false, error: `${host} не отвечает` }),
     );
     const reply = replyIn(answer);
     if (reply?.ok === true) {
@@ -63,7 +68,10 @@ export async function telegramGetFile(bot: TelegramBot, fileId: string): Promise
   for (const endpoint of [...bot.endpoints]) {
     try {
       const url = `${endpoint}/file/bot${pathOf(bot)}/${path}`;
-      const { bytes, contentType } = await fetchFile(url, { maxBytes: MOST_FILE_BYTES });
+      const { bytes, contentType } = await fetchFile(url, {
+        maxBytes: MOST_FILE_BYTES,
+        signal: AbortSignal.timeout(FILE_LIMIT_MS),
+      });
       return new Blob([bytes], { type: contentType });
     } catch (error) {
       const { host } = new URL(endpoint);

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../chats/types';
+import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { motionReduced } from '../../visuals/motion';
 import { Picture } from './Picture';
 
@@ -17,6 +18,10 @@ export function Sticker({ src, message, onUnreadable }: StickerProps) {
       loop
       muted
       playsInline
+      // Nobody has asked for it to be played, and a few bytes can claim to be a film of any size.
+      onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
+        if (videoWidth * videoHeight > MOST_MOVING_DOTS) onUnreadable();
+      }}
       onError={onUnreadable}
     />
   ) : (

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
+import { largeFilm } from '../../messaging/stickers/large-film.fixture';
 import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
 import {
   drawChat,
@@ -105,6 +106,13 @@ it('draws no picture whose dots would take all the memory', async () => {
   }).observe(document.body, { subtree: true, childList: true, attributes: true });
   await expect.element(page.getByTitle('Скачать Дача.gif')).toBeVisible();
   expect(drawn).not.toContain('visible');
+});
+
+it('plays no sticker that would take all the memory', async () => {
+  const mediaUrl = URL.createObjectURL(largeFilm);
+  open(photo(1, mediaUrl, { mediaKind: 'sticker', mime: 'video/webm', fileName: 'Кот.webm' }));
+  await expect.element(page.getByTitle('Скачать Кот.webm')).toBeVisible();
+  expect(document.querySelector('video')).toBeNull();
 });
 
 it('shows nothing in place that could run there, and saves it byte for byte', async () => {

@@ -13,7 +13,7 @@ interface SettingsRowProps {
 /** One line of a settings page. */
 export function SettingsRow({ title, description, as: Row = 'div', children }: SettingsRowProps) {
   return (
-    <Row className="settings-row">
+    <Row className="settings-cell settings-row">
       <span className="settings-row-text">
         <b>{title}</b>
         {description && <small>{description}</small>}

@@ -27,7 +27,7 @@ export function ChatsSection() {
         title="Цвет никнейма"
         description="Видят все участники с Orvanta. Остальные клиенты показывают автоцвет."
       />
-      <fieldset className="nick-colors" aria-label="Цвет никнейма">
+      <fieldset className="settings-cell nick-colors" aria-label="Цвет никнейма">
         <button
           type="button"
           title="Автоцвет из ника"

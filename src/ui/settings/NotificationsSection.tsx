@@ -133,7 +133,7 @@ interface SoundChoicesProps {
 
 function SoundChoices({ label, mark, sounds, chosenId, hint, onChoose }: SoundChoicesProps) {
   return (
-    <fieldset className="sound-choices" aria-label={label}>
+    <fieldset className="settings-cell sound-choices" aria-label={label}>
       {sounds.map(({ id, label: name }) => (
         <button
           key={id}

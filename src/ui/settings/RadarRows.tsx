@@ -51,7 +51,7 @@ export function RadarRows() {
         </Button>
       </SettingsRow>
       {found && (
-        <div className="settings-report">
+        <div className="settings-cell settings-report">
           <CheckResults label="Замер" results={listFindings(found)} />
         </div>
       )}

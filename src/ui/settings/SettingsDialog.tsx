@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
+import { isMobileShell } from '../../platform/detect';
 import { useSettings } from '../../platform/settings';
 import { Icon, type IconName } from '../../visuals/icons';
 import { AccountSection } from './AccountSection';
@@ -12,6 +13,7 @@ import { GeneralSection } from './GeneralSection';
 import { LogsSection } from './LogsSection';
 import { LookSection } from './LookSection';
 import { NotificationsSection } from './NotificationsSection';
+import { PhoneSection } from './PhoneSection';
 import { VideoSection } from './VideoSection';
 import './SettingsDialog.css';
 
@@ -22,8 +24,21 @@ interface Section {
   Content: ComponentType;
 }
 
-const SECTIONS: readonly [Section, ...Section[]] = [
-  { id: 'general', label: 'Общие', icon: 'settings', Content: GeneralSection },
+const GENERAL: Section = {
+  id: 'general',
+  label: 'Общие',
+  icon: 'settings',
+  Content: GeneralSection,
+};
+
+const PHONE: Section = {
+  id: 'device',
+  label: 'Телефон',
+  icon: 'settings',
+  Content: PhoneSection,
+};
+
+const SECTIONS: readonly Section[] = [
   { id: 'look', label: 'Облик', icon: 'star', Content: LookSection },
   { id: 'chats', label: 'Чаты', icon: 'chat', Content: ChatsSection },
   { id: 'notifications', label: 'Уведомления', icon: 'mute', Content: NotificationsSection },
@@ -44,13 +59,15 @@ export function SettingsDialog() {
 function OpenSettings() {
   const wanted = useSettings((settings) => settings.section);
   const { setOpen, setSection } = useSettings.getState();
-  const { id: current, label, Content } = SECTIONS.find(({ id }) => id === wanted) ?? SECTIONS[0];
+  const first = isMobileShell() ? PHONE : GENERAL;
+  const sections = [first, ...SECTIONS];
+  const { id: current, label, Content } = sections.find(({ id }) => id === wanted) ?? first;
   const close = () => setOpen(false);
   return (
     <ModalCard label="Параметры" className="settings" onClose={close}>
       <nav aria-label="Разделы параметров">
         <h2>Параметры</h2>
-        {SECTIONS.map(({ id, label: name, icon }) => (
+        {sections.map(({ id, label: name, icon }) => (
           <button
             key={id}
             type="button"

@@ -38,7 +38,7 @@ export function ConnectionCheckRow() {
         </Button>
       </SettingsRow>
       {results && (
-        <div className="settings-report">
+        <div className="settings-cell settings-report">
           <CheckResults results={results} />
           <ProblemReportButton
             kind="settings"
@@ -124,7 +124,7 @@ interface ReportProps {
 function Report({ text, copied, children }: ReportProps) {
   if (!text) return null;
   return (
-    <div className="settings-report">
+    <div className="settings-cell settings-report">
       <pre>{text}</pre>
       {copied && (
         <div className="settings-actions">

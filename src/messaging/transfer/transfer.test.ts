@@ -64,8 +64,9 @@ async function receive(onStatus: (text: string) => void = () => {}) {
   return { ...opened, done };
 }
 
+/** To a device that the other one has never seen, so it can't be marked as verified. */
 async function send(code: string): Promise<SentHistory | string> {
-  const prepared = await prepareHistorySend(code);
+  const prepared = { ...(await prepareHistorySend(code)), deviceId: 7 };
   return new Promise((resolve) => {
     const callbacks = { onStatus: () => {}, onDone: resolve, onError: resolve };
     void sendHistoryTransfer(prepared, { markVerified: true }, callbacks);
@@ -120,7 +121,8 @@ it('brings the whole history over the server to the device that showed the code'
     if (status !== 'Скачиваю архив…') return;
     useSession.setState({ messages: { [chat]: [locked, older] }, contacts: [] });
   });
-  expect(await send(payload)).toMatchObject({ messages: 5 });
+  const trustRefusal = 'Сначала загрузите отпечаток устройства.';
+  expect(await send(payload)).toMatchObject({ messages: 5, trustRefusal });
   expect(await done).toEqual({ chats: 2, messages: 5, place: 'tab' });
   const [first, second, third, fourth] = list;
   expect(session().messages[chat]).toEqual([first, second, third, { ...fourth, receipt: 'sent' }]);

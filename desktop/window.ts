@@ -67,6 +67,8 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     super();
     const { width = 800, height = 600, show = true, webPreferences } = options;
     this.#isVisible = show;
+    // Chromium shows every new window by itself, and that is nobody's wish.
+    if (!show) this.#changes++;
     this.#page = popup
       ? Promise.resolve(popup)
       : openPage({ ...app.surroundings(), onPopup }, { width, height });
@@ -80,7 +82,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     all.push(this);
     app.windows.add(this);
     app.emit('browser-window-created', makeEvent({}), this);
-    void this.#live();
+    void this.#live(show);
   }
 
   loadURL(url: string): Promise<void> {
@@ -151,7 +153,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   flashFrame(): void {}
   setMenuBarVisibility(): void {}
 
-  async #live(): Promise<void> {
+  async #live(show: boolean): Promise<void> {
     try {
       const page = await this.#page;
       this.targetId = page.targetId;
@@ -164,8 +166,8 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
       this.contents.on('window-changed', (isFocused: boolean) => void this.#look(page, isFocused));
       this.contents.once('did-finish-load', () => {
         this.emit('ready-to-show');
-        // Chromium has shown it by itself.
         if (!this.#isVisible) this.#applyShape('minimized');
+        if (!show) this.#changes--;
       });
       await page.closed;
     } catch (error) {

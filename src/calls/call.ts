@@ -188,15 +188,17 @@ export class Call {
   }
 
   takeJingle(device: string, jingle: XmlElement): void {
-    const { action } = jingle.attrs;
+    const { action = '' } = jingle.attrs;
     if (action === 'session-initiate') this.takeOffer(device, jingle);
-    if (device !== this.device) return;
-    if (action === 'session-accept') {
-      logCallStep('ok', 'собеседник прислал ответ медиа (session-accept)');
-      void this.attempt(() => this.line.takeAnswer(jingle));
+    else if (!this.isWith(device)) return;
+    else if (action === 'session-terminate') this.takeEnd(jingle);
+    else if (action === 'session-accept') void this.attempt(() => this.line.take(action, jingle));
+    else {
+      // What goes wrong with a change leaves the call as it was.
+      this.line.take(action, jingle).catch((error) => {
+        if (!this.isOver) logCallStep('warn', `сбой при обработке ${action}:`, `${error}`);
+      });
     }
-    if (action === 'transport-info') this.line.takeCandidates(jingle);
-    if (action === 'session-terminate') this.takeEnd(jingle);
   }
 
   private takeOffer(device: string, jingle: XmlElement): void {

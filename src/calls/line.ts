@@ -9,6 +9,7 @@ import { openDevices } from '../media/recording';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
+import { createRecovery, type LostState } from './recovery';
 import { logCallStep } from './report';
 import { createTimers } from './timers';
 
@@ -16,7 +17,6 @@ import { createTimers } from './timers';
 const CONNECT_LIMIT_MS = 45_000;
 /** A path that has failed at first may still be found. */
 const GRACE_MS = 8_000;
-const RECOVERY_MS = 30_000;
 
 export interface CallLineOptions {
   role: JingleRole;
@@ -46,10 +46,17 @@ export class CallLine {
   private isMicOn = true;
   private wasConnected = false;
   private readonly timers;
+  private readonly recovery;
 
   constructor(private readonly options: CallLineOptions) {
     this.timers = createTimers(options.life);
     options.life.addEventListener('abort', () => this.session?.engine.close());
+    this.recovery = createRecovery({
+      role: options.role,
+      life: options.life,
+      restart: async () => this.session?.restart(),
+      onGivenUp: () => this.lose('Связь не восстановилась за 30 с'),
+    });
   }
 
   get engine(): MediaEngine | undefined {
@@ -81,12 +88,22 @@ export class CallLine {
     await this.open(await this.prepare()).answer(offer);
   }
 
-  async takeAnswer(answer: XmlElement): Promise<void> {
-    await this.session?.takeAnswer(answer);
-  }
-
-  takeCandidates(transportInfo: XmlElement): void {
-    this.session?.takeCandidates(transportInfo);
+  /** What changes while the session goes on. */
+  async take(action: string, jingle: XmlElement): Promise<void> {
+    const { session } = this;
+    switch (action) {
+      case 'session-accept':
+        logCallStep('ok', 'собеседник прислал ответ медиа (session-accept)');
+        return session?.takeAnswer(jingle);
+      case 'transport-info':
+        return session?.takeCandidates(jingle);
+      case 'transport-replace':
+        logCallStep('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
+        return session?.takeRestart(jingle);
+      case 'transport-accept':
+        logCallStep('ok', 'собеседник ответил новыми реквизитами ICE – проверяем пути');
+        return session?.takeRestartAnswer(jingle);
+    }
   }
 
   private async openMedia(): Promise<Prepared> {
@@ -148,7 +165,7 @@ export class CallLine {
     this.timers.stop('limit');
     this.timers.stop('grace');
     if (this.wasConnected) {
-      logCallStep('ok', 'связь восстановлена');
+      this.recovery.end();
     } else {
       logCallStep('ok', 'разговор соединён');
       if (this.engine) reportHeartbeat(this.engine, this.options.life);
@@ -157,17 +174,15 @@ export class CallLine {
     this.options.onConnected();
   }
 
-  private interrupted(state: 'failed' | 'disconnected'): void {
-    const { timers } = this;
-    if (!this.wasConnected) {
-      timers.start('grace', GRACE_MS, () => {
-        if (this.engine?.pc.connectionState === 'failed') this.lose(`Связь потеряна (${state})`);
-      });
-    } else if (!timers.isRunning('limit')) {
-      logCallStep('warn', `связь пропала (${state}) – восстанавливаем, ждём до 30 с`);
-      timers.start('limit', RECOVERY_MS, () => this.lose('Связь не восстановилась за 30 с'));
+  private interrupted(state: LostState): void {
+    if (this.wasConnected) {
+      this.recovery.begin(state);
       this.options.onInterrupted();
+      return;
     }
+    this.timers.start('grace', GRACE_MS, () => {
+      if (this.engine?.pc.connectionState === 'failed') this.lose(`Связь потеряна (${state})`);
+    });
   }
 
   private lose(error: string): void {

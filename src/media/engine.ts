@@ -36,7 +36,7 @@ interface SenderLimits {
 export class MediaEngine {
   readonly pc: RTCPeerConnection;
   readonly remoteStream = new MediaStream();
-  /** Addresses that came before the description that they belong to. */
+  /** Addresses that came before the description that they belong to, or never get one. */
   private early: RTCIceCandidateInit[] = [];
 
   constructor(private readonly options: MediaEngineOptions) {
@@ -82,7 +82,9 @@ export class MediaEngine {
 
   /** One that can't be used is passed over: there are others. */
   async addIceCandidate(candidate: RTCIceCandidateInit): Promise<void> {
-    if (!this.pc.remoteDescription) {
+    const { usernameFragment } = candidate;
+    const known = this.pc.remoteDescription?.sdp;
+    if (!known || (usernameFragment && !known.includes(`ice-ufrag:${usernameFragment}`))) {
       this.early.push(candidate);
       return;
     }

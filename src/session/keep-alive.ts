@@ -20,7 +20,7 @@ export function startXmppPing(): void {
       () => void runSteps(sessionPlan.noteAlive, getXmpp() !== null),
       ALIVE_NOTE_INTERVAL_MS,
     ),
-    setInterval(pingNow, PING_INTERVAL_MS),
+    setInterval(() => pingNow(), PING_INTERVAL_MS),
   ];
 }
 
@@ -30,17 +30,17 @@ export function stopXmppPing(): void {
 }
 
 /** After a sleep the line may be dead, and the next regular ping is a long time away. */
-export function pingNow(): void {
+export function pingNow(limitMs = PING_TIMEOUT_MS): void {
   const client = getXmpp();
-  if (client) void ping(client);
+  if (client) void ping(client, limitMs);
 }
 
-async function ping(client: XmppClient): Promise<void> {
+async function ping(client: XmppClient, limitMs: number): Promise<void> {
   const askedAt = performance.now();
   const id = `ping-${Date.now().toString(36)}`;
   try {
     const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
-    await client.iqCaller.request(request, PING_TIMEOUT_MS);
+    await client.iqCaller.request(request, limitMs);
   } catch (error) {
     // On a slow line much may stand before the question, and the server takes one after the other.
     if (error instanceof StanzaRefusal || client.lastTakenAt() > askedAt) return;

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { type XmlElement, xml } from '../../chats/stanza';
+import { digestCallStats } from '../call-stats';
 import type { JingleRole } from './directions';
 import { JingleSession } from './session';
 
@@ -32,18 +33,55 @@ it('keeps addresses that come before the offer', async () => {
   await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
 });
 
+it('finds a new way without an end of the sound, whoever looks for it, and when both do', async () => {
+  const { caller, callee } = makeSessions();
+  await caller.initiate();
+  const isConnected = ({ engine }: JingleSession) =>
+    vi.waitFor(() => expect(engine.pc.connectionState).toBe('connected'), 10_000);
+  await Promise.all([isConnected(caller), isConnected(callee)]);
+
+  for (const seekers of [[caller], [callee], [caller, callee]]) {
+    const before = await Promise.all([caller, callee].map(facts));
+    await Promise.all(seekers.map((session) => session.restart()));
+    await vi.waitFor(async () => {
+      const now = await Promise.all([caller, callee].map(facts));
+      for (const [index, { ufrag, packets, state }] of now.entries()) {
+        expect(state).toBe('stable connected');
+        expect(ufrag).not.toBe(before[index]?.ufrag);
+        expect(packets).toBeGreaterThan((before[index]?.packets ?? 0) + 50);
+      }
+    }, 10_000);
+  }
+});
+
+async function facts({ engine }: JingleSession) {
+  const { pc } = engine;
+  const { audioPacketsRecv } = digestCallStats((await engine.readStats()) ?? []);
+  return {
+    state: `${pc.signalingState} ${pc.connectionState}`,
+    ufrag: /ice-ufrag:(\S+)/.exec(pc.remoteDescription?.sdp ?? '')?.[1],
+    packets: audioPacketsRecv ?? 0,
+  };
+}
+
 /** Each hands its actions to the other one, as the network would. */
 function makeSessions({ delayed }: { delayed?: string } = {}) {
   const caller = makeSession('initiator', async (action, jingle) => {
     if (action === delayed) setTimeout(() => void callee.answer(jingle), 500);
     else if (action === 'session-initiate') void callee.answer(jingle);
-    else callee.takeCandidates(jingle);
+    else await route(callee, action, jingle);
   });
   const callee = makeSession('responder', async (action, jingle) => {
     if (action === 'session-accept') void caller.takeAnswer(jingle);
-    else caller.takeCandidates(jingle);
+    else await route(caller, action, jingle);
   });
   return { caller, callee };
+}
+
+async function route(session: JingleSession, action: string, jingle: XmlElement) {
+  if (action === 'transport-replace') void session.takeRestart(jingle);
+  else if (action === 'transport-accept') void session.takeRestartAnswer(jingle);
+  else session.takeCandidates(jingle);
 }
 
 function makeSession(

@@ -3,6 +3,7 @@ import { MediaEngine, type MediaEngineOptions } from '../engine';
 import { candidateToJingle, jingleCandidateLine } from './candidates';
 import { iceTransport, sdpIceCredentials } from './credentials';
 import type { JingleRole } from './directions';
+import { establishedSetup, newTransports, withNewTransports } from './restart';
 import { sdpToJingle } from './to-jingle';
 import { jingleAnswerToSdp, jingleToSdp } from './to-sdp';
 
@@ -15,7 +16,7 @@ export interface JingleSessionOptions extends MediaEngineOptions {
 /** A connection whose descriptions and addresses travel as Jingle. */
 export class JingleSession {
   readonly engine: MediaEngine;
-  /** Own addresses, until the other device knows of the session. */
+  /** Own addresses, until the other device knows what they belong to. */
   private waiting: RTCIceCandidate[] | null = [];
 
   constructor(private readonly options: JingleSessionOptions) {
@@ -31,15 +32,15 @@ export class JingleSession {
 
   /** Offers what the engine's transceivers carry. */
   async initiate(): Promise<void> {
-    const offer = await this.engine.createOffer();
-    await this.describe('session-initiate', offer);
+    await this.describe('session-initiate', await this.engine.createOffer());
   }
 
   async answer(initiate: XmlElement): Promise<void> {
     const offer = jingleToSdp(initiate, 'offer', 'initiator');
     await this.engine.setRemoteDescription({ type: 'offer', sdp: offer });
-    const answer = await this.engine.createAnswer();
-    await this.describe('session-accept', answer);
+    // Whatever is offered may be used both ways, now or later.
+    for (const transceiver of this.engine.pc.getTransceivers()) transceiver.direction = 'sendrecv';
+    await this.describe('session-accept', await this.engine.createAnswer());
   }
 
   /** A repeated answer changes nothing. */
@@ -48,6 +49,30 @@ export class JingleSession {
     if (pc.signalingState !== 'have-local-offer') return;
     const sdp = jingleAnswerToSdp(accept, pc.localDescription?.sdp ?? '');
     await this.engine.setRemoteDescription({ type: 'answer', sdp });
+  }
+
+  /** Looks for another way to the other device; what travels on it stays as it is. */
+  async restart(): Promise<void> {
+    this.waiting = [];
+    const offer = await this.engine.createOffer({ iceRestart: true });
+    await this.tell('transport-replace', newTransports(offer, 'offer'), offer);
+  }
+
+  /** The other device looks for another way. When both do, the initiator's attempt counts. */
+  async takeRestart(replace: XmlElement): Promise<void> {
+    const { pc } = this.engine;
+    const isMutual = pc.signalingState === 'have-local-offer';
+    if (isMutual && this.options.role === 'initiator') return;
+    if (isMutual) await pc.setLocalDescription({ type: 'rollback' });
+    await this.engine.setRemoteDescription({ type: 'offer', sdp: this.renewed(replace) });
+    this.waiting = [];
+    const answer = await this.engine.createAnswer();
+    await this.tell('transport-accept', newTransports(answer, 'answer'), answer);
+  }
+
+  async takeRestartAnswer(accept: XmlElement): Promise<void> {
+    if (this.engine.pc.signalingState !== 'have-local-offer') return;
+    await this.engine.setRemoteDescription({ type: 'answer', sdp: this.renewed(accept) });
   }
 
   takeCandidates(transportInfo: XmlElement): void {
@@ -66,13 +91,24 @@ export class JingleSession {
 
   private async describe(action: string, sdp: string): Promise<void> {
     const { contents, group } = sdpToJingle(sdp, this.options.role, true);
-    await this.options.send(action, group ? [group, ...contents] : contents);
+    await this.tell(action, group ? [group, ...contents] : contents, sdp);
+  }
+
+  /** Sends a description, and then the addresses that were found after it. */
+  private async tell(action: string, children: XmlElement[], sdp: string): Promise<void> {
+    await this.options.send(action, children);
     const waiting = this.waiting ?? [];
     this.waiting = null;
     for (const candidate of waiting) {
       const [address = ''] = candidate.candidate.split(' typ ');
       if (!sdp.includes(address)) this.sendCandidate(candidate);
     }
+  }
+
+  private renewed(jingle: XmlElement): string {
+    const { localDescription, remoteDescription } = this.engine.pc;
+    const remote = remoteDescription?.sdp ?? '';
+    return withNewTransports(remote, jingle, establishedSetup(localDescription?.sdp ?? '', remote));
   }
 
   private sendCandidate({ candidate, sdpMid }: RTCIceCandidate): void {

@@ -23,10 +23,25 @@ export function sdpToJingle(
       'content',
       { creator: 'initiator', name: mids[index], senders },
       description(section),
-      transport(session, section, role, withCandidates),
+      transport(session, section, setupFor(role, section.setup ?? session.setup), withCandidates),
     );
   });
   return { contents, group: mids.length > 0 ? bundleGroup(mids) : null };
+}
+
+/** The addresses and keys of each section, without what it carries. */
+export function transportContents(sdp: string, setup?: string): XmlElement[] {
+  const session = parse(sdp);
+  return session.media.flatMap((section, index) => {
+    if (!isMedia(section) || section.port === 0) return [];
+    const name = sectionMid(section, index);
+    const agreed = setup ?? section.setup ?? session.setup ?? 'actpass';
+    return xml(
+      'content',
+      { creator: 'initiator', name },
+      transport(session, section, agreed, true),
+    );
+  });
 }
 
 function bundleGroup(mids: readonly string[]): XmlElement {
@@ -86,14 +101,18 @@ function feedback(section: MediaDescription, payload: number): XmlElement[] {
     );
 }
 
+/** An offer leaves the choice to whoever answers. */
+function setupFor(role: JingleRole, setup = 'actpass'): string {
+  return role === 'initiator' && setup === 'active' ? 'actpass' : setup;
+}
+
 function transport(
   session: SessionDescription,
   section: MediaDescription,
-  role: JingleRole,
+  setup: string,
   withCandidates: boolean,
 ): XmlElement {
   const fingerprint = section.fingerprint ?? session.fingerprint;
-  const setup = section.setup ?? session.setup ?? 'actpass';
   return xml(
     'transport',
     {
@@ -108,8 +127,7 @@ function transport(
         {
           xmlns: NS.JINGLE_DTLS,
           hash: fingerprint.type,
-          // An offer leaves the choice to whoever answers.
-          setup: role === 'initiator' && setup === 'active' ? 'actpass' : setup,
+          setup,
         },
         fingerprint.hash,
       ),

@@ -141,6 +141,6 @@ function payloadLines(payload: XmlElement): string[] {
 }
 
 /** A value from elsewhere must not bring lines of its own. */
-function onOneLine(line: string): string {
+export function onOneLine(line: string): string {
   return line.replace(/[\r\n]+/g, ' ');
 }

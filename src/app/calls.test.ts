@@ -51,6 +51,31 @@ it('lets two people talk, also when both call at once, and ends for both', async
   expect([...messagesWith(papa), ...other.messagesWith(mama)]).toEqual([]);
 });
 
+it('shows cameras and screens of both sides, one after the other and at once', async () => {
+  const { papa, other } = await twoPeople();
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  const shows = async (from: Client, to: Client, isShown: boolean) => {
+    const received = async () => (await to.callController.peekStats())?.videoFramesRecv ?? 0;
+    const before = await received();
+    await vi.waitFor(async () => {
+      expect(to.callController.current?.remoteVideo ?? false).toBe(isShown);
+      expect(from.callController.current?.isCameraOn ?? false).toBe(isShown);
+      if (isShown) expect(await received()).toBeGreaterThan(before + 5);
+    }, LIMIT);
+  };
+
+  await callController.video?.setCamera(true);
+  await shows(here, other, true);
+  await callController.video?.setCamera(false);
+  await shows(here, other, false);
+  await Promise.all([here, other].map((side) => side.callController.video?.setCamera(true)));
+  await Promise.all([shows(here, other, true), shows(other, here, true)]);
+  await callController.hangup();
+});
+
 it('leaves nothing open wherever in its beginning the call is hung up', async () => {
   const { papa, other } = await twoPeople();
   for (const delayMs of [0, 5, 20, 60, 150, 300, 600, 1000]) {

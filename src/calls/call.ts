@@ -4,6 +4,7 @@ import { errorText, Failure } from '../platform/failure';
 import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
 import { CallLine } from './line';
+import type { OwnVideo } from './own-video';
 import { logCallStep } from './report';
 import {
   sendCallNotice,
@@ -53,6 +54,11 @@ export class Call {
       onIceState: (iceState) => this.update({ iceState }),
       onConnected: () => this.update({ state: 'active', error: undefined }),
       onInterrupted: () => this.update({ state: 'connecting' }),
+      onOwnVideo: ({ isCameraOn, isScreenOn, track }) => {
+        emit({ type: 'local-video', track });
+        this.update({ isCameraOn, isScreenOn });
+      },
+      onRemoteVideo: (remoteVideo) => this.update({ remoteVideo }),
       onLost: (error) => this.fail(error),
     });
   }
@@ -76,6 +82,11 @@ export class Call {
 
   isWith(device: string): boolean {
     return device === this.device;
+  }
+
+  /** The camera, or the screen in its place. */
+  get video(): OwnVideo {
+    return this.line.video;
   }
 
   setMicOn(isOn: boolean): void {

@@ -10,6 +10,7 @@ import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { Call } from './call';
 import { sampleStats } from './heartbeat';
+import type { OwnVideo } from './own-video';
 import { logCallStep, startCallReport } from './report';
 import { readCallElement, sendCallNotice, sendTerminate, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallMedia, CallSession } from './types';
@@ -69,6 +70,11 @@ class CallController {
 
   setMicOn(isOn: boolean): void {
     this.call?.setMicOn(isOn);
+  }
+
+  /** What this side shows; null while nobody would see it. */
+  get video(): OwnVideo | null {
+    return this.call?.session.state === 'active' ? this.call.video : null;
   }
 
   /** Fails when no call can begin; what happens to it later is in its record. */

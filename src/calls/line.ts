@@ -1,6 +1,6 @@
 import type { XmlElement } from '../chats/stanza';
 import { callMediaConstraints } from '../media/capture';
-import type { MediaEngine } from '../media/engine';
+import type { MediaEngine, SenderLimits } from '../media/engine';
 import { composeIceServers, type IceServer } from '../media/ice-servers';
 import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
@@ -9,6 +9,7 @@ import { openDevices } from '../media/recording';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
+import { OwnVideo } from './own-video';
 import { createRecovery, type LostState } from './recovery';
 import { logCallStep } from './report';
 import { createTimers } from './timers';
@@ -29,6 +30,8 @@ export interface CallLineOptions {
   onConnected(): void;
   /** The path has gone; it may come back. */
   onInterrupted(): void;
+  onOwnVideo(video: OwnVideo): void;
+  onRemoteVideo(isShown: boolean): void;
   /** Nobody waits for the path any longer. */
   onLost(error: string): void;
 }
@@ -43,6 +46,7 @@ export class CallLine {
   private stream: MediaStream | undefined;
   private prepared: Promise<Prepared> | undefined;
   private session: JingleSession | undefined;
+  readonly video: OwnVideo;
   private isMicOn = true;
   private wasConnected = false;
   private readonly timers;
@@ -51,6 +55,11 @@ export class CallLine {
   constructor(private readonly options: CallLineOptions) {
     this.timers = createTimers(options.life);
     options.life.addEventListener('abort', () => this.session?.engine.close());
+    this.video = new OwnVideo({
+      life: options.life,
+      send: async (track) => this.session?.showVideo(track),
+      onChange: () => options.onOwnVideo(this.video),
+    });
     this.recovery = createRecovery({
       role: options.role,
       life: options.life,
@@ -97,6 +106,12 @@ export class CallLine {
         return session?.takeAnswer(jingle);
       case 'transport-info':
         return session?.takeCandidates(jingle);
+      case 'content-modify': {
+        const isShown = session?.takeModification(jingle);
+        if (isShown === undefined) return;
+        logCallStep('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
+        return this.options.onRemoteVideo(isShown);
+      }
       case 'transport-replace':
         logCallStep('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
         return session?.takeRestart(jingle);
@@ -144,7 +159,7 @@ export class CallLine {
       iceServers,
       role,
       send,
-      limits: () => ({ priority: 'high' }),
+      limits: limitsOf,
       onRemoteStream,
       onIceConnectionState: (state) => {
         report.onIceConnectionState(state);
@@ -157,7 +172,10 @@ export class CallLine {
       },
     });
     this.session = session;
-    for (const track of stream.getTracks()) session.engine.pc.addTrack(track, stream);
+    const { pc } = session.engine;
+    for (const track of stream.getTracks()) pc.addTrack(track, stream);
+    // Room for pictures from the start: nothing has to be agreed when somebody shows one.
+    if (role === 'initiator') pc.addTransceiver('video');
     return session;
   }
 
@@ -189,4 +207,12 @@ export class CallLine {
     logCallStep('error', `${error} – звонок завершён`);
     this.options.onLost(error);
   }
+}
+
+/** On a bad line pictures give way before voices, and a shown text stays sharp. */
+function limitsOf({ kind, contentHint }: MediaStreamTrack): SenderLimits {
+  if (kind === 'audio') return { priority: 'high' };
+  return contentHint === 'detail' || contentHint === 'text'
+    ? { priority: 'low', maxBitrate: 2_500_000, degradationPreference: 'maintain-resolution' }
+    : { priority: 'low', maxBitrate: 1_000_000, degradationPreference: 'balanced' };
 }

@@ -14,6 +14,11 @@ export interface CallSession {
   readonly state: CallState;
   readonly startedAt: number;
   readonly isMuted?: boolean;
+  /** What this side shows. */
+  readonly isCameraOn?: boolean;
+  readonly isScreenOn?: boolean;
+  /** Whether the other side shows something, as far as it has said so. */
+  readonly remoteVideo?: boolean;
   /** What the user is to do now. */
   readonly note?: string;
   /** The last problem; gone once the two are connected. */
@@ -25,4 +30,5 @@ export type CallControllerEvent =
   | { type: 'state'; session: CallSession }
   | { type: 'ui'; minimized: boolean }
   | { type: 'local-stream' | 'remote-stream'; stream: MediaStream }
-  | { type: 'toast' | 'error'; message: string };
+  /** What the other side sees of this one. */
+  | { type: 'local-video'; track: MediaStreamTrack | null };

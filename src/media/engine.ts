@@ -23,7 +23,7 @@ export interface MediaEngineOptions extends MediaEngineHooks {
   limits?(track: MediaStreamTrack): SenderLimits;
 }
 
-interface SenderLimits {
+export interface SenderLimits {
   priority: RTCPriorityType;
   maxBitrate?: number;
   degradationPreference?: RTCDegradationPreference;
@@ -128,7 +128,8 @@ export class MediaEngine {
     this.options.onRemoteStream?.(this.remoteStream);
   }
 
-  private async tuneSenders(): Promise<void> {
+  /** Gives each track its part of the line; after a change of tracks call it again. */
+  async tuneSenders(): Promise<void> {
     const { limits } = this.options;
     if (!limits) return;
     await Promise.allSettled(

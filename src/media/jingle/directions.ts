@@ -5,7 +5,7 @@ export type JingleRole = 'initiator' | 'responder';
 export type Senders = 'both' | 'initiator' | 'responder' | 'none';
 export type Direction = NonNullable<MediaDescription['direction']>;
 
-const otherRole = (role: JingleRole): JingleRole =>
+export const otherRole = (role: JingleRole): JingleRole =>
   role === 'initiator' ? 'responder' : 'initiator';
 
 /** SDP says what its author does, Jingle which side sends. */
@@ -31,3 +31,13 @@ export function answerDirection(answer: string, offer: string): Direction {
 
 const sending = (direction: string) => direction === 'sendrecv' || direction === 'sendonly';
 const receiving = (direction: string) => direction === 'sendrecv' || direction === 'recvonly';
+
+export function sendsUnder(senders: string | undefined, role: JingleRole): boolean {
+  return senders === undefined || senders === 'both' || senders === role;
+}
+
+/** Somebody always may: "none" would take the picture's room away. */
+export function sendersFor(own: JingleRole, ownSends: boolean, peerSends: boolean): Senders {
+  if (ownSends) return peerSends ? 'both' : own;
+  return otherRole(own);
+}

@@ -1,8 +1,9 @@
-import type { XmlElement } from '../../chats/stanza';
+import { type XmlElement, xml } from '../../chats/stanza';
+import { Failure } from '../../platform/failure';
 import { MediaEngine, type MediaEngineOptions } from '../engine';
 import { candidateToJingle, jingleCandidateLine } from './candidates';
 import { iceTransport, sdpIceCredentials } from './credentials';
-import type { JingleRole } from './directions';
+import { type JingleRole, otherRole, sendersFor, sendsUnder } from './directions';
 import { establishedSetup, newTransports, withNewTransports } from './restart';
 import { sdpToJingle } from './to-jingle';
 import { jingleAnswerToSdp, jingleToSdp } from './to-sdp';
@@ -18,6 +19,7 @@ export class JingleSession {
   readonly engine: MediaEngine;
   /** Own addresses, until the other device knows what they belong to. */
   private waiting: RTCIceCandidate[] | null = [];
+  private peerShows = false;
 
   constructor(private readonly options: JingleSessionOptions) {
     this.engine = new MediaEngine({
@@ -75,6 +77,29 @@ export class JingleSession {
     await this.engine.setRemoteDescription({ type: 'answer', sdp: this.renewed(accept) });
   }
 
+  /**
+   * Sends this picture from now on, or none. The room for it was agreed at the start, so nobody has
+   * to agree now, and the other device is only told.
+   */
+  async showVideo(track: MediaStreamTrack | null): Promise<void> {
+    const video = this.videoTransceiver();
+    if (!video) throw new Failure('video_unsupported');
+    await video.sender.replaceTrack(track);
+    await this.engine.tuneSenders();
+    const senders = sendersFor(this.options.role, track !== null, this.peerShows);
+    const content = xml('content', { creator: 'initiator', name: video.mid, senders });
+    await this.options.send('content-modify', [content]);
+  }
+
+  /** Whether the other device shows something now; undefined when it didn't speak of the picture. */
+  takeModification(modify: XmlElement): boolean | undefined {
+    const mid = this.videoTransceiver()?.mid;
+    const content = modify.getChildren('content').find(({ attrs }) => attrs.name === mid);
+    if (!content) return undefined;
+    this.peerShows = sendsUnder(content.attrs.senders, otherRole(this.options.role));
+    return this.peerShows;
+  }
+
   takeCandidates(transportInfo: XmlElement): void {
     for (const content of transportInfo.getChildren('content')) {
       const transport = iceTransport(content);
@@ -103,6 +128,11 @@ export class JingleSession {
       const [address = ''] = candidate.candidate.split(' typ ');
       if (!sdp.includes(address)) this.sendCandidate(candidate);
     }
+  }
+
+  private videoTransceiver(): RTCRtpTransceiver | undefined {
+    const { pc } = this.engine;
+    return pc.getTransceivers().find(({ mid, receiver }) => mid && receiver.track.kind === 'video');
   }
 
   private renewed(jingle: XmlElement): string {

@@ -1,11 +1,11 @@
 import { create } from 'zustand';
 import { micConstraints } from '../../media/capture';
 import { listMediaDevices } from '../../media/devices';
+import { cameraErrorText } from '../../media/explain-camera';
 import { askPhonePermissions, keepPhoneMusicPlaying } from '../../media/phone';
 import { openDevices } from '../../media/recording';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
-import { cameraErrorText } from './camera-errors';
 import { createZoomLoop } from './zoom-loop';
 
 const PICTURE = { width: { ideal: 1280 }, height: { ideal: 720 } };

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
+import { cameraErrorText } from '../../media/explain-camera';
 import { dropQueuedChat } from '../../messaging/sending/active-outbox';
 import { useSettings } from '../../platform/settings';
 import {
@@ -12,7 +13,6 @@ import {
   PEER,
   preparePage,
 } from '../messages/household.fixture';
-import { cameraErrorText } from './camera-errors';
 import { createNoteFilm } from './note-film';
 import { requestVideoNote } from './VideoNoteButton';
 

@@ -3,11 +3,11 @@ import { currentAccount } from '../../../chats/account';
 import type { BareJid } from '../../../common/jid';
 import { showToast } from '../../../kit/toast';
 import { micConstraints } from '../../../media/capture';
+import { explainMicrophone } from '../../../media/explain-microphone';
 import { silence } from '../../../media/one-sound';
 import { askPhonePermissions } from '../../../media/phone';
 import { openDevices, type Recording, startRecording } from '../../../media/recording';
 import { sendComposed } from '../send-composed';
-import { explainMicrophone } from './explain-microphone';
 
 /** What is smaller holds no word. */
 const LEAST_BYTES = 500;

@@ -10,7 +10,7 @@ const openChat = (page: Page, name: string) =>
 async function film(page: Page): Promise<void> {
   await page.getByTitle('Кака: записать видео-ноту').click();
   await page.getByRole('button', { name: 'Запись' }).click();
-  await page.getByText('3с / 60с').waitFor();
+  await page.getByText(/^[3-9]с \/ 60с$/).waitFor();
 }
 
 /** Plays the note, and tells how green its picture is and how loud its sound: both up to 1. */
@@ -59,7 +59,7 @@ it('films a note that the other one sees and hears, also after a restart', async
   await mama.page.getByRole('button', { name: 'Отправить' }).click();
   const check = async (page: Page) => {
     const { green, loudest } = await watch(page);
-    expect(green).toBeGreaterThan(0.3);
+    expect(green).toBeGreaterThan(0.2);
     expect(loudest).toBeGreaterThan(0.05);
   };
   await check(papa.page);

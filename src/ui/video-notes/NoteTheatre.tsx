@@ -88,7 +88,7 @@ function Slider({ label, onSlide, ...range }: SliderProps) {
   );
 }
 
-/** Where the film is. It is written with every frame, so React has no part in that. */
+/** Where the film is. That changes all the time, so React has no part in it. */
 function NoteTimeline({ note: { video, src } }: { note: NotePlayer }) {
   const sliderRef = useRef<HTMLInputElement>(null);
   const clockRef = useRef<HTMLOutputElement>(null);

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { sendVideoNoteMessage } from '../../messaging/sending/send-file';
+import { returnToComposer } from '../composer/focus';
 import { useNavigation } from '../shell/navigation';
 import { VideoNoteRecorder } from './VideoNoteRecorder';
 
@@ -21,6 +22,10 @@ export function VideoNoteButton({ to }: { to: BareJid }) {
     window.addEventListener(RECORD_EVENT, open);
     return () => window.removeEventListener(RECORD_EVENT, open);
   }, []);
+  function close(): void {
+    setOpen(false);
+    returnToComposer();
+  }
   return (
     <>
       {!isPhone && (
@@ -28,9 +33,9 @@ export function VideoNoteButton({ to }: { to: BareJid }) {
       )}
       {isOpen && (
         <VideoNoteRecorder
-          onClose={() => setOpen(false)}
+          onClose={close}
           onRecorded={(film) => {
-            setOpen(false);
+            close();
             sendVideoNoteMessage(to, film);
             window.dispatchEvent(new Event('oc-scroll-bottom'));
           }}

@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { silence } from '../../media/one-sound';
@@ -32,6 +32,13 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
 
   const isFilming = filmPhase !== 'idle';
   useEffect(() => camera.setFilming(isFilming), [camera, isFilming]);
+  // Who has put the window away doesn't mean to be filmed, and the end of a minute would send it.
+  useEffect(() => {
+    if (filmPhase !== 'recording') return;
+    const rest = () => document.hidden && film.togglePause();
+    document.addEventListener('visibilitychange', rest);
+    return () => document.removeEventListener('visibilitychange', rest);
+  }, [film, filmPhase]);
 
   const isOver = filmPhase === 'broken' || filmPhase === 'finishing';
   const canFlip = stream !== null && phase !== 'opening' && phase !== 'flipping' && !isOver;
@@ -46,7 +53,11 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
         camera={camera}
         done={seconds / VIDEO_NOTE_MAX_SECONDS}
         onRetry={() => void camera.open(owner.signal)}
-      />
+      >
+        <output className={`note-timer ${filmPhase}`} aria-live="off">
+          {timer}
+        </output>
+      </NoteStage>
       <p className="note-trouble" role="status">
         {phase !== 'failed' && advice}
       </p>
@@ -67,9 +78,6 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
             onClick={() => void camera.toggleTorch()}
           />
         )}
-        <output className={`note-timer ${filmPhase}`} aria-live="off">
-          {timer}
-        </output>
         <Tool
           icon={hasSound ? 'mic' : 'mic-off'}
           label={hasSound ? 'Микрофон' : 'Без звука'}
@@ -131,10 +139,11 @@ interface NoteStageProps {
   /** How much of the longest film there is. */
   done: number;
   onRetry: () => void;
+  children: ReactNode;
 }
 
 /** What the camera sees, in the shape that others will see it in. */
-function NoteStage({ camera, done, onRetry }: NoteStageProps) {
+function NoteStage({ camera, done, onRetry, children }: NoteStageProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
   const [gestures] = useState(() => createStageGestures(camera));
   const { phase, stream, trouble, isMirrored, zoom, isZoomShown } = camera.use();
@@ -171,11 +180,13 @@ function NoteStage({ camera, done, onRetry }: NoteStageProps) {
           onChange={({ target }) => camera.setZoom(target.valueAsNumber)}
         />
       )}
-      {phase === 'failed' && (
+      {phase === 'failed' ? (
         <div className="note-failure">
           <p role="alert">{trouble}</p>
           <Button onClick={onRetry}>Попробовать снова</Button>
         </div>
+      ) : (
+        children
       )}
     </div>
   );

@@ -1,5 +1,7 @@
 /** So often at most a film looks for another place while the slider is dragged. */
 const SEEK_MS = 100;
+/** Often enough for a slider that needs a minute from one end to the other. */
+const FOLLOW_MS = 66;
 /** Beyond the end of every film. */
 const FAR_AWAY_S = 1e101;
 
@@ -38,22 +40,22 @@ export function measureDuration(src: string, signal: AbortSignal): Promise<numbe
   });
 }
 
-/** Calls back whenever another moment of the film is seen, and not while it stands still. */
+/** Calls back whenever the film has come a little further, and not while it stands still. */
 export function followTime(video: HTMLVideoElement, show: () => void): () => void {
   const events = new AbortController();
-  let frame = 0;
-  const run = () => {
-    cancelAnimationFrame(frame);
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const look = () => {
+    clearInterval(timer);
     show();
-    if (!video.paused) frame = requestAnimationFrame(run);
+    if (!video.paused) timer = setInterval(show, FOLLOW_MS);
   };
   for (const name of ['play', 'pause', 'seeked']) {
-    video.addEventListener(name, run, { signal: events.signal });
+    video.addEventListener(name, look, { signal: events.signal });
   }
-  run();
+  look();
   return () => {
     events.abort();
-    cancelAnimationFrame(frame);
+    clearInterval(timer);
   };
 }
 

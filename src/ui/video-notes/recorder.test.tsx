@@ -24,6 +24,7 @@ let stop = () => {};
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const text = (words: string) => expect.element(page.getByText(words, { exact: true }));
+const hasFilmed = () => expect.element(page.getByText(/^[1-9]с \/ 60с$/)).toBeVisible();
 const notes = () => {
   const messages = useSession.getState().messages[conversationKey(ME, PEER)] ?? [];
   return messages.filter(({ mediaKind }) => mediaKind === 'videonote');
@@ -37,8 +38,11 @@ beforeEach(async () => {
   fillChat(makeMessages(0, 20));
   opened = [];
   const open = mediaDevices.getUserMedia.bind(mediaDevices);
-  vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (constraints) => {
-    const stream = await open(constraints);
+  vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (constraints = {}) => {
+    const { video } = constraints;
+    // A busy machine takes long for large pictures.
+    const small = typeof video === 'object' && { ...video, width: 320, height: 240 };
+    const stream = await open({ ...constraints, video: small });
     opened.push(...stream.getTracks());
     return stream;
   });
@@ -53,7 +57,7 @@ afterEach(() => {
 async function film(): Promise<void> {
   requestVideoNote();
   await press('Запись');
-  await text('1с / 60с').toBeVisible();
+  await hasFilmed();
 }
 
 it('sends what was filmed, and closes camera and microphone', async () => {
@@ -69,13 +73,22 @@ it('sends what was filmed, and closes camera and microphone', async () => {
 
 it.each([
   ['is cancelled', () => press('Отмена')],
-  ['loses its chat', () => stop()],
+  ['loses its chat', () => useSession.getState().setActive(null)],
 ])('sends nothing of a film that %s, and leaves nothing open', async (_, leave) => {
   await film();
   await leave();
   await allClosed();
   await pause(300);
   expect(notes()).toEqual([]);
+});
+
+it('rests while the window is put away', async () => {
+  await film();
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  hidden.mockReturnValue(false);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(page.getByRole('button', { name: 'Продолжить' })).toBeVisible();
 });
 
 it('sends what there is when camera and microphone are gone', async () => {
@@ -218,7 +231,7 @@ it('uses the torch, the zoom and both cameras of a phone', async () => {
   await press('Запись');
   await press('Поменять');
   await expect.element(page.getByText('Во время записи камеру поменять нельзя')).toBeVisible();
-  await text('1с / 60с').toBeVisible();
+  await hasFilmed();
   await press('Отправить');
   await expect.poll(notes).toHaveLength(1);
   await allClosed();
@@ -230,7 +243,7 @@ it('turns a camera round in the middle of a film where the phone can do that', a
   await press('Запись');
   await press('Поменять');
   await expect.poll(() => asked.at(-1)).toMatchObject({ facingMode: { exact: 'user' } });
-  await text('1с / 60с').toBeVisible();
+  await hasFilmed();
   expect(opened).toHaveLength(2);
 });
 

@@ -62,6 +62,19 @@ it('captures the voice with the chosen suppression, and nothing to find the devi
   expect(capture).not.toHaveBeenCalled();
 });
 
+it('plays where the user wants to hear it, and elsewhere when that has gone', async () => {
+  const speakers = (await listMediaDevices()).filter(({ kind }) => kind === 'audiooutput');
+  const element = new Audio();
+  const { patch } = useSettings.getState();
+  const chosen = speakers.at(-1)?.deviceId;
+  patch({ audioOutputId: chosen });
+  await applyAudioOutput(element);
+  expect(element.sinkId).toBe(chosen);
+  patch({ audioOutputId: 'headphones of yesterday' });
+  await applyAudioOutput(element);
+  expect(element.sinkId).toBe('default');
+});
+
 it('asks phones for the rear camera until another one is chosen', async () => {
   attach(device('videoinput', 'front'), device('videoinput', 'rear'));
   expect(defaultCameraFacing()).toBe('user');

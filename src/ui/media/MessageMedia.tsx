@@ -18,6 +18,7 @@ import { canShowInPlace } from './shown-types';
 import { TransferProgress } from './TransferProgress';
 import { isLocalLink } from './useDecryptedMedia';
 import { VoicePlayer } from './VoicePlayer';
+import { voiceId } from './voices';
 import './MessageMedia.css';
 
 interface MessageMediaProps {
@@ -85,12 +86,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
           {shownFileName(message) && <b>{shownFileName(message)}</b>}
           <LazyMedia key={url} {...media} className="msg-voice-file">
             {(src) => (
-              <VoicePlayer
-                id={`${message.from} ${id}`}
-                url={url}
-                src={src}
-                onUnreadable={onUnreadable}
-              />
+              <VoicePlayer id={voiceId(message)} url={url} src={src} onUnreadable={onUnreadable} />
             )}
           </LazyMedia>
           <TransferProgress messageId={id} />
@@ -112,12 +108,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
             className="msg-video-note-file"
           >
             {(src) => (
-              <VideoNote
-                id={`${message.from} ${id}`}
-                url={url}
-                src={src}
-                onUnreadable={onUnreadable}
-              />
+              <VideoNote id={voiceId(message)} url={url} src={src} onUnreadable={onUnreadable} />
             )}
           </LazyMedia>
           <TransferProgress messageId={id} />

@@ -11,6 +11,7 @@ import {
   fillChat,
   makeMessage,
   makeMessages,
+  PEER,
   preparePage,
 } from '../messages/household.fixture';
 import { saveMedia } from './media-files';
@@ -229,10 +230,17 @@ it('plays one voice at a time, and on at its speed while the reader is elsewhere
   box().scrollTop = 0;
   await expect.element(page.getByTitle('Пауза')).toBeVisible();
   await expect.element(page.getByLabelText('Скорость воспроизведения')).toHaveValue('2');
-  stop();
-  useSession.getState().setActive(null);
-  expect(first.paused).toBe(true);
   expect(capture).not.toHaveBeenCalled();
+
+  box().scrollTop = box().scrollHeight;
+  await expect.element(page.getByTitle('Слушать')).toBeVisible();
+  const { deleteMessageLocal, setActive } = useSession.getState();
+  deleteMessageLocal(PEER, 'm0', { isForgotten: false });
+  expect(first.paused).toBe(true);
+  await page.getByTitle('Слушать').click();
+  await expect.element(page.getByTitle('Пауза')).toBeVisible();
+  setActive(null);
+  expect((play.mock.contexts.at(-1) as HTMLMediaElement).paused).toBe(true);
 });
 
 it('opens a picture to look closer, and puts it away with one press', async () => {

@@ -1,5 +1,7 @@
 import { create } from 'zustand';
+import { messagesIn } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
 import { applyAudioOutput } from '../../media/devices';
 import { soundAlone } from '../../media/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
@@ -63,11 +65,25 @@ export function playerOf(id: string): Player | undefined {
   return players.get(id);
 }
 
-// Another chat is another conversation.
-useSession.subscribe(({ activeJid }, before) => {
-  if (activeJid === before.activeJid) return;
-  for (const player of players.values()) player.end();
-  useVoices.setState({}, true);
+/** Tells a message from all others of its chat: several people may use the same id. */
+export function voiceId({ from, id }: ChatMessage): string {
+  return `${from} ${id}`;
+}
+
+useSession.subscribe((session, before) => {
+  const { activeJid, messages } = session;
+  if (activeJid !== before.activeJid) {
+    // Another chat is another conversation.
+    for (const player of players.values()) player.end();
+    useVoices.setState({}, true);
+  } else if (activeJid && messages !== before.messages) {
+    // What has been deleted is not to be heard any longer.
+    const playing = [...players].find(([id]) => useVoices.getState()[id]?.isPlaying);
+    if (!playing) return;
+    const [id, player] = playing;
+    const message = messagesIn(session, activeJid).find((other) => voiceId(other) === id);
+    if (!message || message.retracted) player.end();
+  }
 });
 
 function createPlayer(id: string, { url, src }: VoiceFile) {

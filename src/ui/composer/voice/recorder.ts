@@ -85,6 +85,7 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
       const name = `voice-${Date.now()}.${extensionOf(voice.type)}`;
       const file = new File([voice], name, { type: voice.type });
       sendComposed(take.chat, { files: [{ file, mode: 'auto' }], body: '', reply: null });
+      window.dispatchEvent(new Event('oc-scroll-bottom'));
     } finally {
       take.owner.abort();
     }

@@ -81,6 +81,7 @@ describe('the held button', () => {
       return getUserMedia.call(navigator.mediaDevices, constraints);
     });
     const pointer = await press();
+    await expect.poll(() => capture.mock.calls).toHaveLength(1);
     await pointer.release();
     await expect.element(bar()).not.toBeInTheDocument();
     allow();
@@ -123,6 +124,16 @@ it('is one button for voice and film on a phone: a tap chooses, a long press rec
   await film.click({ delay: 500 });
   await expect.element(page.getByRole('dialog', { name: 'Кака' })).toBeVisible();
   useVoice.getState().switchToFilms(false);
+});
+
+it('still sends what was said before the microphone was pulled out', async () => {
+  await microphone().click();
+  await speak();
+  const stream: MediaStream = await capture.mock.results[0]?.value;
+  for (const track of stream.getTracks()) track.stop();
+  await expect.element(bar()).toHaveTextContent('микрофон отключился');
+  await send().click();
+  await expect.poll(sent).toHaveLength(1);
 });
 
 it('ends with its chat, and sends nothing', async () => {

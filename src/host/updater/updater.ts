@@ -23,7 +23,8 @@ interface UpdaterOptions {
  */
 export function createUpdater({ service, publish, quit, isOnline, log }: UpdaterOptions) {
   let updateState: UpdateState = { status: 'idle' };
-  let lastUpdateCheckAt = 0;
+  // The first check waits until the start is over, though the new window gains focus at once.
+  let lastUpdateCheckAt = Date.now();
   let checking: Promise<void> | null = null;
   let downloading: Promise<Done> | null = null;
   /** What the last check has found. */

@@ -45,7 +45,8 @@ function publish(version: string, program: string, forge = (text: string) => tex
   const name = `Orvanta-${version}.AppImage`;
   const sha512 = createHash('sha512').update(program).digest('base64');
   const release = { version, files: [{ url: name, sha512, size: program.length }] };
-  const text = forge(signRelease(JSON.stringify(release), publisher.privateKey));
+  // The feed is YAML, which JSON is a part of.
+  const text = forge(JSON.stringify(signRelease(release, publisher.privateKey)));
   files['/desktop/latest-linux.yml'] = { text };
   files[`/desktop/${name}`] = { text: program };
 }
@@ -98,7 +99,7 @@ it('finds a new version, downloads it when asked to, and starts it after the las
 it('takes nothing that the publisher has not signed', async () => {
   const { app, page, program } = await openInstalled('papa');
   const forgeries: [forge: (text: string) => string, answer: string][] = [
-    [(text) => text.replace(/^signature: .*$/m, ''), 'Обновление не подписано'],
+    [(text) => text.replace('"signature"', '"note"'), 'Обновление не подписано'],
     [(text) => text.replaceAll('99.0.0', '99.0.1'), 'Обновление подписано не издателем'],
   ];
   for (const [forge, answer] of forgeries) {

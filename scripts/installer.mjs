@@ -13,6 +13,7 @@ const BUILDER = 'electron-builder@26.18.1';
 
 process.chdir(ROOT);
 installPackages();
+const { dump, load } = await import('js-yaml');
 const { loadEnv } = await import('vite');
 const { buildApp } = await import('./build.mjs');
 const { signRelease } = await import('./sign-release.mjs');
@@ -39,7 +40,8 @@ if (status !== 0) process.exit(status ?? 1);
 
 if (publisherKey) {
   const feed = join(OUTPUT, 'latest.yml');
-  writeFileSync(feed, signRelease(readFileSync(feed, 'utf8'), publisherKey));
+  const release = signRelease(load(readFileSync(feed, 'utf8')), publisherKey);
+  writeFileSync(feed, dump(release, { lineWidth: -1 }));
   console.log(`Copy ${OUTPUT}/latest.yml and Orvanta-* to https://${VITE_UPDATE_HOST}/desktop/`);
 }
 

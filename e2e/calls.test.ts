@@ -37,3 +37,13 @@ it('lets mama and papa talk, and read the same code', async () => {
   await press(papa, 'Положить трубку');
   await mama.locator('.call-bar').waitFor({ state: 'detached' });
 });
+
+it('shows what the others show', async () => {
+  const [mama, papa] = await Promise.all([startDevice('mama'), startDevice('papa')]);
+  await chatWith(mama, 'papa').click();
+  await press(mama, 'Позвонить');
+  await press(papa, 'Ответить');
+  await press(mama, 'Включить камеру');
+  await papa.locator('.call-picture video').first().waitFor();
+  await press(papa, 'Включить камеру');
+});

@@ -5,6 +5,7 @@ import { callLine } from './call-texts';
 import { useCallView } from './call-view';
 import { contactName } from './contact-name';
 import { MicrophoneButton } from './MicrophoneButton';
+import { useHasVideo } from './pictures';
 import './CallBar.css';
 
 interface CallBarProps {
@@ -15,10 +16,11 @@ interface CallBarProps {
 /** The call while the user does something else. */
 export function CallBar({ session, onExpand }: CallBarProps) {
   const wasActive = useCallView((view) => view.wasActive);
+  const hasVideo = useHasVideo(session);
   return (
     <section className="call-bar" aria-label="Идёт звонок">
       <button type="button" className="call-bar-names" onClick={onExpand}>
-        <span>{callLine(session, wasActive)}</span>
+        <span>{callLine(session, { wasActive, hasVideo })}</span>
         <b>{contactName(session.peerJid)}</b>
       </button>
       <MicrophoneButton isMuted={session.isMuted} />

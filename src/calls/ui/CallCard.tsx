@@ -6,17 +6,21 @@ import { cycleCallRoute, useCallRouteButton } from '../audio/call-audio';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { CallCipherBadge } from './CallCipherBadge';
+import { CallPicture } from './CallPicture';
 import { CallReportPanel } from './CallReportPanel';
+import { CameraButton } from './CameraButton';
 import { callLine, isRingingHere } from './call-texts';
 import { useCallView } from './call-view';
 import { contactName } from './contact-name';
 import { MicrophoneButton } from './MicrophoneButton';
+import { useHasVideo } from './pictures';
 import './CallCard.css';
 
 /** The call in front of everything else. */
 export function CallCard({ session }: { session: CallSession }) {
   const { id, peerJid, state, note } = session;
   const wasActive = useCallView((view) => view.wasActive);
+  const hasVideo = useHasVideo(session);
   const [isReportOpen, setReportOpen] = useState(false);
   const name = contactName(peerJid);
   const isOver = state === 'ended' || state === 'failed';
@@ -28,13 +32,15 @@ export function CallCard({ session }: { session: CallSession }) {
   return (
     <ModalCard
       label={`Звонок: ${name}`}
-      className={state === 'ended' ? 'call-card over' : 'call-card'}
+      className={['call-card', hasVideo && 'video', state === 'ended' && 'over']
+        .filter(Boolean)
+        .join(' ')}
       onClose={canMinimize ? minimize : undefined}
     >
       <header>
         <div>
           <h2 title={name}>{name}</h2>
-          <p role="status">{callLine(session, wasActive)}</p>
+          <p role="status">{callLine(session, { wasActive, hasVideo })}</p>
           {note && <p className="call-note">{note}</p>}
         </div>
         {canMinimize && (
@@ -42,7 +48,11 @@ export function CallCard({ session }: { session: CallSession }) {
         )}
       </header>
       <div className="call-stage">
-        <PlanetAvatar name={name} jid={peerJid} size={168} />
+        {hasVideo ? (
+          <CallPicture session={session} />
+        ) : (
+          <PlanetAvatar name={name} jid={peerJid} size={168} />
+        )}
         {state === 'active' && <CallCipherBadge key={id} />}
       </div>
       {isReportOpen && state !== 'ended' && (
@@ -80,6 +90,7 @@ function CallTools({ session }: { session: CallSession }) {
   return (
     <footer role="toolbar" aria-label="Управление звонком" className="call-tools">
       {!isFailed && <MicrophoneButton isMuted={isMuted} />}
+      {state === 'active' && <CameraButton isOn={session.isCameraOn} />}
       {!isFailed && routeButton && (
         <IconButton {...routeButton} onClick={() => void cycleCallRoute()} />
       )}

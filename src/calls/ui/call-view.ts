@@ -10,6 +10,8 @@ interface CallView {
   session: CallSession | null;
   minimized: boolean;
   remoteStream: MediaStream | null;
+  /** What the other side sees of this one. */
+  ownVideo: MediaStreamTrack | null;
   /** The two have talked. */
   wasActive: boolean;
 }
@@ -18,6 +20,7 @@ const NOTHING: CallView = {
   session: null,
   minimized: false,
   remoteStream: null,
+  ownVideo: null,
   wasActive: false,
 };
 
@@ -46,7 +49,11 @@ export function followCalls(): () => void {
   const stop = callController.on((event) => {
     if (event.type === 'state') show(event.session);
     if (event.type === 'ui') setState({ minimized: event.minimized });
-    if (event.type === 'remote-stream') setState({ remoteStream: event.stream });
+    if (event.type === 'local-video') setState({ ownVideo: event.track });
+    // Another object each time, so that screens notice its new tracks.
+    if (event.type === 'remote-stream') {
+      setState({ remoteStream: new MediaStream(event.stream.getTracks()) });
+    }
   });
   return () => {
     clearTimeout(farewell);

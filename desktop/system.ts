@@ -9,6 +9,7 @@ import type {
   NotificationConstructorOptions,
   Shell,
 } from 'electron';
+import { makeEvent } from './event';
 
 const OPEN_LIMIT_MS = 2_000;
 
@@ -35,6 +36,8 @@ export class Notification
     });
     this.#child = child;
     child.on('error', () => {});
+    // Without a desktop that shows it.
+    child.on('exit', (code) => code && this.emit('failed', makeEvent({}), 'notify-send failed'));
     child.stdout.on('data', (action) => {
       if (String(action).trim() === 'default') this.emit('click');
     });

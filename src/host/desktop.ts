@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { app, clipboard, Notification } from 'electron';
 import type { HostHandlers } from '../common/bridge';
 import { isRecord } from '../common/record';
@@ -12,6 +14,8 @@ const LONGEST_CLIPBOARD_TEXT = 16_000;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 250;
 const MOST_NOTIFICATIONS = 100;
+/** The system says soon that it shows no notifications, and nothing when it does. */
+const REFUSAL_LIMIT_MS = 500;
 
 type DesktopMember =
   | 'notifyShow'
@@ -48,7 +52,7 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
   }
 
   return {
-    notifyShow(request) {
+    async notifyShow(request) {
       if (!Notification.isSupported()) {
         log('Notification unsupported');
         return { ok: false };
@@ -70,12 +74,14 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
         if (peer) sendEvent(open, 'onNotifyClick', { peerJid: peer });
         bringForward(open);
       });
+      const refused = once(notification, 'failed').then(() => true);
       takeAway(peer);
       notification.show();
       shown.push({ peer, notification });
       if (shown.length > MOST_NOTIFICATIONS) shown.shift();
-      log(`notify shown title=${shownTitle}`);
-      return { ok: true };
+      const ok = !(await Promise.race([refused, sleep(REFUSAL_LIMIT_MS, false)]));
+      log(`notify ${ok ? 'shown' : 'refused'} title=${shownTitle}`);
+      return { ok };
     },
 
     notifyClose(peerJid) {

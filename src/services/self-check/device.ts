@@ -17,14 +17,14 @@ export async function checkMediaDevices(): Promise<SelfCheckItem> {
     const microphones = devices.filter(({ kind }) => kind === 'audioinput');
     const allow = 'Разрешите доступ к микрофону в настройках системы или браузера.';
     if (microphones.length === 0) {
-      const advice = `Подключите микрофон. Если он есть: ${allow.toLowerCase()}`;
+      const advice = `Подключите микрофон. Если он есть, ${allow.toLowerCase()}`;
       return { name, level: 'bad', detail: 'микрофон не найден', advice };
     }
     if (await isMicrophoneDenied()) {
       return { name, level: 'bad', detail: 'доступ к микрофону запрещён', advice: allow };
     }
     const cameras = devices.filter(({ kind }) => kind === 'videoinput');
-    const detail = `микрофонов ${microphones.length}, камер ${cameras.length}`;
+    const detail = `микрофонов ${countDevices(microphones)}, камер ${countDevices(cameras)}`;
     if (microphones.some(({ label }) => label)) return { name, level: 'ok', detail };
     return {
       name,
@@ -104,6 +104,11 @@ export async function checkNotifications(): Promise<SelfCheckItem> {
         ? { name, level: 'ok', detail: 'разрешены' }
         : { name, level: 'skip', detail: 'выключены в Параметры → Уведомления' };
   }
+}
+
+/** The browser lists the system's own choice as a device more. */
+function countDevices(entries: readonly MediaDeviceInfo[]): number {
+  return new Set(entries.map(({ groupId }) => groupId)).size;
 }
 
 async function isMicrophoneDenied(): Promise<boolean> {

@@ -89,6 +89,12 @@ export function NotificationsSection() {
         onChange={(ringVolume) => changeVolume({ ringVolume })}
         onRelease={() => previewSound(callSoundId, 'call')}
       />
+      <VolumeRow
+        title="Собеседник"
+        description="Голос в аудио/видеозвонке"
+        value={settings.callVolume}
+        onChange={(callVolume) => settings.patch({ callVolume })}
+      />
 
       <h3 className="settings-heading">Сообщение – космические варианты:</h3>
       <SoundChoices

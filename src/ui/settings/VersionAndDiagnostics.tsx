@@ -1,4 +1,10 @@
-import { CallCheckRow, ConnectionCheckRow, CrashRow, OmemoCheckRow } from './diagnostics';
+import {
+  CallCheckRow,
+  CallReportRow,
+  ConnectionCheckRow,
+  CrashRow,
+  OmemoCheckRow,
+} from './diagnostics';
 import { RadarRows } from './RadarRows';
 import { VersionRow } from './VersionRow';
 
@@ -10,10 +16,11 @@ export function VersionAndDiagnostics() {
       <VersionRow />
       <h3 className="settings-heading">Диагностика</h3>
       <ConnectionCheckRow />
-      <RadarRows />
       <CallCheckRow />
+      <CallReportRow />
       <OmemoCheckRow />
       <CrashRow />
+      <RadarRows />
     </>
   );
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { CallReportPanel } from '../../calls/ui/CallReportPanel';
 import { Button } from '../../kit/Button';
 import { copyText } from '../../kit/clipboard';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
@@ -46,6 +47,27 @@ export function ConnectionCheckRow() {
             withAppLog
             getText={() => selfCheckText(results)}
           />
+        </div>
+      )}
+    </>
+  );
+}
+
+export function CallReportRow() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <SettingsRow
+        title="Отчёт о последнем звонке"
+        description="Хронология соединения. Если звонок не идёт – скопируйте и пришлите"
+      >
+        <Button aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {isOpen ? 'Скрыть' : 'Показать'}
+        </Button>
+      </SettingsRow>
+      {isOpen && (
+        <div className="settings-cell settings-report">
+          <CallReportPanel />
         </div>
       )}
     </>

@@ -41,8 +41,12 @@ export function makeHome(): string {
 }
 
 /** A server of the test's own, with these accounts and one password for all. */
-export async function startServer(users: string[], password = 'secret'): Promise<Household> {
-  const server = await startHousehold();
+export async function startServer(
+  users: string[],
+  password = 'secret',
+  options: Parameters<typeof startHousehold>[0] = {},
+): Promise<Household> {
+  const server = await startHousehold(options);
   servers.add(server);
   await Promise.all(users.map((user) => server.addAccount(user, password)));
   return server;

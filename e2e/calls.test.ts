@@ -4,14 +4,14 @@ import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
 let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startServer(['mama', 'papa']);
+  server = await startServer(['mama', 'papa'], 'secret', { turn: true });
   await server.addContacts('mama', [{ jid: `papa@${server.domain}`, subscription: 'both' }]);
   await server.addContacts('papa', [{ jid: `mama@${server.domain}`, subscription: 'both' }]);
 });
 afterEach(endAll);
 
-async function startDevice(user: string): Promise<Page> {
-  const app = launch({ flags: server.chromiumFlags });
+async function startDevice(user: string, flags = server.chromiumFlags): Promise<Page> {
+  const app = launch({ flags });
   const page = await app.page();
   page.setDefaultTimeout(LIMIT.timeout);
   await logInAsNew(page, user, 'secret');
@@ -46,4 +46,31 @@ it('shows what the others show', async () => {
   await press(mama, 'Включить камеру');
   await papa.locator('.call-picture video').first().waitFor();
   await press(papa, 'Включить камеру');
+});
+
+it('goes on after the relay has died under it, also together with the line to the server', async () => {
+  const link = await server.openLink();
+  // Nothing but the relay can carry this call.
+  const relayOnly = '--webrtc-ip-handling-policy=disable_non_proxied_udp';
+  const [mama, papa] = await Promise.all([
+    startDevice('mama', [...link.chromiumFlags, relayOnly]),
+    startDevice('papa', [...server.chromiumFlags, relayOnly]),
+  ]);
+  await chatWith(mama, 'papa').click();
+  await press(mama, 'Позвонить');
+  await press(papa, 'Ответить');
+  const state = (page: Page) => page.locator('.call-card header [role=status]').innerText();
+  for (const isLineCut of [false, true]) {
+    for (const page of [mama, papa])
+      await expect.poll(() => state(page), LIMIT).toContain('На линии');
+    if (isLineCut) link.freeze();
+    await server.replaceRelay();
+    await expect.poll(() => state(mama), LIMIT).toContain('Восстанавливаем');
+    if (isLineCut) {
+      await mama.waitForTimeout(3000);
+      link.restore();
+    }
+  }
+  for (const page of [mama, papa])
+    await expect.poll(() => state(page), LIMIT).toContain('На линии');
 });

@@ -35,7 +35,7 @@ export async function startHousehold({ folder, turn = false, maxFileBytes } = {}
 
   const ports = await choosePorts();
   let prosody = await startProsody();
-  const coturn = turnSecret ? startCoturn(home, ports, turnSecret) : null;
+  let coturn = turnSecret ? startCoturn(home, ports, turnSecret) : null;
   const links = new Set();
 
   // Also when nobody called `stop`: a temporary folder goes with this process at the latest.
@@ -85,6 +85,12 @@ export async function startHousehold({ folder, turn = false, maxFileBytes } = {}
     /** Brings it back on the same ports. */
     async startProsody() {
       if (!prosody.isRunning()) prosody = await startProsody();
+    },
+
+    /** The relay dies with all it carries, and another one stands in its place at once. */
+    async replaceRelay() {
+      await coturn?.stop('SIGKILL');
+      coturn = turnSecret ? startCoturn(home, ports, turnSecret) : null;
     },
 
     async stop() {

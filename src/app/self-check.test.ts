@@ -47,10 +47,12 @@ it('names what stands between the user and his chats', async () => {
   const room = await createMucRoom('Дача');
   expect(await check('Группы')).toMatch(/^ok: в группах 1 из 1/);
   await leaveMuc(room);
-  expect(await check('Группы')).toMatch(/^warn: в группах 0 из 1 → .*Откройте такую группу/);
+  expect(await check('Группы')).toMatch(/^warn: в группах 0 из 1 → .*Войдите снова/);
   const items = await runSelfCheck();
   expect(items[3]?.chats).toEqual(['Дача']);
   expect(selfCheckText(items)).not.toContain('Дача');
+  await items[3]?.button?.press();
+  expect(await check('Группы')).toMatch(/^ok: в группах 1 из 1/);
 
   await server.stopProsody('SIGKILL');
   await expect.poll(() => useSession.getState().conn).not.toBe('online');

@@ -1,3 +1,4 @@
+import { Button } from '../../kit/Button';
 import { STATUS_REPORT_ICONS } from '../../session/status/view';
 import type { SelfCheckItem } from './report';
 import './CheckResults.css';
@@ -10,7 +11,7 @@ interface CheckResultsProps {
 export function CheckResults({ results, label = 'Проверка связи' }: CheckResultsProps) {
   return (
     <ul className="check-results" aria-label={label}>
-      {results.map(({ name, level, detail, chats, advice }) => (
+      {results.map(({ name, level, detail, chats, advice, button }) => (
         <li key={name} className={level}>
           <span>{STATUS_REPORT_ICONS[level]}</span>
           <p>
@@ -18,6 +19,7 @@ export function CheckResults({ results, label = 'Проверка связи' }:
             {chats && `, не вошли: ${chats.map((chat) => `«${chat}»`).join(', ')}`}{' '}
             {advice && level !== 'ok' && <em>{advice}</em>}
           </p>
+          {button && <Button onClick={button.press}>{button.name}</Button>}
         </li>
       ))}
     </ul>

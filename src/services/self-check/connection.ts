@@ -1,9 +1,11 @@
 import { isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
-import type { ConnState } from '../../chats/types';
+import type { ConnState, Contact } from '../../chats/types';
+import { showError, showToast } from '../../kit/toast';
+import { reenterRoom } from '../../messaging/rooms/autojoin';
 import { type Absence, absenceFrom } from '../../messaging/rooms/standing';
-import { useBackupGate } from '../../omemo/backup-gate';
+import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
 import { getSessionResumeStats } from '../../session/resume-stats';
 import { useAppStatus } from '../../session/status/store';
@@ -31,17 +33,17 @@ export function checkEncryption(): SelfCheckItem {
   if (omemoManager.isReady()) {
     return { name, level: 'ok', detail: `готово, устройство ${omemoManager.getDeviceId() ?? '?'}` };
   }
-  const isAsking = useBackupGate.getState().gate !== null;
-  const problem = useAppStatus.getState().keysProblem;
-  return {
-    name,
-    level: 'warn',
-    detail: 'не готово',
-    advice: isAsking
-      ? 'Приложение ждёт, откуда взять ключи. Откройте паспорт и нажмите «Что делать».'
-      : (problem ??
-        'Обычно поднимается через пару секунд после входа. Если нет – перезапустите приложение.'),
-  };
+  const level = 'warn';
+  const detail = 'не готово';
+  if (useBackupGate.getState().gate) {
+    const advice = 'Приложение ждёт ответа, откуда взять ключи: нажмите «Что делать».';
+    const button = { name: 'Что делать', press: () => postponeBackupGate(false) };
+    return { name, level, detail, advice, button };
+  }
+  const advice =
+    useAppStatus.getState().keysProblem ??
+    'Обычно поднимается через пару секунд после входа. Если нет – перезапустите приложение.';
+  return { name, level, detail, advice };
 }
 
 export function checkGroups(): SelfCheckItem {
@@ -66,8 +68,19 @@ export function checkGroups(): SelfCheckItem {
     detail,
     chats: refused.map((group) => group.name),
     advice:
-      'В части групп мы не находимся – оттуда сообщения приходить не будут. Откройте такую группу: над строкой ввода сказано, почему и что нажать.',
+      'В части групп мы не находимся – оттуда сообщения приходить не будут. Войдите снова или откройте такую группу: над строкой ввода сказано, почему вы не в ней.',
+    button: { name: 'Войти снова', press: () => reenter(refused) },
   };
+}
+
+async function reenter(groups: readonly Contact[]): Promise<void> {
+  try {
+    await Promise.all(groups.map(({ jid }) => reenterRoom(jid)));
+    const outside = groups.filter(({ jid }) => absenceFrom(jid) !== null);
+    showToast(outside.length > 0 ? 'Пустили не везде. Причина – в самой группе.' : 'Вы в группах');
+  } catch (error) {
+    showError(error);
+  }
 }
 
 function checkConnection(): SelfCheckItem {

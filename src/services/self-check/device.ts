@@ -5,6 +5,7 @@ import { listMediaDevices } from '../../media/devices';
 import { findAddresses } from '../../media/ice-check';
 import { composeIceServers, hasTurn } from '../../media/ice-servers';
 import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
 import type { SelfCheckItem } from './report';
 
 export async function checkMediaDevices(): Promise<SelfCheckItem> {
@@ -52,6 +53,7 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
         detail: 'в списке нет ни одного TURN',
         advice:
           'Через мобильный интернет звонки соединяться не будут. Это чинится на сервере, или впишите свой TURN в Параметры → Расширенные.',
+        button: { name: 'Вписать свой TURN', press: () => openSettings('advanced') },
       };
     }
     const { types, isLoginRefused, elapsedMs } = await findAddresses(servers, { untilRelay: true });
@@ -66,6 +68,7 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
         detail: 'реле не приняло логин и пароль',
         advice:
           'Свой TURN: проверьте логин и пароль в Параметры → Расширенные. Иначе это чинится на сервере.',
+        button: { name: 'Проверить логин', press: () => openSettings('advanced') },
       };
     }
     const found = [...new Set(types)].join(', ') || 'ничего';
@@ -98,12 +101,19 @@ export async function checkNotifications(): Promise<SelfCheckItem> {
         level: 'warn',
         detail: 'браузер ещё не спрашивал разрешения',
         advice: 'Нажмите «Тест» в Параметры → Уведомления и разрешите.',
+        button: { name: 'Открыть', press: () => openSettings('notifications') },
       };
     case 'granted':
       return notificationsEnabled()
         ? { name, level: 'ok', detail: 'разрешены' }
         : { name, level: 'skip', detail: 'выключены в Параметры → Уведомления' };
   }
+}
+
+function openSettings(section: string): void {
+  const { setSection, setOpen } = useSettings.getState();
+  setSection(section);
+  setOpen(true);
 }
 
 /** The browser lists the system's own choice as a device more. */

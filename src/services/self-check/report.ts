@@ -9,6 +9,8 @@ export interface SelfCheckItem {
   chats?: readonly string[];
   /** What helps; people see it only where something is wrong. */
   advice?: string;
+  /** The same as a button, where the application can do it or lead there. */
+  button?: { name: string; press: () => unknown };
 }
 
 /** The results for somebody who wasn't there. */

@@ -256,6 +256,20 @@ it('lets what was done to a message win over an older copy, whichever side knows
   expect(reactions).toEqual([0, 0, 0, 1, 0, 0, 0]);
 });
 
+it('opens own messages to a room with a copy from where they were written', async () => {
+  await logIn();
+  const room = 'family@groups.household.test';
+  const own = { from: ME, to: room, mine: true, mucNick: 'anna', encrypted: true };
+  const sent = (id: string, inRoom: string, fields: Partial<ChatMessage> = {}) =>
+    message(id, { ...own, stanzaIds: [{ by: room, id: inRoom }], ...fields });
+  const locked = { omemoError: true, body: '🔒' };
+  const chat = conversationKey(ME, room);
+  const here = [sent('1', 'a', locked), sent('2', 'b', locked)];
+  useSession.setState({ messages: { [chat]: here } });
+  await importHistory({ [chat]: [sent('1', 'a'), sent('2', 'another')] });
+  expect(session().messages[chat]?.map(({ body }) => body)).toEqual(['text 1', '🔒']);
+});
+
 it('says so when a chat can not be read, instead of leaving it out of a backup', async () => {
   host = installHistoryHost({ isDesktop: true });
   host.files.set(`${ME} ${CHAT}`, JSON.stringify([message('1')]));

@@ -1,7 +1,7 @@
 import { compareMessages, messageKey } from '../../chats/conversation';
 import { withoutHiddenMessages } from '../../chats/hidden-bodies';
 import { mergeDuplicateMessage } from '../../chats/merge-message';
-import { joinStanzaIds } from '../../chats/message-ids';
+import { idInArchive, joinStanzaIds } from '../../chats/message-ids';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { isRecord, withFields } from '../../common/record';
@@ -86,10 +86,14 @@ function missedChanges(known: ChatMessage, other: ChatMessage): Partial<ChatMess
 function mayReplaceWithStoredCopy(current: ChatMessage, stored: ChatMessage): boolean {
   const isReadable = stored.encrypted === true && !stored.omemoError && stored.body !== '';
   if (!current.omemoError || !isReadable || !isSameMessage(current, stored)) return false;
-  const { authenticatedSender } = current;
-  return current.mucNick
-    ? authenticatedSender !== undefined && authenticatedSender === stored.authenticatedSender
-    : !authenticatedSender || bareJid(authenticatedSender) === bareJid(stored.from);
+  const { authenticatedSender, mucNick } = current;
+  if (!mucNick)
+    return !authenticatedSender || bareJid(authenticatedSender) === bareJid(stored.from);
+  if (authenticatedSender) return authenticatedSender === stored.authenticatedSender;
+  // Nobody has proven who wrote it, but the room knows which message it is.
+  const room = current.mine ? current.to : current.from;
+  const idInRoom = idInArchive(current, room);
+  return idInRoom !== undefined && idInRoom === idInArchive(stored, room);
 }
 
 function isSameMessage(a: ChatMessage, b: ChatMessage): boolean {

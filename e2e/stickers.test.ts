@@ -69,7 +69,10 @@ it('fetches a pack of Telegram’s and sends a sticker, which both find again', 
   await button(mama, /Скачать/).click();
   await mama.getByText('Нет токена бота').waitFor();
   await button(mama, 'Параметры → Общие').click();
-  await mama.getByLabel(/^Токен бота/).fill(TOKEN);
+  await mama
+    .getByLabel(/^Токен бота/)
+    .and(mama.locator(':focus'))
+    .fill(TOKEN);
   await mama.getByRole('dialog').getByRole('button', { name: 'Закрыть' }).click();
   await button(mama, /Скачать/).click();
   await button(mama, 'sticker-Cats_1.png').click();

@@ -205,7 +205,16 @@ function readKept(): KeptStickers {
 }
 
 function isPack(stored: unknown): stored is StickerPack {
-  return isRecord(stored) && Array.isArray(stored.stickers) && stored.stickers.every(isRecord);
+  if (!isRecord(stored) || !Array.isArray(stored.stickers)) return false;
+  return hasTexts(stored, 'id', 'title') && stored.stickers.every(isSticker);
+}
+
+function isSticker(stored: unknown): boolean {
+  return isRecord(stored) && hasTexts(stored, 'id', 'blobKey', 'mime');
+}
+
+function hasTexts(record: Record<string, unknown>, ...keys: string[]): boolean {
+  return keys.every((key) => typeof record[key] === 'string');
 }
 
 function newStickerId(prefix: string): string {

@@ -2,6 +2,8 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
 
+export const BOT_TOKEN_FIELD = 'telegram-bot-token';
+
 /** The bot through which sticker packs come from Telegram. */
 export function StickerBotSettings() {
   const token = useSettings((settings) => settings.telegramBotToken);
@@ -10,6 +12,7 @@ export function StickerBotSettings() {
       <h3 className="settings-heading">Стикеры Telegram</h3>
       <SettingsRow title="Токен бота" as="label">
         <input
+          id={BOT_TOKEN_FIELD}
           type="password"
           className="settings-field"
           autoComplete="off"

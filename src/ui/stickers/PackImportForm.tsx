@@ -4,6 +4,7 @@ import { askFirst } from '../../kit/question';
 import { type StickerPack, useStickers } from '../../messaging/stickers/sticker-packs';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
+import { BOT_TOKEN_FIELD } from '../settings/StickerBotSettings';
 import { importFiles, importFromTelegram, usePackImport } from './pack-import';
 import './PackImportForm.css';
 
@@ -109,4 +110,6 @@ function openBotSettings(): void {
   const { setSection, setOpen } = useSettings.getState();
   setSection('general');
   setOpen(true);
+  // It is one of many rows there, and the dialog first takes the focus itself.
+  requestAnimationFrame(() => document.getElementById(BOT_TOKEN_FIELD)?.focus());
 }

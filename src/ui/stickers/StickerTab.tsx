@@ -126,7 +126,7 @@ function PackBar() {
         title="Добавить пак"
         aria-label="Добавить пак"
         aria-expanded={isImporting}
-        onClick={() => usePackImport.setState({ isOpen: !isImporting })}
+        onClick={() => usePackImport.setState({ isOpen: !isImporting, error: '' })}
       >
         ＋
       </button>

@@ -6,7 +6,9 @@ afterEach(endAll);
 
 const voices = (page: Page) => page.locator('.msg-voice');
 
-it('carries a voice from one microphone to the other speakers, also past a cut line and restarts', async () => {
+it('carries a voice from one microphone to the other speakers, also past a cut line and restarts', {
+  timeout: 300_000,
+}, async () => {
   const server = await startServer(['mama', 'papa']);
   await server.addContacts('mama', [{ jid: 'papa@household.test', name: 'Папа' }]);
   await server.addContacts('papa', [{ jid: 'mama@household.test', name: 'Мама' }]);

@@ -2,9 +2,10 @@
 export { app } from './app';
 export { clipboard } from './clipboard';
 export { dialog } from './dialog';
+export { desktopCapturer } from './display-capture';
 export { ipcMain } from './ipc';
 export { net, session } from './net';
 export { safeStorage } from './safe-storage';
 export { Notification, nativeImage, powerMonitor, shell } from './system';
 export { Menu, Tray } from './tray';
-export { BrowserWindow } from './window';
+export { BrowserWindow, webContents } from './window';

@@ -7,6 +7,7 @@ import type { Duplex } from 'node:stream';
 import { connect as connectSecure } from 'node:tls';
 import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
 import { app } from './app';
+import { defaultSession } from './display-capture';
 import { createHostRules, type Place } from './host-rules';
 
 type Members = 'abort' | 'end' | 'followRedirect';
@@ -24,8 +25,8 @@ export const net = {
     ),
 };
 
-/** Nothing is stored between requests, so all sessions are alike. */
-export const session = { fromPartition: () => ({}) };
+/** Nothing is stored between requests, so all other sessions are alike. */
+export const session = { defaultSession, fromPartition: () => ({}) };
 
 /** Finds and trusts the servers that a Chromium with these flags finds and trusts. */
 export function createRequest(flags: () => readonly string[]) {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type {
   BrowserWindowConstructorOptions,
   BrowserWindow as ElectronWindow,
+  webContents as electronContents,
   HandlerDetails,
 } from 'electron';
 import { app } from './app';
@@ -263,6 +264,10 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.contents.emit('did-create-window', window, { ...request, options });
   }
 }
+
+export const webContents: Pick<typeof electronContents, 'fromFrame'> = {
+  fromFrame: (frame) => all.map((one) => one.webContents).find((one) => one.mainFrame === frame),
+};
 
 function onPopup(popup: Popup): void {
   const opener = all.find((window) => window.targetId === popup.openerId);

@@ -101,3 +101,38 @@ it('reaches the clipboard and refuses a text that is too long', async () => {
   }, text);
   expect(answers).toEqual([true, false, text]);
 });
+
+it('shows the page what its user has chosen of the screens and windows, and nothing besides', async () => {
+  const app = launch();
+  const page = await app.page();
+  const { names, pictures, captured, unchosen } = await page.evaluate(async () => {
+    const pixelOf = async (picture: HTMLImageElement | HTMLVideoElement) => {
+      const context = new OffscreenCanvas(1, 1).getContext('2d');
+      context?.drawImage(picture, 0, 0, 20, 20);
+      return String(context?.getImageData(0, 0, 1, 1).data);
+    };
+    const capture = async () => {
+      const video = document.createElement('video');
+      video.srcObject = await navigator.mediaDevices.getDisplayMedia();
+      await video.play();
+      return pixelOf(video);
+    };
+    const sources = await ruredazidar.listDisplaySources();
+    const pictures: string[] = [];
+    const captured: string[] = [];
+    for (const { id, thumbnail } of sources) {
+      const image = Object.assign(new Image(), { src: thumbnail });
+      await image.decode();
+      pictures.push(await pixelOf(image));
+      await ruredazidar.prepareDisplayCapture({ sourceId: id, audio: false });
+      captured.push(await capture());
+    }
+    const unchosen = await capture().catch((error) => error.name);
+    return { names: sources.map(({ name }) => name), pictures, captured, unchosen };
+  });
+  expect(names).toContain('Экран 2');
+  expect(new Set(pictures).size).toBe(names.length);
+  expect(captured).toEqual(pictures);
+  expect(unchosen).toBe('NotAllowedError');
+  await app.waitForLog('[main] display: отказ, нет выбора в окне');
+});

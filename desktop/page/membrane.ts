@@ -3,6 +3,7 @@ import { isRecord } from '../../src/common/record';
 /** What crosses between the preload script's world and the page's: clones, never objects. */
 export type Crossing =
   | { kind: 'expose'; name: string; value: unknown }
+  | { kind: 'capture'; ask: unknown }
   | { kind: 'call'; id: number; args: unknown[] }
   | { kind: 'answer'; value?: unknown; error?: string }
   | { kind: 'settle'; id: number; value?: unknown; error?: string };

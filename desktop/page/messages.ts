@@ -12,6 +12,14 @@ export type HostMessage =
   | { kind: 'reply'; id: number; value?: unknown; error?: string }
   | { kind: 'event'; channel: string; args: unknown[] };
 
+/** On this channel a page asks for a capture of the display. */
+export const DISPLAY_REQUEST = 'display-request';
+export interface DisplayRequest {
+  videoRequested: boolean;
+  audioRequested: boolean;
+  userGesture: boolean;
+}
+
 /** The function through which the preload script's world reaches the host. */
 export const HOST_BINDING = '__host';
 /** The function there that takes what the host says. */

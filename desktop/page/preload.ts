@@ -2,7 +2,13 @@ import type { ContextBridge, IpcRenderer } from 'electron';
 import { fromText, toText } from '../wire';
 import { openChannel } from './channel';
 import { createMembrane } from './membrane';
-import { HOST_BINDING, HOST_LISTENER, type HostMessage, type PageMessage } from './messages';
+import {
+  DISPLAY_REQUEST,
+  HOST_BINDING,
+  HOST_LISTENER,
+  type HostMessage,
+  type PageMessage,
+} from './messages';
 
 // What a preload script gets when it imports "electron". It runs in a script world of its own,
 // before the page's first script, and the page can't reach anything in it.
@@ -58,6 +64,11 @@ export const contextBridge: Pick<ContextBridge, 'exposeInMainWorld'> = {
     channel.send({ kind: 'expose', name, value: membrane.pack(api) });
   },
 };
+
+channel.send({
+  kind: 'capture',
+  ask: membrane.pack((wanted: unknown) => ipcRenderer.invoke(DISPLAY_REQUEST, wanted)),
+});
 
 let arrived: string[] = [];
 world[HOST_LISTENER] = (part, isLast) => {

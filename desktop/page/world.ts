@@ -1,4 +1,5 @@
 import { openChannel } from './channel';
+import { handOverDisplayCapture } from './display-capture';
 import { createMembrane } from './membrane';
 
 // Runs in the page's own world before the page's first script, and puts there what the preload
@@ -7,6 +8,10 @@ const channel = openChannel('-page', '-preload');
 const membrane = createMembrane(channel.send);
 
 channel.listen((crossing) => {
+  if (crossing.kind === 'capture') {
+    type Ask = Parameters<typeof handOverDisplayCapture>[0];
+    return handOverDisplayCapture(membrane.unpack(crossing.ask) as Ask);
+  }
   if (crossing.kind !== 'expose') return membrane.receive(crossing);
   const value = deepFreeze(membrane.unpack(crossing.value));
   Object.defineProperty(globalThis, crossing.name, { value, enumerable: true });

@@ -4,15 +4,18 @@ import { join } from 'node:path';
 import {
   app,
   BrowserWindow,
+  desktopCapturer,
   Menu,
   net,
   powerMonitor,
   safeStorage,
+  session,
   shell,
   type Tray,
 } from 'electron';
 import { savedAccountJid } from '../common/jid';
 import { AT_LOGIN_FLAG, clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
+import { createDisplayCapture } from './display-capture';
 import { createHistory } from './files/history';
 import { createOmemoStore } from './files/omemo-store';
 import { createProfile } from './files/profile';
@@ -33,7 +36,7 @@ import { pageAddress } from './page';
 import { createQuit } from './quit';
 import { createHostRadar } from './radar/radar';
 import { chooseSavePath } from './save-dialog';
-import { onFlushDone, sendEvent, serveBridge, servePages } from './serve-bridge';
+import { onFlushDone, pageOfFrame, sendEvent, serveBridge, servePages } from './serve-bridge';
 import { createTray } from './tray';
 import { unavailableServices } from './unavailable';
 import { type StartedUpdater, startUpdater } from './updater/start';
@@ -159,6 +162,7 @@ function start(): void {
     },
     isOwnPage,
   );
+  attempt(serveDisplayCapture);
   if (staysInTray()) {
     window.open({ isHidden: true }).catch(reportWindow);
     log.main('start with the system → hidden to tray');
@@ -183,6 +187,23 @@ function applySettings(): void {
   if (typeof settings.openAtLogin === 'boolean') {
     registerOpenAtLogin(settings.openAtLogin, log.main);
   }
+}
+
+function serveDisplayCapture(): void {
+  const { handlers, decideDisplayCapture } = createDisplayCapture({
+    getSources: (options) => desktopCapturer.getSources(options),
+    hasComputerSound: process.platform === 'win32',
+    log: log.main,
+  });
+  servePages(handlers, isOwnPage);
+  session.defaultSession.setDisplayMediaRequestHandler(({ frame, audioRequested }, answer) => {
+    decideDisplayCapture(pageOfFrame(frame), audioRequested)
+      .catch((error) => {
+        log.main(`display: ${error}`);
+        return null;
+      })
+      .then(answer);
+  });
 }
 
 function startRadar(): void {

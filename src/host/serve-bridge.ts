@@ -4,6 +4,8 @@ import {
   type IpcMainInvokeEvent,
   ipcMain,
   type WebContents,
+  type WebFrameMain,
+  webContents,
 } from 'electron';
 import {
   BRIDGE_MEMBERS,
@@ -39,6 +41,12 @@ export function servePages(handlers: Partial<PageHandlers>, isOwnPage: (url: str
   for (const [name, handler] of Object.entries(handlers) as [keyof HostHandlers, Handler][]) {
     serve(name, ({ sender }, ...args) => handler(pageIn(sender), ...args), isOwnPage);
   }
+}
+
+/** The page that a frame belongs to, as handlers know it. */
+export function pageOfFrame(frame: WebFrameMain | null): AbortSignal | null {
+  const contents = frame && webContents.fromFrame(frame);
+  return contents ? pageIn(contents) : null;
 }
 
 /** Calls back whenever a page says that it has written everything. */

@@ -2,9 +2,6 @@ import type { HostHandlers } from '../common/bridge';
 
 /** Services that this host can't offer, each with the answer that its callers know how to take. */
 export const unavailableServices = {
-  listDisplaySources: () => [],
-  prepareDisplayCapture: () => false,
-
   linkScreens: () => [],
   linkUseScreen: () => false,
   linkArm: () => false,

@@ -38,7 +38,8 @@ export const forgotten = perAccount((account) => {
     const { ids } = stored.read();
     if (known?.ids !== ids) known = { ids, set: new Set(ids) };
     const { set } = known;
-    return message.ts <= upTo(peer) || messageIds(message).some((id) => set.has(id));
+    if (message.ts <= upTo(peer)) return true;
+    return set.size > 0 && messageIds(message).some((id) => set.has(id));
   }
 
   function isDeletedChat(jid: BareJid): boolean {

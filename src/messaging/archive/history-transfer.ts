@@ -2,6 +2,7 @@ import { getBridge } from '../../bridge/bridge';
 import { currentAccount } from '../../chats/account';
 import { peerIn } from '../../chats/conversation';
 import { forgotten } from '../../chats/forgotten';
+import { withoutHiddenMessages } from '../../chats/hidden-bodies';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -9,6 +10,8 @@ import { createBreaks } from '../../platform/breaks';
 import { isHistoryStored, loadWholeHistory, settled } from './history';
 import { showOnList } from './listed-chat';
 import { isMessage, mergeChatLists } from './merge-chats';
+
+const MESSAGES_AT_ONCE = 500;
 
 /** What holds the chats now; "tab" where nothing outlasts the page. */
 export type HistoryPlace = 'stored' | 'not_stored' | 'tab';
@@ -32,12 +35,12 @@ export async function importHistory(
   let added = 0;
   let replaced = 0;
   for (const [chatKey, list] of Object.entries(ownChats(incoming))) {
-    await takeBreak();
-    if (!account.isCurrent()) break;
     const peer = peerIn(chatKey, account.jid);
+    const kept = await readable(peer, list, takeBreak);
+    if (!account.isCurrent()) break;
     const { messages } = useSession.getState();
     const current = messages[chatKey] ?? [];
-    const joined = mergeChatLists(current, readable(peer, list), { isOwnCopy: true });
+    const joined = mergeChatLists(current, settled(peer, kept), { isOwnCopy: true });
     const last = joined.at(-1);
     if (joined === current || !last) continue;
     useSession.setState({ messages: { ...messages, [chatKey]: joined } });
@@ -54,10 +57,19 @@ export async function historyPlace(): Promise<HistoryPlace> {
   return (await isHistoryStored()) ? 'stored' : 'not_stored';
 }
 
-function readable(peer: BareJid, list: readonly unknown[]): readonly ChatMessage[] {
-  const deleted = forgotten();
-  const kept = list.filter(isMessage).filter((message) => !deleted.has(peer, message));
-  return settled(peer, kept);
+async function readable(
+  peer: BareJid,
+  list: readonly unknown[],
+  takeBreak: () => Promise<void>,
+): Promise<readonly ChatMessage[]> {
+  const kept: ChatMessage[] = [];
+  for (let start = 0; start < list.length; start += MESSAGES_AT_ONCE) {
+    await takeBreak();
+    const deleted = forgotten();
+    const messages = list.slice(start, start + MESSAGES_AT_ONCE).filter(isMessage);
+    kept.push(...withoutHiddenMessages(messages).filter((message) => !deleted.has(peer, message)));
+  }
+  return kept;
 }
 
 /** Those of the account that is logged in: nobody would see the others, nor store them. */

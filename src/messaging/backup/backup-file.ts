@@ -13,7 +13,7 @@ import type { BackupSealedPart } from './sealed-part';
 
 const MAX_KEYS_BYTES = 2 ** 26;
 const MAX_HISTORY_BYTES = 2 ** 30;
-const MESSAGES_AT_ONCE = 50;
+const MESSAGES_AT_ONCE = 100;
 /** The lists of a history stand in the record of its chats. */
 const HISTORY_DEPTH = 2;
 

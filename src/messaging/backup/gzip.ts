@@ -2,14 +2,13 @@
 const PACKED_PIECE_BYTES = 1 << 16;
 
 /** Compresses a text of any length that comes piece by piece. */
-export async function gzip(pieces: AsyncIterable<string>): Promise<Blob> {
+export async function gzip(pieces: AsyncIterable<Uint8Array<ArrayBuffer>>): Promise<ArrayBuffer> {
   const { readable, writable } = new CompressionStream('gzip');
-  const packed = new Response(readable).blob();
+  const packed = new Response(readable).arrayBuffer();
   // Whoever writes hears of a failure as well.
   packed.catch(() => {});
   const writer = writable.getWriter();
-  const encoder = new TextEncoder();
-  for await (const piece of pieces) await writer.write(encoder.encode(piece));
+  for await (const piece of pieces) await writer.write(piece);
   await writer.close();
   return packed;
 }

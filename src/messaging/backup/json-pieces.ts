@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/record';
+import { readUtf8 } from './utf8';
 
 /** Long enough to be read fast, and short enough for the page not to notice. */
 const PIECE_BYTES = 1 << 16;
@@ -19,32 +20,32 @@ interface Place {
 
 /**
  * Cuts a JSON text that is too long to be read at once, after commas that stand `depth` brackets
- * deep. With depth 0 it stays whole.
+ * deep. With depth 0 it stays whole. Each piece is good until the next one is asked for.
  */
 export async function* cutJson(
   chunks: AsyncIterable<Uint8Array>,
   depth: number,
-): AsyncGenerator<string> {
-  const decoder = new TextDecoder();
+): AsyncGenerator<Uint8Array> {
   const place: Place = { level: 0, isText: false, isEscaped: false };
-  let text = '';
+  let piece = new Uint8Array(2 * PIECE_BYTES);
   let length = 0;
   for await (const chunk of chunks) {
     let start = 0;
     while (start < chunk.length) {
       const end = findCut(chunk, start, start + PIECE_BYTES - length, depth, place);
-      text += decoder.decode(chunk.subarray(start, end), { stream: true });
-      length += end - start;
+      const needed = length + end - start;
+      if (needed > MAX_PIECE_BYTES) throw new Error('one item is too long');
+      if (needed > piece.length) piece = enlarged(piece, 2 * needed);
+      piece.set(chunk.subarray(start, end), length);
+      length = needed;
       start = end;
-      if (length > MAX_PIECE_BYTES) throw new Error('one item is too long');
       const isBetweenItems = !place.isText && place.level === depth && chunk[end - 1] === COMMA;
       if (length < PIECE_BYTES || !isBetweenItems) continue;
-      yield text;
-      text = '';
+      yield piece.subarray(0, length);
       length = 0;
     }
   }
-  yield text + decoder.decode();
+  yield piece.subarray(0, length);
 }
 
 /**
@@ -52,15 +53,16 @@ export async function* cutJson(
  * of the lists that stand `depth` brackets deep; a list can go on in the next one.
  */
 export async function* readJson(
-  pieces: AsyncIterable<string>,
+  pieces: AsyncIterable<Uint8Array>,
   depth: number,
 ): AsyncGenerator<unknown> {
   const closing = `]${'}'.repeat(Math.max(0, depth - 1))}`;
   let opening = '';
   let isWhole = false;
   for await (const piece of pieces) {
-    isWhole = !piece.endsWith(',');
-    const document = JSON.parse(opening + (isWhole ? piece : piece.slice(0, -1) + closing));
+    isWhole = piece.at(-1) !== COMMA;
+    const text = readUtf8(isWhole ? piece : piece.subarray(0, -1));
+    const document = JSON.parse(isWhole ? opening + text : opening + text + closing);
     if (!isWhole) opening = openingOf(document, depth);
     yield document;
   }
@@ -107,4 +109,10 @@ function openingOf(document: unknown, depth: number): string {
     value = last[1];
   }
   return `${opening}[`;
+}
+
+function enlarged(bytes: Uint8Array, length: number): Uint8Array<ArrayBuffer> {
+  const larger = new Uint8Array(length);
+  larger.set(bytes);
+  return larger;
 }

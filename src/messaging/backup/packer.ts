@@ -31,7 +31,7 @@ async function run(job: PackerJob): Promise<void> {
 /** The user may delete everything else next, so whatever is wrong with the part has to show now. */
 async function seal(
   password: string,
-  pieces: AsyncIterable<string>,
+  pieces: AsyncIterable<Uint8Array<ArrayBuffer>>,
   maxBytes: number,
 ): Promise<BackupSealedPart> {
   const part = await sealPart(password, pieces);

@@ -8,7 +8,7 @@ const MIN_ITERATIONS = 10_000;
 const MAX_ITERATIONS = 5_000_000;
 
 /** Both are multiples of what base64 takes together. */
-const PLAIN_PIECE_BYTES = 3 << 18;
+const PLAIN_PIECE_BYTES = 3 << 13;
 const BASE64_PIECE_LENGTH = 4 << 18;
 
 /** One encrypted value of a key file. */
@@ -32,13 +32,12 @@ export class PartError extends Error {
 
 export async function sealPart(
   password: string,
-  pieces: AsyncIterable<string>,
+  pieces: AsyncIterable<Uint8Array<ArrayBuffer>>,
 ): Promise<BackupSealedPart> {
   const salt = crypto.getRandomValues(new Uint8Array(16));
   const iv = crypto.getRandomValues(new Uint8Array(12));
   const key = await deriveBackupKey(password, salt, BACKUP_KDF_ITERATIONS);
-  const packed = await (await gzip(pieces)).arrayBuffer();
-  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, packed);
+  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, await gzip(pieces));
   return {
     v: 1,
     kdf: BACKUP_KDF,
@@ -87,12 +86,15 @@ async function deriveBackupKey(
 }
 
 function writeBase64(bytes: Uint8Array): Blob {
-  const pieces: Blob[] = [];
+  const encoder = new TextEncoder();
+  const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4);
+  let length = 0;
   for (let start = 0; start < bytes.length; start += PLAIN_PIECE_BYTES) {
-    // A blob needn't stay in memory, unlike its text.
-    pieces.push(new Blob([bytesToBase64(bytes.subarray(start, start + PLAIN_PIECE_BYTES))]));
+    const piece = bytesToBase64(bytes.subarray(start, start + PLAIN_PIECE_BYTES));
+    length += encoder.encodeInto(piece, text.subarray(length)).written;
   }
-  return new Blob(pieces);
+  // A blob needn't stay in memory.
+  return new Blob([text]);
 }
 
 async function readBase64(text: Blob): Promise<Uint8Array<ArrayBuffer>> {

@@ -38,9 +38,12 @@ async function run(job: ArchiveJob): Promise<void> {
   self.postMessage({ answer } satisfies ArchiveAnswer);
 }
 
-async function seal(key: CryptoKey, pieces: AsyncIterable<string>): Promise<SealedArchive> {
+async function seal(
+  key: CryptoKey,
+  pieces: AsyncIterable<Uint8Array<ArrayBuffer>>,
+): Promise<SealedArchive> {
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
-  const packed = await (await gzip(pieces)).arrayBuffer();
+  const packed = await gzip(pieces);
   const file = new Blob([iv, await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, packed)]);
   return { file, sha: await sha256Hex(await file.arrayBuffer()) };
 }

@@ -19,9 +19,9 @@ export interface UsedPreKey {
 /**
  * One account's whole OMEMO key store as one flat record: written by the crypto worker, stamped
  * with `__seq` by the client, kept by the host. Beside the fields named here it holds
- * "signedPreKey:<id>", "signedPreKeySig:<id>", "prekey:<id>", "session:<jid>.<device>" and
- * "identity:<jid>.<device>". It comes back from disks and other processes, so nothing in it may be
- * relied on unchecked.
+ * "signedPreKey:<id>", "signedPreKeySig:<id>", "prekey:<id>", "session:<jid>.<device>",
+ * "pastSession:<jid>.<device>" and "identity:<jid>.<device>". It comes back from disks and other
+ * processes, so nothing in it may be relied on unchecked.
  */
 export interface OmemoSnapshot {
   identityKeyPair?: StoredKeyPair;
@@ -38,6 +38,8 @@ export interface OmemoSnapshot {
   keycacheIds?: Record<string, string>;
   /** The cache addresses, oldest first. */
   keycacheOrder?: string[];
+  /** When the keys came out of a backup, in milliseconds: its sessions are the past ones. */
+  restoredAt?: number;
   /** The revision, raised on every write. */
   __seq?: number;
   [key: string]: unknown;

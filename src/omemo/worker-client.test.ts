@@ -94,10 +94,18 @@ describe('with a host', () => {
 
   it('carries the keys of a backup over to a new device', async () => {
     const { mama, papa } = await makeCouple();
+    await (await writeTo(mama, papa, 'Переезжаем')).open();
     const backup = await mama.client.exportIdentitySnapshot(mama.account);
+    const restored = { ...mama, client: createWorkerClient() };
+    const anna = await makeDevice();
+    await meet(anna, mama);
+    const meanwhile = [
+      await writeTo(papa, restored, 'Счастливого пути'),
+      await writeTo(anna, restored, 'Это Анна'),
+    ];
+    await mama.client.resetWorker();
     host.files.delete(mama.account);
     await deleteDatabase('ruredazidar-omemo');
-    const restored = { ...mama, client: createWorkerClient() };
     expect(await restored.client.exportIdentitySnapshot(mama.account)).toBeNull();
     await expect(restored.client.restoreIdentitySnapshot(mama.account, {})).rejects.toThrow(
       'OMEMO restore has no valid identity',
@@ -105,6 +113,10 @@ describe('with a host', () => {
     expect(await restored.client.restoreIdentitySnapshot(mama.account, backup ?? {})).toBe(true);
     const bundle = await restored.client.workerGetPublicBundle(mama.account);
     expect(bundle).toMatchObject(identityIn(await mama.client.workerGetPublicBundle(mama.account)));
+    for (const { open } of meanwhile) {
+      await expect(open()).resolves.toMatch(/пути|Анна/);
+      await expect(open()).rejects.toThrow();
+    }
     // The old sessions have gone on without this device.
     await expect(writeTo(restored, papa, 'Новый ноутбук')).rejects.toThrow('NoSession');
     await meet(restored, papa);

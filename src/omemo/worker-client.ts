@@ -135,9 +135,10 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
       // The new revision must follow that of the keys there are.
       const current = await loadOrSetAside(account);
       life.check();
-      const isOther = snapshotHasIdentity(current) && !sameIdentity(current, backup);
-      if (isOther && hasHostStore()) return false;
-      await life.request('loadSnapshot', { snapshot: reusableKeys(backup) });
+      const isSame = snapshotHasIdentity(current) && sameIdentity(current, backup);
+      if (snapshotHasIdentity(current) && !isSame && hasHostStore()) return false;
+      // The same keys as they are now know more than the backup, which would open old messages again.
+      await life.request('loadSnapshot', { snapshot: reusableKeys(isSame ? current : backup) });
       await life.request('ensureIdentity', {});
       await queue.commitSnapshot(account, life);
       life.hydratedAccount = account;

@@ -12,8 +12,8 @@ import {
 import type { SignalStore } from './signal/session';
 
 const KEPT_USED_PRE_KEYS = 100;
-/** Who fetched the key before it was replaced has written long before that. */
-const USED_PRE_KEY_LIFE_MS = 7 * 24 * 60 * 60_000;
+/** Who fetched the key before it was replaced, or before a return from a backup, has written by then. */
+const PAST_KEY_LIFE_MS = 7 * 24 * 60 * 60_000;
 /** More than a household has devices: only somebody who fills the store comes here. */
 const MAX_SESSIONS_PER_PRE_KEY = 20;
 
@@ -32,7 +32,7 @@ export class WorkerKeyStore implements SignalStore {
 
   /** What is to be written. It leaves out the used keys whose time is over. */
   dumpSnapshot(): OmemoSnapshot {
-    this.dropOldPreKeys();
+    this.dropPastKeys();
     return { ...this.store };
   }
 
@@ -127,6 +127,15 @@ export class WorkerKeyStore implements SignalStore {
     this.put(`session:${address}`, record);
   }
 
+  loadPastSession(address: string): string | undefined {
+    const record = this.get(`pastSession:${address}`);
+    return typeof record === 'string' ? record : undefined;
+  }
+
+  storePastSession(address: string, record: string): void {
+    this.put(`pastSession:${address}`, record);
+  }
+
   removeSession(address: string): void {
     this.remove(`session:${address}`);
   }
@@ -161,15 +170,21 @@ export class WorkerKeyStore implements SignalStore {
   }
 
   /** With such a key, recorded traffic and the first messages in it could be opened for ever. */
-  private dropOldPreKeys(): void {
+  private dropPastKeys(): void {
     const now = Date.now();
+    const { restoredAt } = this.store;
+    if (restoredAt !== undefined && !(Math.abs(now - restoredAt) < PAST_KEY_LIFE_MS)) {
+      for (const key of Object.keys(this.store))
+        if (key.startsWith('pastSession:')) this.remove(key);
+      this.remove('restoredAt');
+    }
     const used = this.get('usedPreKeys');
     if (!used) return;
     const kept = used
       // Older versions noted no time.
       .map((preKey) => ({ usedAt: now, ...preKey }))
       // Nor may a clock that was wrong keep a key for years.
-      .filter(({ usedAt }) => Math.abs(now - usedAt) < USED_PRE_KEY_LIFE_MS);
+      .filter(({ usedAt }) => Math.abs(now - usedAt) < PAST_KEY_LIFE_MS);
     this.put('usedPreKeys', kept);
   }
 

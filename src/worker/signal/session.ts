@@ -21,6 +21,9 @@ export interface SignalStore {
   loadSignedPreKey(id: number): KeyPair | undefined;
   loadSession(address: string): string | undefined;
   storeSession(address: string, record: string): void;
+  /** Sessions out of a backup. The peer has gone on since, so nothing may be sealed with them. */
+  loadPastSession(address: string): string | undefined;
+  storePastSession(address: string, record: string): void;
 }
 
 /** The published keys of a device. */
@@ -109,10 +112,11 @@ export function encrypt(
 /** Opens a message of a running session. */
 export function decrypt(store: SignalStore, address: string, bytes: Uint8Array): Uint8Array {
   const sessions = loadSessions(store, address);
-  if (sessions.length === 0) {
-    throw new SignalError('NoSession', `No record for device ${address}`);
-  }
-  return openWithAny(store, address, sessions, readSealedMessage(bytes));
+  const message = readSealedMessage(bytes);
+  if (sessions.length > 0) return openWithAny(store, address, sessions, message);
+  const past = openWithPast(store, address, message);
+  if (past) return past;
+  throw new SignalError('NoSession', `No record for device ${address}`);
 }
 
 /** Opens a message that brings its session along, as all do until the first answer. */
@@ -128,6 +132,8 @@ export function decryptPreKeyMessage(
   const peerBaseKey = bytesToBase64(message.baseKey);
   const started = sessions.filter((session) => session.peerBaseKey === peerBaseKey);
   if (started.length > 0) return openWithAny(store, address, sessions, sealed);
+  const past = openWithPast(store, address, sealed);
+  if (past) return past;
 
   const session = answerSession(store, message);
   const opened = openWith(store, session, sealed);
@@ -190,7 +196,29 @@ function openWithAny(
       failure ??= error;
     }
   }
+  const past = openWithPast(store, address, message);
+  if (past) return past;
   throw failure ?? new SignalError('InvalidMessage', 'Bad MAC');
+}
+
+/** What was written before this device came back from a backup. Each message opens once here, too. */
+function openWithPast(
+  store: SignalStore,
+  address: string,
+  message: SealedMessage,
+): Uint8Array | undefined {
+  const sessions = readSessions(store.loadPastSession(address));
+  for (const [index, session] of sessions.entries()) {
+    try {
+      const opened = openWith(store, session, message);
+      const next = boundSkippedKeys(sessions.with(index, opened.session));
+      store.storePastSession(address, JSON.stringify(next));
+      return opened.plaintext;
+    } catch {
+      // It belongs to another session, as most do.
+    }
+  }
+  return undefined;
 }
 
 function openWith(store: SignalStore, session: Session, message: SealedMessage) {
@@ -203,10 +231,14 @@ function openWith(store: SignalStore, session: Session, message: SealedMessage) 
   return { session: answered, plaintext };
 }
 
-/** An unreadable record counts as none: a session, unlike an identity, is soon replaced. */
 function loadSessions(store: SignalStore, address: string): Session[] {
+  return readSessions(store.loadSession(address));
+}
+
+/** An unreadable record counts as none: a session, unlike an identity, is soon replaced. */
+function readSessions(record = '[]'): Session[] {
   try {
-    const sessions: unknown = JSON.parse(store.loadSession(address) ?? '[]');
+    const sessions: unknown = JSON.parse(record);
     return Array.isArray(sessions) ? (sessions as Session[]) : [];
   } catch {
     return [];

@@ -28,7 +28,8 @@ export interface ContactActions {
   /** Removes the people who stood on the roster and no longer do. */
   pruneRoster(rosterJids: readonly string[]): void;
   setContactName(jid: BareJid, name: string): void;
-  touchContact(jid: BareJid, preview: string, ts: number): void;
+  /** Shows a message on the list unless a later one stands there, which `isLast` says is gone. */
+  touchContact(jid: BareJid, preview: string, ts: number, isLast?: boolean): void;
   incrementUnread(jid: BareJid): void;
   markRead(jid: BareJid, mark?: { upToId?: string; upToTs?: number }): void;
   /** Takes over a read mark of another device; false when its message isn't loaded. */
@@ -126,9 +127,9 @@ export function contactActions(
       if (trimmed) update(jid, () => ({ name: trimmed }));
     },
 
-    touchContact(jid, preview, ts) {
+    touchContact(jid, preview, ts, isLast) {
       if (!findContact(get().contacts, jid) && forgotten().isDeletedChat(jid)) return;
-      change({ contacts: withNewestMessage(get(), jid, { preview, ts }, removed) });
+      change({ contacts: withNewestMessage(get(), jid, { preview, ts, isLast }, removed) });
       mirrorToPrefs((prefs) => prefs.touchChat(jid, ts));
     },
 

@@ -44,7 +44,8 @@ export async function importHistory(
     const last = joined.at(-1);
     if (joined === current || !last) continue;
     useSession.setState({ messages: { ...messages, [chatKey]: joined } });
-    showOnList(peer, last);
+    // A message that didn't open may have stood there, and with another time.
+    showOnList(peer, last, true);
     added += Math.max(0, joined.length - current.length);
     replaced += 1;
   }

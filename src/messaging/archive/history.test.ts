@@ -264,10 +264,11 @@ it('opens own messages to a room with a copy from where they were written', asyn
     message(id, { ...own, stanzaIds: [{ by: room, id: inRoom }], ...fields });
   const locked = { omemoError: true, body: '🔒' };
   const chat = conversationKey(ME, room);
-  const here = [sent('1', 'a', locked), sent('2', 'b', locked)];
-  useSession.setState({ messages: { [chat]: here } });
-  await importHistory({ [chat]: [sent('1', 'a'), sent('2', 'another')] });
-  expect(session().messages[chat]?.map(({ body }) => body)).toEqual(['text 1', '🔒']);
+  session().addMessage(sent('1', 'a', locked));
+  session().addMessage(sent('2', 'b', { ...locked, ts: 9 }));
+  await importHistory({ [chat]: [sent('1', 'another'), sent('2', 'b')] });
+  expect(session().messages[chat]?.map(({ body }) => body)).toEqual(['🔒', 'text 2']);
+  expect(findContact(session().contacts, room)?.lastPreview).toContain('text 2');
 });
 
 it('says so when a chat can not be read, instead of leaving it out of a backup', async () => {

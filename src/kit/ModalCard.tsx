@@ -10,6 +10,8 @@ interface ModalCardProps {
   className?: string;
   /** Without it the dialog stays until its question is answered. */
   onClose?: () => void;
+  /** A press beside it would cost too much. */
+  ignoresPressBeside?: boolean;
   children: ReactNode;
 }
 
@@ -17,7 +19,8 @@ interface ModalCardProps {
  * A dialog over the whole page. It closes on Escape, Back and a press beside it. The focus goes to
  * the child marked `data-first-focus`, else to the first that takes it, and returns at the end.
  */
-export function ModalCard({ label, className, onClose, children }: ModalCardProps) {
+export function ModalCard(props: ModalCardProps) {
+  const { label, className, onClose, ignoresPressBeside = false, children } = props;
   const cardRef = useRef<HTMLDivElement>(null);
   useEscape(() => onClose?.());
   useBorrowedFocus(cardRef, focusFirst);
@@ -28,7 +31,7 @@ export function ModalCard({ label, className, onClose, children }: ModalCardProp
         tabIndex={-1}
         className="modal-backdrop"
         aria-label="Закрыть"
-        disabled={!onClose}
+        disabled={!onClose || ignoresPressBeside}
         onClick={onClose}
       />
       <div

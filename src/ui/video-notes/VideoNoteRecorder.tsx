@@ -47,7 +47,7 @@ export function VideoNoteRecorder({ onClose, onRecorded }: VideoNoteRecorderProp
   const timer = torch === 'missing' ? `${seconds}с / ${VIDEO_NOTE_MAX_SECONDS}с` : `${seconds}с`;
 
   return (
-    <ModalCard label="Кака" className="note-recorder" onClose={onClose}>
+    <ModalCard label="Кака" className="note-recorder" onClose={onClose} ignoresPressBeside>
       <NoteHeader onClose={onClose} />
       <NoteStage
         camera={camera}

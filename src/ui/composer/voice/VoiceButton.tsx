@@ -131,6 +131,8 @@ export function VoiceButton({ to, onHold }: VoiceButtonProps) {
       onPointerMove={move}
       onPointerUp={release}
       onPointerCancel={release}
+      // What has opened under the finger must not take its release for a press.
+      onTouchEnd={(event) => wasHeld.current && event.cancelable && event.preventDefault()}
       onClick={({ detail }) => click(detail === 0)}
       // A key that stays down would click again and again.
       onKeyDown={(event) => event.repeat && event.preventDefault()}

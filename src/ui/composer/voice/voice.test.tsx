@@ -121,8 +121,16 @@ it('is one button for voice and film on a phone: a tap chooses, a long press rec
   await film.click();
   await microphone().click();
   expect(capture).toHaveBeenCalledOnce();
-  await film.click({ delay: 500 });
-  await expect.element(page.getByRole('dialog', { name: 'Кака' })).toBeVisible();
+  const { x, y } = centreOf(film.element());
+  const touch = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    cdp().send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [{ x, y }]);
+  const camera = page.getByRole('dialog', { name: 'Кака' });
+  await expect.element(camera).toBeVisible();
+  await touch('touchEnd', []);
+  // The press that a browser makes of it would come now.
+  await pause(300);
+  await expect.element(camera).toBeVisible();
   useVoice.getState().switchToFilms(false);
 });
 
@@ -176,15 +184,17 @@ async function expectClosed(): Promise<void> {
     .toEqual([]);
 }
 
-/** Holds the microphone's button with the browser's own mouse. */
-async function press() {
-  const place = microphone().element().getBoundingClientRect();
+/** Where the browser's own mouse and fingers find it. */
+function centreOf(element: Element) {
+  const place = element.getBoundingClientRect();
   // The test's page lies in a frame.
   const frame = window.frameElement?.getBoundingClientRect() ?? { x: 0, y: 0 };
-  const from = {
-    x: frame.x + place.x + place.width / 2,
-    y: frame.y + place.y + place.height / 2,
-  };
+  return { x: frame.x + place.x + place.width / 2, y: frame.y + place.y + place.height / 2 };
+}
+
+/** Holds the microphone's button with the browser's own mouse. */
+async function press() {
+  const from = centreOf(microphone().element());
   const act = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
     cdp().send('Input.dispatchMouseEvent', {
       type,

@@ -44,6 +44,9 @@ interface Received extends Envelope {
   /** null when the message only carries keys. */
   payload: PayloadRef | null;
   historyReplay: boolean;
+  /** It has just been written, so it can't be this device's own from before a return to old keys. */
+  isNew: boolean;
+  stanzaId: string;
   trace: string;
 }
 
@@ -80,7 +83,7 @@ export function createDecryption(
     stanza: XmlElement,
     envelope: Envelope,
     sender: BareJid,
-    historyReplay: boolean,
+    { historyReplay = false, stamp }: DecryptOptions,
   ): Received {
     const { senderDevice, ivB64, payloadB64 } = envelope;
     const { from = '', to = login.account, type } = stanza.attrs;
@@ -90,7 +93,10 @@ export function createDecryption(
     const hash = payloadB64 && payloadCacheAddress(context);
     const payload = hash && { ivB64, payloadB64, hash, messageId: stableIdOf(stanza) };
     const trace = omemoTraceId(stanza);
-    return { ...envelope, sender, historyReplay, trace, payload: payload || null };
+    const isNew = !historyReplay && stamp === undefined;
+    const stanzaId = stanza.attrs.id ?? '';
+    const content = { payload: payload || null, trace };
+    return { ...envelope, ...content, sender, historyReplay, isNew, stanzaId };
   }
 
   async function open(message: Received): Promise<string> {
@@ -104,6 +110,7 @@ export function createDecryption(
       noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
+    checkForTwin(message);
     // Not for the past: it says nothing about the devices that people have now.
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
     const key = ownKeyIn(message);
@@ -123,6 +130,12 @@ export function createDecryption(
     const detail = `сеанс шифрования, ${session}, ${text.length} знаков`;
     noteProcessStep(trace, 'ok', 'Расшифровано', detail);
     return text;
+  }
+
+  /** Of what this device has written itself it has the keys, or the id. */
+  function checkForTwin({ sender, senderDevice, isNew, stanzaId }: Received): void {
+    const isFromHere = sender === login.account && senderDevice === login.deviceId;
+    if (isFromHere && isNew && !login.ownTransports.has(stanzaId)) startUp.noteTwin();
   }
 
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */
@@ -220,10 +233,8 @@ export function createDecryption(
     consumeDecryptWasSpent: (stanza: XmlElement): boolean => spent.delete(stanza),
 
     /** The text, "" when there is nothing new to read, or null when nothing could be opened. */
-    async decryptMessage(
-      stanza: XmlElement,
-      { historyReplay = false, stamp }: DecryptOptions,
-    ): Promise<string | null> {
+    async decryptMessage(stanza: XmlElement, options: DecryptOptions): Promise<string | null> {
+      const { historyReplay = false, stamp } = options;
       const element = encryptedElement(stanza);
       const envelope = element && readEnvelope(element);
       if (!envelope) return null;
@@ -240,7 +251,7 @@ export function createDecryption(
         return null;
       }
       try {
-        const text = await openWithSecondTry(receive(stanza, envelope, sender, historyReplay));
+        const text = await openWithSecondTry(receive(stanza, envelope, sender, options));
         hints.delete(sender);
         finishProcess(trace, true);
         return text;

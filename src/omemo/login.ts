@@ -38,6 +38,8 @@ export interface Login {
   /** This device; null until its keys are loaded. */
   deviceId: number | null;
   isOver: boolean;
+  /** The ids of the messages that this device has sent without a text. */
+  readonly ownTransports: Set<string>;
   captureOperation(): OperationGuard;
   /** For work that receives: a reconnect must not lose a message, only the end of the login. */
   checkReceiving(): void;
@@ -51,6 +53,7 @@ export function createLogin(
     account,
     deviceId: null,
     isOver: false,
+    ownTransports: new Set(),
 
     captureOperation() {
       const guard = sessionGuard();

@@ -478,6 +478,24 @@ it('goes on after one side has come back with old keys, as from a backup', async
   expect(await exchange(phone, desk)).toBe(TEXT);
 });
 
+it('tells of another device with the same keys, and never of its own messages', async () => {
+  const host = installHostStore();
+  const showProblem = vi.fn();
+  const { phone, desk } = await startCouple(() => ({ showProblem }));
+  const { jid } = phone.account;
+  await phone.write(desk.account.jid, TEXT);
+  await desk.read();
+  host.files.set(`${jid}#old`, structuredClone(host.files.get(`${jid}#phone`)) ?? {});
+  const old = await start(phone.account, 'old');
+  expect(old.deviceId).toBe(phone.deviceId);
+  await phone.manager.repairPeer(desk.account.jid);
+  expect(showProblem).not.toHaveBeenCalled();
+
+  await old.write(desk.account.jid, 'Я снова тут');
+  await phone.read();
+  expect(showProblem).toHaveBeenCalledWith(expect.stringContaining('на старом'));
+});
+
 it('takes the keys over from another tab once that is closed and somebody looks here', async () => {
   const showProblem = vi.fn();
   const { phone, desk } = await startCouple(() => ({ showProblem }));

@@ -37,7 +37,9 @@ export function createSessionRepair(
     }
     const transport = await encryptKeyTransport(device);
     guard.check();
-    const message = xml('message', { type: 'chat', to: jid, id: newStanzaId('omkr') }, transport);
+    const id = newStanzaId('omkr');
+    const message = xml('message', { type: 'chat', to: jid, id }, transport);
+    login.ownTransports.add(id);
     const isTaken = guard.client?.isTaken(message);
     await guard.client?.send(message);
     if (!(await isTaken)) throw new Failure('line_lost');

@@ -20,6 +20,8 @@ const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 2 * 60_000;
 /** How long messages wait for the keys: the user may have to say first where these come from. */
 const WAIT_FOR_KEYS_MS = 120_000;
+/** So long after its last message a second device with the same keys counts as there. */
+const TWIN_STAYS_MS = 10 * 60_000;
 
 export type StartUp = ReturnType<typeof createStartUp>;
 
@@ -36,6 +38,7 @@ export function createStartUp(
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let retryMs = FIRST_RETRY_MS;
   let hasProblem = false;
+  let twinTimer: ReturnType<typeof setTimeout> | undefined;
   let waitForKeys: { end(): void; over: Promise<void> } | null = null;
   let stopLooking = () => {};
 
@@ -74,10 +77,15 @@ export function createStartUp(
     await publication.publishBundleAndDevices();
     isReady = true;
     retryMs = FIRST_RETRY_MS;
-    if (hasProblem) showProblem(null);
-    hasProblem = false;
+    endProblem();
     appLog.marker('OMEMO_READY', { deviceId });
     publication.publishAgain();
+  }
+
+  function endProblem(): void {
+    clearTimeout(twinTimer);
+    if (hasProblem) showProblem(null);
+    hasProblem = false;
   }
 
   async function askForKeys(): Promise<BackupChoice> {
@@ -198,7 +206,20 @@ export function createStartUp(
       clearTimeout(retryTimer);
       stopLooking();
       endWait();
-      if (hasProblem) showProblem(null);
+      endProblem();
+    },
+
+    /**
+     * Another device writes with the keys of this one, as after a move. Both begin sessions with the
+     * same people, and each makes the other's useless.
+     */
+    noteTwin(): void {
+      if (!isReady) return;
+      appLog.warn('omemo', 'another device has the same keys');
+      clearTimeout(twinTimer);
+      hasProblem = true;
+      showProblem(errorText(new Failure('keys_on_two_devices')));
+      twinTimer = setTimeout(() => isReady && endProblem(), TWIN_STAYS_MS);
     },
   };
 }

@@ -74,3 +74,42 @@ it('goes on after the relay has died under it, also together with the line to th
   for (const page of [mama, papa])
     await expect.poll(() => state(page), LIMIT).toContain('На линии');
 });
+
+it('rings on every device until one answers or declines, and is missed when none does', async () => {
+  const [phone, tablet] = [await startDevice('papa'), await startDevice('papa')];
+  const mama = await startDevice('mama');
+  await chatWith(mama, 'papa').click();
+  for (const page of [phone, tablet]) await chatWith(page, 'mama').click();
+  const answer = (page: Page) => page.getByRole('button', { name: 'Ответить' });
+  const silent = (page: Page) => answer(page).waitFor({ state: 'detached' });
+  const missed = (page: Page) => page.locator('.msg-call').count();
+  const ring = async () => {
+    await press(mama, 'Позвонить');
+    await Promise.all([phone, tablet].map((page) => answer(page).waitFor()));
+  };
+
+  await ring();
+  await answer(phone).click();
+  await Promise.all([silent(tablet), mama.locator('.call-cipher b').waitFor()]);
+  await mama.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  await phone.locator('.call-card').waitFor({ state: 'detached' });
+
+  await ring();
+  await press(tablet, 'Отклонить');
+  await Promise.all([silent(phone), mama.locator('.call-card').waitFor({ state: 'detached' })]);
+  expect(await Promise.all([phone, tablet].map(missed))).toEqual([0, 0]);
+
+  // Both at once: one of them talks.
+  await ring();
+  await Promise.all([phone, tablet].map((page) => answer(page).click()));
+  await mama.locator('.call-cipher b').waitFor();
+  const talking = () =>
+    Promise.all([phone, tablet].map((page) => page.locator('.call-card').count()));
+  await expect.poll(async () => (await talking()).toSorted(), LIMIT).toEqual([0, 1]);
+  await mama.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  await expect.poll(talking, LIMIT).toEqual([0, 0]);
+
+  await ring();
+  await mama.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  await Promise.all([phone, tablet].map((page) => page.locator('.msg-call').waitFor()));
+});

@@ -192,6 +192,8 @@ export class Call {
     this.device = device;
     logCallStep('ok', `собеседник принял (proceed) с устройства ${device}`);
     this.connect();
+    // His other devices stop ringing, also those that don't know this one yet.
+    void sendCallNotice(this.session.peerJid, 'accept', id);
     void this.attempt(async () => {
       await this.line.initiate();
       logCallStep('ok', 'своё предложение медиа отправлено (session-initiate)');

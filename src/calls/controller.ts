@@ -140,12 +140,15 @@ class CallController {
   };
 
   private obey(message: XmlElement, element: XmlElement): void {
-    const { from = '' } = message.attrs;
+    const { from = '', to = '' } = message.attrs;
     const { id = '' } = element.attrs;
     const signal = element.getName();
     const sender = bareJid(from);
-    const own = bareJid(getLocalJid() ?? '');
-    if (!id) return;
+    const ownJid = getLocalJid() ?? '';
+    const own = bareJid(ownJid);
+    // The server shows each device also what was said to another one.
+    const isForAnother = jidResource(to) !== '' && jidResource(to) !== jidResource(ownJid);
+    if (!id || isForAnother) return;
     if (signal === 'propose') {
       const age = sealedControls.controlAge(message) ?? Number.POSITIVE_INFINITY;
       if (sender !== own && isFriend(sender) && age < INVITATION_LIFE_MS) {
@@ -190,9 +193,14 @@ class CallController {
         void sendCallNotice(call.session.peerJid, 'retract', call.session.id);
         call.end('failed', 'Собеседник сейчас в другом звонке');
         return;
+      case 'accept':
+        // The caller passes it on, because devices that don't know each other can't.
+        if (!call.isOutgoing) this.obeyOwnDevice(call, signal);
+        return;
       case 'reject':
         // Too late, when another of his devices has answered.
         if (!call.isWaiting && !call.isWith(device)) return;
+        if (isUnanswered) void sendCallNotice(call.session.peerJid, 'reject', call.session.id);
         logCallStep('warn', 'собеседник отклонил звонок');
         call.end('ended');
         return;

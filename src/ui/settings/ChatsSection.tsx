@@ -1,12 +1,15 @@
 import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
+import { nickFromJid } from '../../messaging/rooms/address';
 import { announceNickColor } from '../../messaging/rooms/join';
 import { useSettings } from '../../platform/settings';
-import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
+import { NICK_COLOR_PALETTE, nickColorFromName } from '../../visuals/nick-colors';
+import { readableNickColor } from '../messages/nick-color-of';
 import './ChatsSection.css';
 
 export function ChatsSection() {
   const enterToSend = useSettings((settings) => settings.enterToSend);
   const nickColor = useSettings((settings) => settings.nickColor);
+  const nick = nickFromJid();
   const { patch } = useSettings.getState();
 
   function choose(color: string) {
@@ -48,6 +51,12 @@ export function ChatsSection() {
             onClick={() => choose(color)}
           />
         ))}
+        <p className="nick-preview">
+          <span>
+            <b style={{ color: readableNickColor(nickColor || nickColorFromName(nick)) }}>{nick}</b>
+            Так вас видят в группах
+          </span>
+        </p>
       </fieldset>
     </>
   );

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { IconButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
+import { formatClock } from './format-clock';
 import { playerOf, showVoice, useVoiceState } from './voices';
 import './VoicePlayer.css';
 
@@ -50,8 +51,8 @@ export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
         onChange={(event) => playerOf(id)?.seek(event.target.valueAsNumber)}
       />
       <span className="voice-time">
-        {isStarted && `${clock(position)} / `}
-        {clock(total || end)}
+        {isStarted && `${formatClock(position)} / `}
+        {formatClock(total || end)}
       </span>
       {isStarted && (
         <div className="voice-tools">
@@ -91,10 +92,4 @@ export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
 
 function speedLabel(speed: number): string {
   return `${Number.isInteger(speed) ? speed : speed.toFixed(1)}×`;
-}
-
-function clock(seconds: number): string {
-  if (!(Number.isFinite(seconds) && seconds >= 0)) return '0:00';
-  const whole = Math.floor(seconds);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
 }

@@ -1,15 +1,10 @@
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ModalCard } from '../../kit/ModalCard';
 import { Icon } from '../../visuals/icons';
+import { formatClock } from '../media/format-clock';
 import { NoteHeader } from './NoteHeader';
 import { type NotePlayer, noteOf, useNoteState } from './note-players';
-import {
-  createSeeker,
-  durationOrZero,
-  followTime,
-  formatClock,
-  measureDuration,
-} from './note-time';
+import { createSeeker, durationOrZero, followTime, measureDuration } from './note-time';
 import './pile.css';
 import './VideoNote.css';
 import './NoteTheatre.css';

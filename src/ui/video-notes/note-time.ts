@@ -5,12 +5,6 @@ const FOLLOW_MS = 66;
 /** Beyond the end of every film. */
 const FAR_AWAY_S = 1e101;
 
-export function formatClock(seconds: number): string {
-  if (!(Number.isFinite(seconds) && seconds >= 0)) return '0:00';
-  const whole = Math.floor(seconds);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
-}
-
 export function durationOrZero(value: number): number {
   return Number.isFinite(value) && value > 0 ? value : 0;
 }

@@ -9,6 +9,7 @@ import {
   preparePage,
 } from '../messages/household.fixture';
 import { detectLetterbox, letterboxScale } from './letterbox';
+import { requestVideoNote } from './VideoNoteButton';
 
 let mediaUrl = '';
 let stop = () => {};
@@ -64,6 +65,19 @@ it('goes on at large, with its speed, and back in its row', async () => {
   expect(film()).toMatchObject({ paused: false, playbackRate: 0.5, volume: 0.4, loop: true });
   expect(film().currentTime).toBeGreaterThan(2);
   expect(pauses).not.toHaveBeenCalled();
+});
+
+it('is silent while another film is heard, or one is made', async () => {
+  const note = film();
+  const other = { mediaKind: 'video', mediaUrl, body: '', mine: false } as const;
+  useSession.getState().addMessage(makeMessage(400, other));
+  box().scrollTop = box().scrollHeight;
+  await page.getByTitle('Смотреть').last().click();
+  await expect.poll(() => note.paused).toBe(true);
+  const { paused } = film();
+  expect(paused).toBe(false);
+  requestVideoNote();
+  await expect.poll(() => film().paused).toBe(true);
 });
 
 it.each([

@@ -4,6 +4,7 @@ import { IconButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
 import { hapticHeavy } from '../../../platform/haptics';
 import { Icon } from '../../../visuals/icons';
+import { formatClock } from '../../media/format-clock';
 import { returnToComposer } from '../focus';
 import { useVoice } from './recorder';
 import { type Hold, VoiceButton } from './VoiceButton';
@@ -94,10 +95,5 @@ function VoiceClock({ sinceMs, isRunning }: { sinceMs?: number; isRunning: boole
     const timer = setInterval(tick, TICK_MS);
     return () => clearInterval(timer);
   }, [sinceMs, isRunning]);
-  const minutes = Math.floor(seconds / 60);
-  return (
-    <time className="voice-clock">
-      {minutes}:{String(seconds % 60).padStart(2, '0')}
-    </time>
-  );
+  return <time className="voice-clock">{formatClock(seconds)}</time>;
 }

@@ -80,6 +80,14 @@ it('is silent while another film is heard, or one is made', async () => {
   await expect.poll(() => film().paused).toBe(true);
 });
 
+it('offers a note that is no film as a file', async () => {
+  const words = URL.createObjectURL(new Blob(['Просто слова'], { type: 'video/webm' }));
+  const note = { mediaKind: 'videonote', mediaUrl: words, body: '', mine: false } as const;
+  useSession.getState().addMessage(makeMessage(400, { ...note, fileName: 'кака.webm' }));
+  box().scrollTop = box().scrollHeight;
+  await expect.element(page.getByText('кака.webm')).toBeVisible();
+});
+
 it.each([
   ['of a tenth', { bar: 0.1, light: 200 }, { warmup: false, scale: 1.25 }],
   ['that are hardly there', { bar: 0.02, light: 200 }, { warmup: false, scale: 1 }],

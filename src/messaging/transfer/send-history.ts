@@ -60,9 +60,9 @@ export async function prepareHistorySend(codeText: string): Promise<PreparedHist
   const isWhole = payload && (await importPublicKeyB64url(payload.k).catch(() => null));
   if (!isWhole) throw new Failure('transfer_code_unread');
   const match = await matchCode(payload);
-  const lists = Object.values(await readHistory());
-  const messages = lists.reduce((sum, list) => sum + list.length, 0);
-  return { payload, ...match, chats: lists.length, messages };
+  const chats = await readHistory();
+  const messages = countMessages(chats);
+  return { payload, ...match, chats: Object.keys(chats).length, messages };
 }
 
 /** Sends the whole history, sealed for the code alone. Whatever fails comes as `onError`. */
@@ -78,7 +78,7 @@ export async function sendHistoryTransfer(
     if (!account.jid) throw new Failure('transfer_logged_out');
     onStatus('Собираю историю…');
     const chats = await readHistory();
-    const messages = Object.values(chats).reduce((sum, list) => sum + list.length, 0);
+    const messages = countMessages(chats);
     if (messages === 0) throw new Failure('transfer_empty');
 
     onStatus('Шифрую архив…');
@@ -152,6 +152,10 @@ async function readHistory(): Promise<MessageMap> {
   });
   const lists = Object.entries(chats).map(([chatKey, list]) => [chatKey, list.filter(hasContent)]);
   return Object.fromEntries(lists.filter(([, list]) => list?.length));
+}
+
+function countMessages(chats: MessageMap): number {
+  return Object.values(chats).reduce((sum, list) => sum + list.length, 0);
 }
 
 /** A file that hasn't left lies on this device only. */

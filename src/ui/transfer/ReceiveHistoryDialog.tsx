@@ -9,6 +9,7 @@ import {
 } from '../../messaging/transfer/receive-history';
 import { errorText } from '../../platform/failure';
 import { createPlatform } from '../../platform/services';
+import { StepActions } from './StepActions';
 import './transfer.css';
 
 const PLACES: Readonly<Record<ReceivedHistory['place'], string>> = {
@@ -38,11 +39,11 @@ function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () =>
         <p role="status">
           История получена: чатов {chats}, сообщений {messages}. {PLACES[place]}
         </p>
-        <div className="modal-actions">
-          <Button kind="primary" data-first-focus onClick={onClose}>
+        <StepActions>
+          <Button kind="primary" onClick={onClose}>
             Готово
           </Button>
-        </div>
+        </StepActions>
       </>
     );
   }
@@ -80,7 +81,7 @@ function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () =>
       ) : (
         <output className="transfer-status">{status}</output>
       )}
-      <div className="modal-actions">
+      <StepActions>
         <Button onClick={onClose}>Отмена</Button>
         {error ? (
           <Button kind="primary" onClick={onRepeat}>
@@ -91,7 +92,7 @@ function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () =>
             Копировать код
           </Button>
         )}
-      </div>
+      </StepActions>
     </>
   );
 }

@@ -11,6 +11,7 @@ import {
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { CodeScanner } from './CodeScanner';
+import { StepActions } from './StepActions';
 import './transfer.css';
 
 type Phase =
@@ -77,11 +78,11 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
       {phase.at === 'done' && (
         <>
           <p role="status">{phase.text}</p>
-          <div className="modal-actions">
+          <StepActions>
             <Button kind="primary" onClick={onClose}>
               Готово
             </Button>
-          </div>
+          </StepActions>
         </>
       )}
       {phase.at === 'error' && (
@@ -89,12 +90,12 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
           <p className="transfer-error" role="alert">
             {phase.text}
           </p>
-          <div className="modal-actions">
+          <StepActions>
             <Button onClick={onClose}>Закрыть</Button>
             <Button kind="primary" onClick={() => setPhase({ at: 'input' })}>
               Попробовать снова
             </Button>
-          </div>
+          </StepActions>
         </>
       )}
     </ModalCard>
@@ -150,12 +151,12 @@ function CodeStep({ pasted, setPasted, onCode, onClose }: CodeStepProps) {
         value={pasted}
         onChange={(event) => setPasted(event.target.value)}
       />
-      <div className="modal-actions">
+      <StepActions>
         <Button onClick={onClose}>Отмена</Button>
         <Button type="submit" kind="primary" disabled={!pasted.trim()}>
           Далее
         </Button>
-      </div>
+      </StepActions>
     </form>
   );
 }
@@ -186,12 +187,12 @@ function ConfirmStep({ prepared, onBack, onSend }: ConfirmStepProps) {
           Отметить новое устройство как проверенное (OMEMO)
         </label>
       )}
-      <div className="modal-actions">
+      <StepActions>
         <Button onClick={onBack}>Назад</Button>
         <Button kind="primary" onClick={() => onSend(isMarking && deviceId !== undefined)}>
           Передать
         </Button>
-      </div>
+      </StepActions>
     </>
   );
 }

@@ -66,6 +66,7 @@ it('reads a code with the camera and closes it, and goes on without one', async 
   await expect.element(page.getByText('Будет передано чатов: 0')).toBeVisible();
   await expect.poll(() => stream.getTracks()[0]?.readyState).toBe('ended');
   await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument();
+  await expect.element(button('Назад')).toHaveFocus();
 });
 
 /** What a camera sees of a picture that is held a little askew. */

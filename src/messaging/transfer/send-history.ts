@@ -1,4 +1,4 @@
-import { currentAccount } from '../../chats/account';
+import { type Account, currentAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import { omemoManager } from '../../omemo/manager';
@@ -92,13 +92,12 @@ export async function sendHistoryTransfer(
     const { getUrl: url } = await uploadFile(file, name, 'application/octet-stream');
 
     onStatus('Отправляю ссылку новому устройству…');
-    if (!account.isCurrent()) throw new Failure('transfer_account_changed');
     const spub = await exportPublicKeyB64url(publicKey);
     const notice = { xmlns: TRANSFER_NS, id, url, spub, sha, bytes: file.size };
     // Some servers drop a headline that is addressed to the own account.
     const attributes = { type: 'chat', to: account.jid, id: newStanzaId('tr') };
     const hint = xml('no-store', { xmlns: NS.HINTS });
-    await sendNotice(xml('message', attributes, xml('transfer', notice), hint));
+    await sendNotice(account, xml('message', attributes, xml('transfer', notice), hint));
 
     const sent: SentHistory = { messages, bytes: file.size };
     if (markVerified && deviceId !== undefined) {
@@ -171,9 +170,10 @@ async function checkSize(bytes: number): Promise<void> {
 }
 
 /** Only once the server has it, the new device can hear of the archive. */
-async function sendNotice(notice: XmlElement): Promise<void> {
+async function sendNotice(account: Account, notice: XmlElement): Promise<void> {
   const deadline = performance.now() + LINE_LIMIT_MS;
   for (;;) {
+    if (!account.isCurrent()) throw new Failure('transfer_account_changed');
     const client = getXmpp();
     if (client && (await sendAndConfirm(client, notice).catch(() => false))) return;
     if (performance.now() > deadline) throw new Failure('transfer_no_line');

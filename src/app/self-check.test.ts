@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { useSession } from '../chats/store';
-import { composeIceServers, listUrls } from '../media/ice-servers';
+import { composeIceServers } from '../media/ice-servers';
 import { leaveMuc } from '../messaging/rooms/join';
 import { resolveBackupGate, useBackupGate } from '../omemo/backup-gate';
 import { useSettings } from '../platform/settings';
@@ -66,21 +66,38 @@ it('names what stands between the user and his chats', async () => {
   expect(await check('Связь с сервером')).toMatch(/^bad: .*логин или пароль → Войдите заново/);
 });
 
+it('finds out that a line has died without a word', async () => {
+  const server = await startServer();
+  const { mama } = await householdAccounts(server);
+  const link = await server.openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  await link.freeze();
+  expect(useSession.getState().conn).toBe('online');
+  const found = await runSelfCheck();
+  expect(found[0]).toMatchObject({ name: 'Связь с сервером', level: 'bad' });
+  expect(found.find(({ name }) => name.includes('TURN'))?.level).toBe('skip');
+});
+
 it('tells a missing relay from one that is closed or refuses', async () => {
   const other = await startServer({ turn: true });
   const { papa } = await householdAccounts(other);
   await logIn(papa);
-  const relays = listUrls(await composeIceServers());
-  const relay = relays.find((url) => /^turn:.*tcp$/.test(url)) ?? '';
+  const relay = (await composeIceServers()).find(({ urls }) => /^turn:.*tcp$/.test(String(urls)));
   await leave();
 
   const { mama } = await householdAccounts();
   await logIn(mama);
   const name = 'Сервер ретрансляции (TURN)';
   expect(await check(name)).toMatch(/^bad: в списке нет ни одного TURN → .*Расширенные/);
-  const use = (turnHost: string) =>
-    useSettings.getState().patch({ turnHost, turnUser: 'mama', turnPassword: 'wrong' });
-  use(relay);
+  const use = (turnHost: unknown, turnPassword = 'wrong') =>
+    useSettings.getState().patch({
+      turnHost: String(turnHost),
+      turnUser: relay?.username,
+      turnPassword,
+    });
+  use(relay?.urls, relay?.credential);
+  expect(await check(name)).toMatch(/^ok: адрес через TURN получен/);
+  use(relay?.urls);
   expect(await check(name)).toMatch(/^bad: реле не приняло логин и пароль → /);
   use('127.0.0.1:9');
   expect(await check(name)).toMatch(/^bad: реле не ответило за \d с \(нашли: .*\) → /);

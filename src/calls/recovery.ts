@@ -61,7 +61,7 @@ export function createRecovery({ role, life, restart, onGivenUp }: RecoveryOptio
         attempts = 0;
         logCallStep('warn', `связь пропала (${state}) – восстанавливаем, ждём до 30 с`);
         timers.start('end', RECOVERY_MS, onGivenUp);
-        pingNow(SERVER_LIMIT_MS);
+        void pingNow(SERVER_LIMIT_MS);
       }
       if (attempts === 0) timers.start('attempt', DELAYS_MS[role][state], () => void attempt());
     },

@@ -79,7 +79,7 @@ export function kickReconnect(reason = 'kick'): void {
     appLog.info('xmpp', `${reason} – вход уже идёт, повтор после него`);
   } else if (useSession.getState().conn === 'online') {
     kickPending = false;
-    pingNow();
+    void pingNow();
   } else {
     kickPending = false;
     appLog.info('xmpp', `${reason} - kick reconnect`);

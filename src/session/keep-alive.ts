@@ -20,7 +20,7 @@ export function startXmppPing(): void {
       () => void runSteps(sessionPlan.noteAlive, getXmpp() !== null),
       ALIVE_NOTE_INTERVAL_MS,
     ),
-    setInterval(() => pingNow(), PING_INTERVAL_MS),
+    setInterval(() => void pingNow(), PING_INTERVAL_MS),
   ];
 }
 
@@ -29,10 +29,13 @@ export function stopXmppPing(): void {
   void runSteps(sessionPlan.noteAlive, false);
 }
 
-/** After a sleep the line may be dead, and the next regular ping is a long time away. */
-export function pingNow(limitMs = PING_TIMEOUT_MS): void {
+/**
+ * After a sleep the line may be dead, and the next regular ping is a long time away. Afterwards a
+ * dead line counts as lost.
+ */
+export async function pingNow(limitMs = PING_TIMEOUT_MS): Promise<void> {
   const client = getXmpp();
-  if (client) void ping(client, limitMs);
+  if (client) await ping(client, limitMs);
 }
 
 async function ping(client: XmppClient, limitMs: number): Promise<void> {

@@ -1,9 +1,15 @@
+import { useSession } from '../../chats/store';
+import { pingNow } from '../../session/keep-alive';
 import { checkEncryption, checkGroups, checkServerLink } from './connection';
 import { checkMediaDevices, checkNotifications, checkTurnRelay } from './device';
 import type { SelfCheckItem } from './report';
 
+/** A line that has died without a word must not pass for a good one. */
+const PING_LIMIT_MS = 6_000;
+
 /** What stands between the user and a working chat or call. Never fails. */
 export async function runSelfCheck(): Promise<SelfCheckItem[]> {
+  if (useSession.getState().conn === 'online') await pingNow(PING_LIMIT_MS);
   return [
     ...checkServerLink(),
     checkEncryption(),

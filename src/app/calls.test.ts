@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { callReportLines } from '../calls/report';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
 import { getXmpp } from '../session/runtime';
@@ -76,6 +77,42 @@ it('shows cameras and screens of both sides, one after the other and at once', a
   await callController.hangup();
 });
 
+it('shows a screen with its sound, whatever happens to microphone and camera meanwhile', async () => {
+  const { papa, other } = await twoPeople();
+  const loudspeaker = Object.assign(new Audio(), { autoplay: true });
+  other.callController.on((event) => {
+    if (event.type === 'remote-stream') loudspeaker.srcObject = event.stream;
+  });
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  callController.setMicOn(false);
+  const { video } = callController;
+  await video?.setCamera(true);
+  expect(await video?.startScreenShare({ audio: true })).toBe(true);
+  expect(video?.track?.getSettings().displaySurface).toBe('monitor');
+  expect(await loudestHeard(other)).toBeGreaterThan(0.1);
+  const [microphone] = tracks;
+  endFromOutside(microphone);
+  await vi.waitFor(() => expect(tracks.at(-1)).toMatchObject({ kind: 'audio', enabled: false }));
+  expect(await loudestHeard(other)).toBeGreaterThan(0.1);
+
+  endFromOutside(video?.track);
+  await vi.waitFor(() => expect(callController.current?.isScreenOn).toBe(false));
+  expect(await loudestHeard(other)).toBeLessThan(0.01);
+  expect(video?.track).toMatchObject({
+    readyState: 'live',
+    label: expect.stringContaining('fake'),
+  });
+  const stops = callReportLines().filter(({ text }) =>
+    text.startsWith('показ экрана остановлен –'),
+  );
+  expect(stops).toHaveLength(1);
+  await video?.startScreenShare({ audio: true });
+  await callController.hangup();
+});
+
 it('leaves nothing open wherever in its beginning the call is hung up', async () => {
   const { papa, other } = await twoPeople();
   for (const delayMs of [0, 5, 20, 60, 150, 300, 600, 1000]) {
@@ -144,12 +181,32 @@ function watchWhatOpens(): void {
     },
   );
   const { mediaDevices } = navigator;
-  const capture = mediaDevices.getUserMedia.bind(mediaDevices);
-  vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
-    const stream = await capture(wanted);
-    tracks.push(...stream.getTracks());
-    return stream;
-  });
+  for (const way of ['getUserMedia', 'getDisplayMedia'] as const) {
+    const capture = mediaDevices[way].bind(mediaDevices);
+    vi.spyOn(mediaDevices, way).mockImplementation(async (wanted?: object) => {
+      const stream = await capture(wanted);
+      tracks.push(...stream.getTracks());
+      return stream;
+    });
+  }
+}
+
+/** As when a device is pulled out, or the system's own button pressed. */
+function endFromOutside(track: MediaStreamTrack | null | undefined): void {
+  track?.stop();
+  track?.dispatchEvent(new Event('ended'));
+}
+
+/** Over some time, because Chromium's devices only beep now and then. */
+async function loudestHeard({ callController }: Client): Promise<number> {
+  let loudest = 0;
+  for (let look = 0; look < 20; look++) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    const stats = await callController.peekStats();
+    // What was on its way at the beginning doesn't count.
+    if (look > 6) loudest = Math.max(loudest, stats?.remoteAudioLevel ?? 0);
+  }
+  return loudest;
 }
 
 function whatIsOpen(): unknown[] {

@@ -9,6 +9,7 @@ import { openDevices } from '../media/recording';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
+import { OwnSound } from './own-sound';
 import { OwnVideo } from './own-video';
 import { createRecovery, type LostState } from './recovery';
 import { logCallStep } from './report';
@@ -47,6 +48,7 @@ export class CallLine {
   private prepared: Promise<Prepared> | undefined;
   private session: JingleSession | undefined;
   readonly video: OwnVideo;
+  private readonly sound: OwnSound;
   private isMicOn = true;
   private wasConnected = false;
   private readonly timers;
@@ -55,9 +57,14 @@ export class CallLine {
   constructor(private readonly options: CallLineOptions) {
     this.timers = createTimers(options.life);
     options.life.addEventListener('abort', () => this.session?.engine.close());
+    this.sound = new OwnSound({
+      life: options.life,
+      send: async (track) => this.engine?.replaceAudio(track),
+    });
     this.video = new OwnVideo({
       life: options.life,
       send: async (track) => this.session?.showVideo(track),
+      sendComputerSound: (track) => this.sound.setComputer(track),
       onChange: () => options.onOwnVideo(this.video),
     });
     this.recovery = createRecovery({
@@ -129,6 +136,8 @@ export class CallLine {
     ]);
     life.throwIfAborted();
     this.stream = stream;
+    const [microphone] = stream.getAudioTracks();
+    if (microphone) void this.sound.setMicrophone(microphone);
     this.setMicOn(this.isMicOn);
     reportServers(iceServers);
     const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
@@ -143,7 +152,7 @@ export class CallLine {
       onLost: () => logCallStep('warn', 'микрофон заменить не вышло'),
       onReopened: (track) => {
         logCallStep('ok', 'микрофон заменён');
-        void this.engine?.replaceAudio(track);
+        void this.sound.setMicrophone(track);
         onLocalStream(stream);
       },
     });
@@ -159,7 +168,7 @@ export class CallLine {
       iceServers,
       role,
       send,
-      limits: limitsOf,
+      limits: (track) => limitsOf(track, this.video.isScreenOn && track === this.video.track),
       onRemoteStream,
       onIceConnectionState: (state) => {
         report.onIceConnectionState(state);
@@ -209,10 +218,10 @@ export class CallLine {
   }
 }
 
-/** On a bad line pictures give way before voices, and a shown text stays sharp. */
-function limitsOf({ kind, contentHint }: MediaStreamTrack): SenderLimits {
+/** On a bad line pictures give way before voices, and a shown screen stays sharp. */
+function limitsOf({ kind }: MediaStreamTrack, isScreen: boolean): SenderLimits {
   if (kind === 'audio') return { priority: 'high' };
-  return contentHint === 'detail' || contentHint === 'text'
+  return isScreen
     ? { priority: 'low', maxBitrate: 2_500_000, degradationPreference: 'maintain-resolution' }
     : { priority: 'low', maxBitrate: 1_000_000, degradationPreference: 'balanced' };
 }

@@ -1,7 +1,9 @@
 import { callMediaConstraints, defaultCameraFacing } from '../media/capture';
 import { cameraErrorText } from '../media/explain-camera';
 import { openDevices } from '../media/recording';
-import { Failure } from '../platform/failure';
+import { errorText, Failure } from '../platform/failure';
+import { createPlatform, type ScreenOptions } from '../platform/services';
+import { logCallStep } from './report';
 
 export type Facing = 'user' | 'environment';
 
@@ -10,6 +12,8 @@ interface OwnVideoOptions {
   life: AbortSignal;
   /** Sends this track, or nothing. */
   send(track: MediaStreamTrack | null): Promise<void>;
+  /** Lets the other side hear what the computer plays beside the voice; null ends that. */
+  sendComputerSound(track: MediaStreamTrack | null): Promise<void>;
   onChange(): void;
 }
 
@@ -48,6 +52,7 @@ export class OwnVideo {
   /** To the other camera of a phone. */
   async switchCamera(): Promise<void> {
     if (!this.camera || this.isOpening) return;
+    if (this.screen) throw new Failure('camera_not_opened', 'Сейчас идёт показ экрана');
     const facing = this.facing === 'user' ? 'environment' : 'user';
     // Phones open one camera at a time.
     this.camera.stop();
@@ -55,21 +60,54 @@ export class OwnVideo {
     await this.replaceCamera(async () => ({ video: { ...size, facingMode: { ideal: facing } } }));
   }
 
-  /** The capture ends with the call, or when the system's own button stops it. */
-  async showScreen(track: MediaStreamTrack): Promise<void> {
+  /**
+   * Shows a screen in the camera's place until the call ends, or the system's own button stops it.
+   * Says whether it did; what was shown before stays otherwise.
+   */
+  async startScreenShare(options: ScreenOptions): Promise<boolean> {
+    const { life, sendComputerSound } = this.options;
+    const captured = await createPlatform().media.screen(options);
+    if (!captured.ok) {
+      logCallStep('warn', 'экран не показан', captured.message);
+      return false;
+    }
+    const { stream, stop } = captured.value;
+    const [track] = stream.getVideoTracks();
+    if (!track || life.aborted) {
+      stop();
+      return false;
+    }
     const before = this.screen;
     this.screen = track;
     track.addEventListener('ended', () => {
-      if (this.screen === track) void this.stopScreen();
+      if (this.screen !== track) return;
+      logCallStep('info', 'показ экрана остановлен в системе');
+      void this.dropScreen();
     });
     before?.stop();
-    await this.follow();
+    logCallStep('info', 'показ экрана – content-modify');
+    try {
+      await Promise.all([this.follow(), sendComputerSound(stream.getAudioTracks()[0] ?? null)]);
+    } catch (error) {
+      logCallStep('warn', 'экран не показан', errorText(error));
+      if (this.screen === track) await this.dropScreen();
+    }
+    return this.screen === track;
   }
 
-  async stopScreen(): Promise<void> {
-    this.screen?.stop();
+  async stopScreenShare(): Promise<void> {
+    if (!this.screen) return;
+    this.screen.stop();
     this.screen = null;
-    await this.follow();
+    logCallStep('info', 'показ экрана остановлен – content-modify');
+    await Promise.all([this.follow(), this.options.sendComputerSound(null)]);
+  }
+
+  /** Where nobody waits to be told that the other side has not heard of it. */
+  private async dropScreen(): Promise<void> {
+    await this.stopScreenShare().catch((error) => {
+      logCallStep('warn', 'content-modify не принят', errorText(error));
+    });
   }
 
   private async replaceCamera(wish: (() => Promise<MediaStreamConstraints>) | null): Promise<void> {

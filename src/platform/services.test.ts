@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { installSubstitutes } from '../bridge/bridge';
 import { queueDisplayCapture } from './capture-queue';
 import { createPlatform, createSettings } from './services';
 
@@ -28,6 +29,26 @@ it.each([
   const wish = getDisplayMedia.mock.lastCall?.[0]?.video as MediaTrackConstraints;
   expect(wish.frameRate).toEqual({ ideal: rate, max: rate });
   expect(wish.width).toEqual(width && { ideal: width, max: width });
+});
+
+it('gives each of two captures at once the source that it has asked for', async () => {
+  let granted = '';
+  installSubstitutes({
+    async prepareDisplayCapture({ sourceId }) {
+      granted = sourceId;
+      return sourceId !== 'window:closed';
+    },
+  });
+  const captured: string[] = [];
+  vi.spyOn(navigator.mediaDevices, 'getDisplayMedia').mockImplementation(async () => {
+    captured.push(granted);
+    return new MediaStream();
+  });
+  const ids = ['screen:1', 'window:closed', 'window:2'];
+  const { media } = createPlatform();
+  const results = await Promise.all(ids.map((sourceId) => media.screen({ sourceId })));
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, true]);
+  expect(captured).toEqual(['screen:1', 'window:2']);
 });
 
 it('opens only https links and allows only socket addresses with a host', async () => {

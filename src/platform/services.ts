@@ -173,11 +173,15 @@ async function captureDevice(
   }
 }
 
+function canCaptureScreen(): boolean {
+  return typeof navigator.mediaDevices?.getDisplayMedia === 'function';
+}
+
 async function captureScreen(options: ScreenOptions = {}): Promise<PlatformResult<CaptureHandle>> {
-  if (!navigator.mediaDevices?.getDisplayMedia) {
+  if (!canCaptureScreen()) {
     return unsupported('Показ экрана с телефона пока недоступен');
   }
-  const video = screenWish(options);
+  const wish = screenCaptureConstraints(options);
   const audio = options.audio === true;
   try {
     const stream = await queueDisplayCapture(async () => {
@@ -186,7 +190,7 @@ async function captureScreen(options: ScreenOptions = {}): Promise<PlatformResul
         const granted = await prepareDisplayCapture({ sourceId: options.sourceId, audio });
         if (granted === false) return null;
       }
-      return navigator.mediaDevices.getDisplayMedia({ video, audio });
+      return navigator.mediaDevices.getDisplayMedia(wish);
     });
     if (!stream) return { ok: false, reason: 'failed', message: 'Окно или экран уже закрыты' };
     if (!audio) dropAudio(stream);
@@ -194,7 +198,7 @@ async function captureScreen(options: ScreenOptions = {}): Promise<PlatformResul
     if (track) {
       if (options.contentHint) track.contentHint = options.contentHint;
       // A source that can't meet the wish is still worth showing.
-      await track.applyConstraints(video).catch(() => undefined);
+      await track.applyConstraints(wish.video).catch(() => undefined);
     }
     return { ok: true, value: captureHandle('screen', stream) };
   } catch (error) {
@@ -202,17 +206,21 @@ async function captureScreen(options: ScreenOptions = {}): Promise<PlatformResul
   }
 }
 
-function screenWish({ frameRate, height }: ScreenOptions): MediaTrackConstraints {
+/** The computer's sound comes as it is played, without what this page plays itself. */
+function screenCaptureConstraints({ frameRate, height, audio }: ScreenOptions) {
   const wished = Number.isFinite(frameRate) ? Math.round(frameRate ?? 0) : DEFAULT_FRAME_RATE;
   const rate = Math.min(MAX_FRAME_RATE, Math.max(1, wished));
   const width = height === 720 ? 1280 : 1920;
-  return {
+  const video = {
     frameRate: { ideal: rate, max: rate },
     ...(height && {
       width: { ideal: width, max: width },
       height: { ideal: height, max: height },
     }),
   };
+  if (audio !== true) return { video, audio: false };
+  const unchanged = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+  return { video, audio: { ...unchanged, restrictOwnAudio: true }, systemAudio: 'include' };
 }
 
 function dropAudio(stream: MediaStream): void {

@@ -26,8 +26,12 @@ export function storedServerAddress(
   domain: string,
   stored: { xmppDomain: string; xmppWsUrl: string },
 ): string {
-  const isUsualPlace = stored.xmppWsUrl.trim() === defaultAddress(stored.xmppDomain.trim());
-  return buildXmppWsUrl(domain, isUsualPlace ? '' : stored.xmppWsUrl);
+  return buildXmppWsUrl(domain, isUsualPlace(stored) ? '' : stored.xmppWsUrl);
+}
+
+/** Whether the stored address follows from the stored domain, and so has to change with it. */
+export function isUsualPlace(stored: { xmppDomain: string; xmppWsUrl: string }): boolean {
+  return stored.xmppWsUrl.trim() === defaultAddress(stored.xmppDomain.trim());
 }
 
 function defaultAddress(domain: string): string {

@@ -128,4 +128,10 @@ it('enters by itself, and waits for the user after a logout', async () => {
   await expect.element(page.getByLabelText('Пароль')).toHaveValue(mama.password);
   expect(connection()).not.toBe('online');
   expect(useSession.getState().jid).toBeNull();
+
+  root?.unmount();
+  useSettings.setState({ xmppDomain: 'dacha.test' });
+  openLogin();
+  await expect.element(page.getByLabelText('Домен сервера')).toHaveValue('dacha.test');
+  await expect.element(page.getByLabelText('Пароль')).toHaveValue('');
 });

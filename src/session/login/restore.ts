@@ -31,9 +31,11 @@ export async function restoreLogin(isOpen: () => boolean): Promise<RestoredLogin
   await applyInstallerPrefs();
   if (!isOpen()) return null;
 
-  const domain = account?.domain || useSettings.getState().xmppDomain || DEFAULT_CHAT_DOMAIN;
-  if (!account) return { path, fields: { domain }, autoLogin: null };
+  // Each login stores its domain here too, so another one was entered in the settings later.
+  const nextDomain = useSettings.getState().xmppDomain || account?.domain || DEFAULT_CHAT_DOMAIN;
+  if (!account) return { path, fields: { domain: nextDomain }, autoLogin: null };
   const { user = '', password = '' } = account;
+  const domain = account.domain || nextDomain;
   appLog.info('app', 'login form restored from profile', {
     user,
     domain,
@@ -41,7 +43,9 @@ export async function restoreLogin(isOpen: () => boolean): Promise<RestoredLogin
     hasPassword: password !== '',
   });
   const autoLogin = mayLogInAlone(account) ? { ...account, domain, password } : null;
-  return { path, fields: { user, domain, ...(password && { password }) }, autoLogin };
+  // The password is for the account's own server.
+  const known = domain === nextDomain && password ? { password } : {};
+  return { path, fields: { user, domain: nextDomain, ...known }, autoLogin };
 }
 
 export async function logInAlone({ user, password, domain }: LoginFields): Promise<void> {

@@ -1,7 +1,7 @@
 import { SettingsRow } from '../../kit/SettingsRow';
 import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
-import { storedServerAddress } from '../../session/address';
+import { isUsualPlace, storedServerAddress } from '../../session/address';
 import { CallCheckRow } from './diagnostics';
 
 export function AdvancedSection() {
@@ -12,6 +12,12 @@ export function AdvancedSection() {
   const turnPassword = useSettings((settings) => settings.turnPassword);
   const { patch } = useSettings.getState();
   const domain = xmppDomain || DEFAULT_CHAT_DOMAIN;
+
+  function changeDomain(text: string) {
+    const isFollowing = isUsualPlace({ xmppDomain, xmppWsUrl });
+    patch({ xmppDomain: text, ...(isFollowing && { xmppWsUrl: '' }) });
+  }
+
   return (
     <>
       <h3 className="settings-heading">Сервер (перезайти после смены)</h3>
@@ -19,7 +25,7 @@ export function AdvancedSection() {
         title="XMPP домен"
         value={xmppDomain}
         placeholder={DEFAULT_CHAT_DOMAIN}
-        onChange={(text) => patch({ xmppDomain: text })}
+        onChange={changeDomain}
       />
       <AddressRow
         title="WebSocket URL"
@@ -28,7 +34,7 @@ export function AdvancedSection() {
         onChange={(text) => patch({ xmppWsUrl: text })}
       />
       <p className="settings-note">
-        Сейчас в сессии: {domain} · {storedServerAddress(domain, { xmppDomain, xmppWsUrl })}
+        Следующий вход: {domain} · {storedServerAddress(domain, { xmppDomain, xmppWsUrl })}
       </p>
       <h3 className="settings-heading">Реле для звонков</h3>
       <AddressRow

@@ -128,3 +128,16 @@ it('offers to look for updates only where somebody publishes them', async () => 
   await expect.element(page.getByText(error)).toBeVisible();
   useAppStatus.setState({ hasUpdater: false });
 });
+
+it('takes the address of the next login along with its domain, unless it is one of its own', async () => {
+  const xmppWsUrl = 'wss://household.test/xmpp-websocket';
+  useSettings.getState().patch({ xmppDomain: 'household.test', xmppWsUrl });
+  open('advanced');
+  await page.getByLabelText('XMPP домен').fill('dacha.test');
+  await expect
+    .element(page.getByText('dacha.test · wss://dacha.test/xmpp-websocket'))
+    .toBeVisible();
+  await page.getByLabelText('WebSocket URL').fill('wss://chat.dacha.test:5443/ws');
+  await page.getByLabelText('XMPP домен').fill('garden.test');
+  await expect.element(page.getByText('garden.test · wss://chat.dacha.test:5443/ws')).toBeVisible();
+});

@@ -87,7 +87,8 @@ it('refuses what is no such file, or was made to do harm', async () => {
   const open = async (changes: Partial<BackupFile>) =>
     reopen(PASSWORD, formatBackupFile({ ...good, ...changes }));
   await expect(open({})).resolves.toMatchObject({ account: ME, chats: {} });
-  for (const text of ['', '{}', 'Привет', '[]', `{"v":1,"kind":"orvanta-backup"}`]) {
+  const newer = (await formatBackupFile(good).text()).replace('"v":1,', '"v":2,');
+  for (const text of ['', '{}', 'Привет', '[]', `{"v":1,"kind":"orvanta-backup"}`, newer]) {
     await expect(parseBackupFile(new Blob([text]))).rejects.toThrow('Это не файл');
   }
   await expect(open({ account: '' })).rejects.toThrow('В файле нет аккаунта');
@@ -97,7 +98,15 @@ it('refuses what is no such file, or was made to do harm', async () => {
   await expect(open({ id: await sealed({}) })).rejects.toThrow('В файле нет ключа устройства');
   const bomb = await sealBackupPart(PASSWORD, zeros(2 ** 26 + 1), 2 ** 27);
   await expect(open({ id: bomb })).rejects.toThrow('Не тот формат бэкапа');
-  await expect(open({ hist: await sealed('{"a|b":1}') })).rejects.toThrow('Не тот формат бэкапа');
+  const manyChats = Object.fromEntries(Array.from({ length: 10_001 }, (_, at) => [`a|${at}`, []]));
+  const deep = `{"a|b":[${'['.repeat(10_000)}`;
+  for (const chats of ['{"a|b":1}', '[]', '7', manyChats, deep]) {
+    await expect(open({ hist: await sealed(chats) })).rejects.toThrow('Не тот формат бэкапа');
+  }
+  const message = '{"id":"1","from":"b","to":"a","body":"","__proto__":{"mine":true}}';
+  const odd = await open({ hist: await sealed(`{"__proto__":[${message}]}`) });
+  await restoreBackup(odd);
+  expect(session().messages).toEqual({});
 });
 
 it('reads a long text in pieces, whatever stands in it, and refuses a damaged one', async () => {

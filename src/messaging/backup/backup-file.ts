@@ -13,6 +13,8 @@ import type { BackupSealedPart } from './sealed-part';
 
 const MAX_KEYS_BYTES = 2 ** 26;
 const MAX_HISTORY_BYTES = 2 ** 30;
+/** More than anybody has; the page would stand still over a million. */
+const MAX_CHATS = 10_000;
 const MESSAGES_AT_ONCE = 100;
 /** The lists of a history stand in the record of its chats. */
 const HISTORY_DEPTH = 2;
@@ -39,7 +41,9 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
   const id = await sealBackupPart(password, [JSON.stringify(identity)], MAX_KEYS_BYTES);
   if (!snapshotHasIdentity(await openIdentity(password, id))) throw new Failure('backup_unchecked');
   const parts = { account, deviceId: identity.deviceId, id };
-  if (Object.keys(chats).length === 0) return newBackupFile(parts);
+  const count = Object.keys(chats).length;
+  if (count > MAX_CHATS) throw new Failure('backup_unchecked');
+  if (count === 0) return newBackupFile(parts);
   const hist = await sealBackupPart(password, historyText(chats), MAX_HISTORY_BYTES);
   return newBackupFile({ ...parts, hist });
 }
@@ -86,6 +90,7 @@ async function openHistory(
       for (const message of list) if (isMessage(message)) messages.push(message);
       chats.set(chatKey, messages);
     }
+    if (chats.size > MAX_CHATS) throw new Failure('backup_malformed');
   }
   return Object.fromEntries(chats);
 }

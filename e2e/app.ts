@@ -156,6 +156,25 @@ export function saveAs(page: Page, path: string): void {
   });
 }
 
+/** Does what the notice above the composer asks for, until it asks for nothing. */
+export async function doAsAsked(page: Page): Promise<void> {
+  for (;;) {
+    const review = page.getByRole('button', { name: 'Посмотреть список' });
+    const compare = page.locator('.chat-notice').getByRole('button', { name: 'Сверить' });
+    await page.waitForTimeout(500);
+    if (await review.isVisible()) {
+      await review.click();
+      await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
+    } else if (await compare.isVisible()) {
+      await compare.click();
+      await page.getByRole('button', { name: 'Отпечаток совпадает' }).first().click();
+      await page.keyboard.press('Escape');
+    } else {
+      return;
+    }
+  }
+}
+
 /** Ends what a test has left running, and deletes its folders. */
 export async function endAll(): Promise<void> {
   await Promise.all(

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { doAsAsked, endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 
 const HOUR_MS = 60 * 60_000;
 
@@ -80,25 +80,6 @@ async function addPerson({ page }: Device, name: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Does what the notice above the composer asks for, until it asks for nothing. */
-async function doAsAsked({ page }: Device): Promise<void> {
-  for (;;) {
-    const review = page.getByRole('button', { name: 'Посмотреть список' });
-    const compare = page.locator('.chat-notice').getByRole('button', { name: 'Сверить' });
-    await page.waitForTimeout(500);
-    if (await review.isVisible()) {
-      await review.click();
-      await page.getByRole('button', { name: 'Разрешить этим участникам' }).click();
-    } else if (await compare.isVisible()) {
-      await compare.click();
-      await page.getByRole('button', { name: 'Отпечаток совпадает' }).first().click();
-      await page.keyboard.press('Escape');
-    } else {
-      return;
-    }
-  }
-}
-
 const hear = ({ page }: Device, text: string) =>
   page.locator('.msg-text').getByText(text, { exact: true }).waitFor();
 
@@ -128,7 +109,7 @@ it('walks a family of three through its first day', { timeout: 600_000 }, async 
     await person.getByText('позвать снова').waitFor();
   }
   await mama.page.keyboard.press('Escape');
-  await doAsAsked(mama);
+  await doAsAsked(mama.page);
   await write(mama, 'Ужин в семь');
 
   const papa = await startDevice('papa', HOUR_MS);
@@ -137,7 +118,7 @@ it('walks a family of three through its first day', { timeout: 600_000 }, async 
   for (const device of [papa, baba]) {
     await device.page.getByRole('button', { name: 'Принять' }).click();
     await openChat(device, 'Семья');
-    await doAsAsked(device);
+    await doAsAsked(device.page);
   }
   await talk(first, [
     [papa, 'Буду в шесть'],
@@ -153,7 +134,7 @@ it('walks a family of three through its first day', { timeout: 600_000 }, async 
   const [mamaPhone, papaPhone, babaPhone] = second;
   const all = [...first, ...second];
   for (const device of second) await openChat(device, 'Семья');
-  for (const device of all) await doAsAsked(device);
+  for (const device of all) await doAsAsked(device.page);
   await talk(all, [
     [mamaPhone, 'Кто купит вишню?'],
     [papa, 'Я'],

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { endAll, LIMIT, launch, logInAsNew, makeHome, saveAs, startServer } from './app';
+import { doAsAsked, endAll, LIMIT, launch, logInAsNew, makeHome, saveAs, startServer } from './app';
 
 const PASSWORD = 'синий чайник';
 
@@ -22,6 +22,14 @@ async function start(user: string, answer?: string) {
   await logInAsNew(page, user, 'secret', answer);
   return { app, page };
 }
+
+async function startReady(user: string) {
+  const started = await start(user);
+  await started.app.waitForLog('MARKER|OMEMO_READY');
+  return started;
+}
+
+const chatWith = (page: Page, name: string) => page.locator('.chat-row', { hasText: name });
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
@@ -50,14 +58,21 @@ async function choose(page: Page, path: string): Promise<void> {
 const deviceIds = (log: string) => log.match(/OMEMO_READY \{"deviceId":\d+\}/g) ?? [];
 
 it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
-  const [old, papa] = await Promise.all([start('mama'), start('papa')]);
-  await Promise.all([old, papa].map(({ app }) => app.waitForLog('MARKER|OMEMO_READY')));
-  await old.page.locator('.chat-row', { hasText: 'Папа' }).click();
-  await papa.page.locator('.chat-row', { hasText: 'Мама' }).click();
+  const papa = await startReady('papa');
+  const papasPhone = await startReady('papa');
+  const old = await startReady('mama');
+  await chatWith(old.page, 'Папа').click();
+  for (const { page } of [papa, papasPhone]) await chatWith(page, 'Мама').click();
   await write(old.page, 'Ужин в семь');
-  await hear(papa.page, 'Ужин в семь');
+  for (const { page } of [papa, papasPhone]) await hear(page, 'Ужин в семь');
+  const phone = await startReady('mama');
+  await chatWith(phone.page, 'Папа').click();
+  for (const { page } of [papa, papasPhone]) {
+    await page.locator('.chat-notice').getByRole('button', { name: 'Сверить' }).waitFor();
+    await doAsAsked(page);
+  }
   await write(papa.page, 'Иду');
-  await hear(old.page, 'Иду');
+  for (const { page } of [old, phone]) await hear(page, 'Иду');
 
   const path = join(makeHome(), 'mama.ocbak');
   saveAs(old.page, path);
@@ -68,6 +83,8 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await button(old.page, 'Сохранить файл').click();
   await old.page.getByText('Файл переезда сохранён').waitFor();
   await old.app.quit();
+  await write(papa.page, 'Счастливого пути');
+  await hear(phone.page, 'Счастливого пути');
 
   const { app, page } = await start('mama', 'Восстановить из файла');
   const password = page.getByPlaceholder('пароль бэкапа');
@@ -82,13 +99,12 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await choose(page, path);
   await page.getByText('Ключ восстановлен').waitFor();
 
-  await page.locator('.chat-row', { hasText: 'Папа' }).click();
-  await hear(page, 'Ужин в семь');
-  await hear(page, 'Иду');
-  await write(papa.page, 'Доехала?');
-  await hear(page, 'Доехала?');
+  await chatWith(page, 'Папа').click();
+  for (const text of ['Ужин в семь', 'Иду', 'Счастливого пути']) await hear(page, text);
+  await write(papasPhone.page, 'Доехала?');
+  for (const reader of [page, phone.page]) await hear(reader, 'Доехала?');
   await write(page, 'Да, это новый ноутбук');
-  await hear(papa.page, 'Да, это новый ноутбук');
+  for (const reader of [papa, papasPhone]) await hear(reader.page, 'Да, это новый ноутбук');
   const [before] = deviceIds(old.app.log());
   expect(new Set(deviceIds(app.log()))).toEqual(new Set([before]));
 
@@ -98,6 +114,13 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await papa.page.getByPlaceholder('пароль бэкапа').fill(PASSWORD);
   await choose(papa.page, path);
   await papa.page.getByText(`Файл от mama@${server.domain}, а вход как papa`).waitFor();
+
+  const again = launch({ home: old.app.home, flags: server.chromiumFlags });
+  const oldPage = await again.page();
+  oldPage.setDefaultTimeout(LIMIT.timeout);
+  await chatWith(oldPage, 'Папа').click();
+  await write(oldPage, 'А я ещё тут');
+  await page.getByText('Закройте Orvanta на старом').first().waitFor();
 });
 
 it('sends the chats to a new computer, whose code the old one sees', {

@@ -72,9 +72,10 @@ class CallController {
     this.call?.setMicOn(isOn);
   }
 
-  /** What this side shows; null while nobody would see it. */
+  /** What this side shows; null while there is nothing, and nobody would see it. */
   get video(): OwnVideo | null {
-    return this.call?.session.state === 'active' ? this.call.video : null;
+    const { session, video } = this.call ?? {};
+    return video && (session?.state === 'active' || video.track) ? video : null;
   }
 
   /** Fails when no call can begin; what happens to it later is in its record. */

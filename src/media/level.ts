@@ -2,14 +2,26 @@
 const QUIETEST_DB = -50;
 const LOUDEST_DB = -8;
 
-export interface LevelMeter {
+export interface Meter {
   /** From 0 to 1, at this moment. */
   read(): number;
   stop(): void;
 }
 
-/** Measures how loud a stream is. Whoever hears it hears no difference. */
-export function measureLevel(stream: MediaStream): LevelMeter {
+/** Measures how loud a stream is, as the ear has it. Whoever hears it hears no difference. */
+export function measureLevel(stream: MediaStream): Meter {
+  const { read, stop } = measureAmplitude(stream);
+  return {
+    read() {
+      const share = (20 * Math.log10(read()) - QUIETEST_DB) / (LOUDEST_DB - QUIETEST_DB);
+      return Math.min(1, Math.max(0, share));
+    },
+    stop,
+  };
+}
+
+/** The same as the plain mean of its waves, where silence is exactly 0. */
+export function measureAmplitude(stream: MediaStream): Meter {
   const context = new AudioContext();
   const analyser = context.createAnalyser();
   analyser.fftSize = 1024;
@@ -18,9 +30,7 @@ export function measureLevel(stream: MediaStream): LevelMeter {
   return {
     read() {
       analyser.getFloatTimeDomainData(samples);
-      const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
-      const share = (10 * Math.log10(power) - QUIETEST_DB) / (LOUDEST_DB - QUIETEST_DB);
-      return Math.min(1, Math.max(0, share));
+      return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
     },
     stop: () => void context.close(),
   };

@@ -1,11 +1,13 @@
 import { IconButton } from '../../kit/IconButton';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
+import { CameraButton } from './CameraButton';
 import { callLine } from './call-texts';
 import { useCallView } from './call-view';
 import { contactName } from './contact-name';
 import { MicrophoneButton } from './MicrophoneButton';
 import { useHasVideo } from './pictures';
+import { sceneForCall } from './stage/scenes';
 import './CallBar.css';
 
 interface CallBarProps {
@@ -17,13 +19,15 @@ interface CallBarProps {
 export function CallBar({ session, onExpand }: CallBarProps) {
   const wasActive = useCallView((view) => view.wasActive);
   const hasVideo = useHasVideo(session);
+  const scene = sceneForCall({ ...session, wasActive, quality: 'good' });
   return (
     <section className="call-bar" aria-label="Идёт звонок">
       <button type="button" className="call-bar-names" onClick={onExpand}>
-        <span>{callLine(session, { wasActive, hasVideo })}</span>
+        <span>{callLine(session, scene, hasVideo)}</span>
         <b>{contactName(session.peerJid)}</b>
       </button>
       <MicrophoneButton isMuted={session.isMuted} />
+      <CameraButton session={session} />
       <IconButton icon="fullscreen" title="Развернуть звонок" onClick={onExpand} />
       <IconButton
         className="call-hang-up"

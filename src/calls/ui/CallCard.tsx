@@ -1,105 +1,116 @@
 import { useEffect, useState } from 'react';
 import { IconButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
-import { PlanetAvatar } from '../../visuals/avatar';
-import { cycleCallRoute, useCallRouteButton } from '../audio/call-audio';
+import { isMobileShell } from '../../platform/detect';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { CallCipherBadge } from './CallCipherBadge';
+import { CallFan, type FanItem } from './CallFan';
+import { CallFigure } from './CallFigure';
 import { CallPicture } from './CallPicture';
 import { CallReportPanel } from './CallReportPanel';
-import { CameraButton } from './CameraButton';
+import { CallTools } from './CallTools';
+import { cameraFlip } from './CameraButton';
 import { callLine, isRingingHere } from './call-texts';
 import { useCallView } from './call-view';
 import { contactName } from './contact-name';
-import { MicrophoneButton } from './MicrophoneButton';
-import { useHasVideo } from './pictures';
+import { useFullscreen } from './fullscreen';
+import { useHasVideo, useMirror } from './pictures';
+import { useCallVisual } from './stage/call-visual';
+import { sceneForCall } from './stage/scenes';
 import './CallCard.css';
 
-/** The call in front of everything else. */
+/** The call in front of everything else: its figure, or what the two show each other. */
 export function CallCard({ session }: { session: CallSession }) {
-  const { id, peerJid, state, note } = session;
+  const { state, note, isCameraOn, isScreenOn } = session;
   const wasActive = useCallView((view) => view.wasActive);
   const hasVideo = useHasVideo(session);
+  const visual = useCallVisual(session);
   const [isReportOpen, setReportOpen] = useState(false);
-  const name = contactName(peerJid);
-  const isOver = state === 'ended' || state === 'failed';
-  const canMinimize = !isOver && !isRingingHere(session);
+  const [isFanOpen, setFanOpen] = useState(false);
+  const [isMirrored, toggleMirror] = useMirror();
+  const [isFull, toggleFull] = useFullscreen(hasVideo);
+  const name = contactName(session.peerJid);
+  const scene = sceneForCall({ ...session, wasActive, quality: visual.quality });
+  const isEnded = state === 'ended';
+  const canMinimize = !isEnded && state !== 'failed' && !isRingingHere(session);
   const minimize = () => callController.setMinimized(true);
   // Whoever is told of an error wants to know more.
   useEffect(() => setReportOpen(state === 'failed'), [state]);
 
+  const isCameraSeen = isCameraOn && !isScreenOn;
+  const functions: (FanItem | false | undefined)[] = [
+    {
+      icon: 'log',
+      title: isReportOpen ? 'Скрыть отчёт о звонке' : 'Отчёт о звонке',
+      isOn: isReportOpen,
+      run: () => setReportOpen(!isReportOpen),
+    },
+    isCameraSeen && {
+      icon: 'mirror',
+      title: isMirrored ? 'Не зеркалить своё превью' : 'Отзеркалить своё превью',
+      isOn: isMirrored,
+      run: toggleMirror,
+    },
+    hasVideo && {
+      icon: isFull ? 'window' : 'fullscreen',
+      title: isFull ? 'В окно' : 'На весь экран',
+      run: toggleFull,
+    },
+    isCameraSeen && !isMobileShell() && cameraFlip(),
+  ];
+  const fan = isFanOpen && !isEnded && (
+    <CallFan items={functions.filter((item) => !!item)} onClose={() => setFanOpen(false)} />
+  );
+  const figure = (
+    <CallFigure
+      session={session}
+      scene={scene}
+      small={hasVideo}
+      isFanOpen={isFanOpen}
+      onTap={() => setFanOpen(!isFanOpen)}
+      {...visual}
+    />
+  );
+  const cipher = state === 'active' && <CallCipherBadge state="dtls" />;
+  const marks = { video: hasVideo, full: isFull, over: isEnded };
+  const classNames = Object.entries(marks).flatMap(([mark, isOn]) => (isOn ? mark : []));
+
   return (
     <ModalCard
       label={`Звонок: ${name}`}
-      className={['call-card', hasVideo && 'video', state === 'ended' && 'over']
-        .filter(Boolean)
-        .join(' ')}
+      className={['call-card', ...classNames].join(' ')}
       onClose={canMinimize ? minimize : undefined}
     >
       <header>
-        <div>
+        {hasVideo && figure}
+        <div className="call-heading">
           <h2 title={name}>{name}</h2>
-          <p role="status">{callLine(session, { wasActive, hasVideo })}</p>
+          <p
+            role="status"
+            className={scene === 'nebula' || scene === 'ripple' ? 'weak' : undefined}
+          >
+            {callLine(session, scene, hasVideo)}
+          </p>
           {note && <p className="call-note">{note}</p>}
+          {hasVideo && cipher}
         </div>
         {canMinimize && (
           <IconButton icon="chat" title="В чат – звонок продолжается" onClick={minimize} />
         )}
       </header>
-      <div className="call-stage">
-        {hasVideo ? (
-          <CallPicture session={session} />
-        ) : (
-          <PlanetAvatar name={name} jid={peerJid} size={168} />
-        )}
-        {state === 'active' && <CallCipherBadge key={id} />}
-      </div>
-      {isReportOpen && state !== 'ended' && (
-        <CallReportPanel onClose={() => setReportOpen(false)} />
+      {hasVideo && fan}
+      {hasVideo ? (
+        <CallPicture session={session} isMirrored={isMirrored} />
+      ) : (
+        <div className="call-stage">
+          {figure}
+          {fan}
+          {cipher}
+        </div>
       )}
-      {state !== 'ended' && <CallTools session={session} />}
+      {isReportOpen && !isEnded && <CallReportPanel onClose={() => setReportOpen(false)} />}
+      {!isEnded && <CallTools session={session} />}
     </ModalCard>
-  );
-}
-
-function CallTools({ session }: { session: CallSession }) {
-  const routeButton = useCallRouteButton();
-  const { state, media, isMuted } = session;
-  if (isRingingHere(session)) {
-    const hasVideo = media.includes('video');
-    return (
-      <footer role="toolbar" aria-label="Управление звонком" className="call-tools ringing">
-        <IconButton
-          className="call-hang-up"
-          icon="phone-down"
-          title="Отклонить"
-          onClick={() => void callController.rejectIncoming()}
-        />
-        <IconButton
-          data-first-focus
-          className="call-answer"
-          icon={hasVideo ? 'video' : 'phone-in'}
-          title={hasVideo ? 'Ответить с видео' : 'Ответить'}
-          onClick={() => void callController.acceptIncoming()}
-        />
-      </footer>
-    );
-  }
-  const isFailed = state === 'failed';
-  return (
-    <footer role="toolbar" aria-label="Управление звонком" className="call-tools">
-      {!isFailed && <MicrophoneButton isMuted={isMuted} />}
-      {state === 'active' && <CameraButton isOn={session.isCameraOn} />}
-      {!isFailed && routeButton && (
-        <IconButton {...routeButton} onClick={() => void cycleCallRoute()} />
-      )}
-      <IconButton
-        className={isFailed ? undefined : 'call-hang-up'}
-        icon={isFailed ? 'close' : 'phone-down'}
-        title={isFailed ? 'Закрыть' : 'Положить трубку'}
-        onClick={() => void callController.hangup()}
-      />
-    </footer>
   );
 }

@@ -7,18 +7,22 @@ import { callVerificationCode } from './verification-code';
 const EXPLANATION =
   'Звук и видео шифрует DTLS, без OMEMO: прочтите друг другу код – у обоих он должен совпасть.';
 
+const WORDS = { dtls: 'DTLS', trusted: 'доверие', verified: 'сверен' };
+
 /** How the two can make sure that nobody listens in. */
-export function CallCipherBadge() {
+export function CallCipherBadge({ state }: { state: keyof typeof WORDS }) {
   const code = useVerificationCode();
   const [isExplained, setExplained] = useState(false);
+  const word = WORDS[state];
   return (
-    <div className="call-cipher">
+    <div className="call-cipher" data-state={state}>
       <span
         role="img"
-        aria-label={code ? `Шифр звонка: DTLS, код сверки ${code}` : 'Шифр звонка: DTLS'}
-        title={code ? `Шифр DTLS · код ${code}` : 'Шифр DTLS'}
+        aria-label={`Шифр звонка: ${word}${code && `, код сверки ${code}`}`}
+        title={`Шифр ${word}${code && ` · код ${code}`}`}
       >
-        DTLS {code && <b>{code}</b>}
+        <CipherMark hasOrbit={state !== 'dtls'} />
+        {word} {code && <b>{code}</b>}
       </span>
       <IconButton
         size="small"
@@ -30,6 +34,16 @@ export function CallCipherBadge() {
       </IconButton>
       {isExplained && <p role="note">{EXPLANATION}</p>}
     </div>
+  );
+}
+
+/** A planet; whoever is trusted has an orbit, and whoever was compared a whole one. */
+function CipherMark({ hasOrbit }: { hasOrbit: boolean }) {
+  return (
+    <svg viewBox="0 0 24 24" width="18" height="18" aria-hidden>
+      <circle cx="12" cy="12" r="5" />
+      {hasOrbit && <ellipse cx="12" cy="12" rx="10.5" ry="3.6" transform="rotate(-24 12 12)" />}
+    </svg>
   );
 }
 

@@ -1,40 +1,50 @@
-import { type RefObject, useEffect, useRef } from 'react';
-import { callController } from '../controller';
+import { type ComponentProps, useEffect, useRef } from 'react';
+import { PlanetAvatar } from '../../visuals/avatar';
 import type { CallSession } from '../types';
 import { useCallView } from './call-view';
+import { contactName } from './contact-name';
+import { useHasRemotePicture } from './pictures';
 import './CallPicture.css';
 
+interface CallPictureProps {
+  session: CallSession;
+  /** How this side sees itself. */
+  isMirrored: boolean;
+}
+
 /** What the other side shows, and small in its corner what it sees of this one. */
-export function CallPicture({ session }: { session: CallSession }) {
-  const remoteStream = useCallView((view) => view.remoteStream);
-  const ownVideo = useCallView((view) => view.ownVideo);
-  const remoteRef = usePlayed(remoteStream?.getVideoTracks()[0]);
-  const ownRef = usePlayed(ownVideo);
-  // People know their own face from the mirror.
-  const isMirrored = !session.isScreenOn && callController.video?.facing === 'user';
+export function CallPicture({ session, isMirrored }: CallPictureProps) {
+  const { peerJid, isScreenOn } = session;
+  const hasRemote = useHasRemotePicture(session);
+  const remoteTrack = useCallView((view) => view.remoteStream?.getVideoTracks()[0]);
+  const ownTrack = useCallView((view) => view.ownVideo);
   return (
     <div className="call-picture">
-      <video ref={remoteRef} playsInline muted />
-      {ownVideo && (
-        <video
-          ref={ownRef}
-          className={isMirrored ? 'call-own mirrored' : 'call-own'}
-          playsInline
-          muted
+      {/* The picture covers it as soon as there is one. */}
+      <PlanetAvatar name={contactName(peerJid)} jid={peerJid} size={120} />
+      {hasRemote && remoteTrack && <TrackVideo track={remoteTrack} className="call-remote" />}
+      {ownTrack && (
+        <TrackVideo
+          track={ownTrack}
+          className={isMirrored && !isScreenOn ? 'call-own mirrored' : 'call-own'}
         />
       )}
     </div>
   );
 }
 
+interface TrackVideoProps extends ComponentProps<'video'> {
+  track: MediaStreamTrack;
+}
+
 /** The picture alone: the voice is heard elsewhere, once. */
-function usePlayed(track: MediaStreamTrack | null | undefined): RefObject<HTMLVideoElement | null> {
+function TrackVideo({ track, ...video }: TrackVideoProps) {
   const ref = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     if (!ref.current) return;
-    ref.current.srcObject = track ? new MediaStream([track]) : null;
+    ref.current.srcObject = new MediaStream([track]);
     // It ends when another one begins.
     ref.current.play().catch(() => {});
   }, [track]);
-  return ref;
+  return <video ref={ref} playsInline muted {...video} />;
 }

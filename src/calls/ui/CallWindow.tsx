@@ -16,7 +16,7 @@ export function CallWindow() {
       {minimized ? (
         <CallBar session={session} onExpand={() => callController.setMinimized(false)} />
       ) : (
-        <CallCard session={session} />
+        <CallCard key={session.id} session={session} />
       )}
     </>
   );

@@ -1,15 +1,28 @@
 import { IconButton } from '../../kit/IconButton';
 import { showError } from '../../kit/toast';
 import { callController } from '../controller';
+import type { CallSession } from '../types';
 
-export function CameraButton({ isOn = false }: { isOn?: boolean }) {
+/** For as long as somebody would see the picture, and for whoever shows one already. */
+export function CameraButton({ session: { state, isCameraOn = false } }: { session: CallSession }) {
+  if (state !== 'active' && !isCameraOn) return null;
   return (
     <IconButton
-      className={isOn ? undefined : 'call-off'}
+      className={isCameraOn ? undefined : 'call-unseen'}
       icon="video"
-      title={isOn ? 'Выключить камеру' : 'Включить камеру'}
-      aria-pressed={!isOn}
-      onClick={() => void callController.video?.setCamera(!isOn).catch(showError)}
+      title={isCameraOn ? 'Выключить камеру' : 'Включить камеру'}
+      aria-pressed={!isCameraOn}
+      onClick={() => void callController.video?.setCamera(!isCameraOn).catch(showError)}
     />
   );
+}
+
+/** What leads to the other camera of this device. */
+export function cameraFlip() {
+  const { video } = callController;
+  return {
+    icon: 'camera-flip',
+    title: video?.facing === 'environment' ? 'На фронтальную камеру' : 'На основную камеру',
+    run: () => void video?.switchCamera().catch(showError),
+  } as const;
 }

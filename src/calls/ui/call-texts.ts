@@ -1,4 +1,5 @@
 import type { CallSession } from '../types';
+import type { CallScene } from './stage/scenes';
 
 const STATES = {
   proposing: 'Вызов…',
@@ -9,28 +10,21 @@ const STATES = {
   ended: 'Разговор окончен',
 } satisfies Record<CallSession['state'], string>;
 
+const SCENES: Partial<Record<CallScene, string>> = {
+  ripple: 'Восстанавливаем связь…',
+  nebula: 'На линии · связь слабая',
+};
+
 export function isRingingHere({ direction, state }: CallSession): boolean {
   return direction === 'incoming' && state === 'ringing';
 }
 
-interface LineOptions {
-  /** The two have talked already. */
-  wasActive: boolean;
-  hasVideo?: boolean;
-  isWeak?: boolean;
-}
-
 /** How the call stands, in one line. */
-export function callLine(
-  session: CallSession,
-  { wasActive, hasVideo = false, isWeak = false }: LineOptions,
-): string {
+export function callLine(session: CallSession, scene: CallScene, hasVideo: boolean): string {
   const { state, error, media } = session;
   if (isRingingHere(session)) {
     return media.includes('video') ? 'Входящий видеозвонок' : 'Входящий звонок';
   }
-  const isReturning = wasActive && state === 'connecting';
-  const text = isReturning ? 'Восстанавливаем связь…' : STATES[state];
-  const weak = state === 'active' && isWeak ? ' · связь слабая' : '';
-  return `${hasVideo ? 'Видеозвонок' : 'Звонок'} · ${text}${weak}${error ? ` – ${error}` : ''}`;
+  const text = SCENES[scene] ?? STATES[state];
+  return `${hasVideo ? 'Видеозвонок' : 'Звонок'} · ${text}${error ? ` – ${error}` : ''}`;
 }

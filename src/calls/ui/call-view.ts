@@ -10,6 +10,7 @@ interface CallView {
   session: CallSession | null;
   minimized: boolean;
   remoteStream: MediaStream | null;
+  localStream: MediaStream | null;
   /** What the other side sees of this one. */
   ownVideo: MediaStreamTrack | null;
   /** The two have talked. */
@@ -20,6 +21,7 @@ const NOTHING: CallView = {
   session: null,
   minimized: false,
   remoteStream: null,
+  localStream: null,
   ownVideo: null,
   wasActive: false,
 };
@@ -51,8 +53,9 @@ export function followCalls(): () => void {
     if (event.type === 'ui') setState({ minimized: event.minimized });
     if (event.type === 'local-video') setState({ ownVideo: event.track });
     // Another object each time, so that screens notice its new tracks.
-    if (event.type === 'remote-stream') {
-      setState({ remoteStream: new MediaStream(event.stream.getTracks()) });
+    if (event.type === 'remote-stream' || event.type === 'local-stream') {
+      const stream = new MediaStream(event.stream.getTracks());
+      setState(event.type === 'local-stream' ? { localStream: stream } : { remoteStream: stream });
     }
   });
   return () => {

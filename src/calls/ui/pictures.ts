@@ -1,19 +1,22 @@
 import { useEffect, useState } from 'react';
+import { callController } from '../controller';
+import type { Facing } from '../own-video';
 import type { CallSession } from '../types';
 import { useCallView } from './call-view';
 
 /** Whether somebody in the call shows something. */
-export function useHasVideo({ isCameraOn, isScreenOn, remoteVideo }: CallSession): boolean {
-  const isArriving = useIsPictureArriving();
-  return Boolean(isCameraOn || isScreenOn) || (remoteVideo !== false && isArriving);
+export function useHasVideo(session: CallSession): boolean {
+  const hasRemote = useHasRemotePicture(session);
+  return hasRemote || Boolean(session.isCameraOn || session.isScreenOn);
 }
 
-/** A track without a picture is muted, and says when that changes. */
-function useIsPictureArriving(): boolean {
+/** Whether the other side's picture is there, by its own word and by what arrives. */
+export function useHasRemotePicture({ remoteVideo }: CallSession): boolean {
   const stream = useCallView((view) => view.remoteStream);
   const [isArriving, setArriving] = useState(false);
   useEffect(() => {
     const [track] = stream?.getVideoTracks() ?? [];
+    // A track without a picture is muted, and says when that changes.
     const look = () => setArriving(track?.readyState === 'live' && !track.muted);
     look();
     const life = new AbortController();
@@ -22,5 +25,17 @@ function useIsPictureArriving(): boolean {
     }
     return () => life.abort();
   }, [stream]);
-  return isArriving;
+  return remoteVideo !== false && isArriving;
+}
+
+/** People know their own face from the mirror. What the user chooses holds until the camera turns. */
+export function useMirror(): [isMirrored: boolean, toggle: () => void] {
+  const facing = callController.video?.facing ?? 'user';
+  const [mirror, setMirror] = useState(() => mirrorFor(facing));
+  if (mirror.facing !== facing) setMirror(mirrorFor(facing));
+  return [mirror.isOn, () => setMirror({ facing, isOn: !mirror.isOn })];
+}
+
+function mirrorFor(facing: Facing): { facing: Facing; isOn: boolean } {
+  return { facing, isOn: facing === 'user' };
 }

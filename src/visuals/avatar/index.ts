@@ -1,3 +1,3 @@
+export { useStoredLevel } from './contact-levels';
 export { PlanetAvatar } from './PlanetAvatar';
-/** @public */
 export { PlanetBadge } from './PlanetBadge';

@@ -1,0 +1,53 @@
+import type { Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { householdAccounts } from '../session/testing';
+import { openChat } from '../ui/chat/chat-view';
+import { leave, logIn } from './testing/client';
+import { openClientFrame } from './testing/frame';
+import { drawApp } from './testing/screen';
+
+const LIMIT = { timeout: 20_000 };
+
+let root: Root;
+
+beforeEach(async () => {
+  root = await drawApp();
+});
+
+afterEach(async () => {
+  await leave();
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+/** Mama looks at the screen, and talks with papa. */
+async function talk() {
+  const { mama, papa } = await householdAccounts();
+  const { client } = await openClientFrame();
+  await Promise.all([logIn(mama), client.logIn(papa)]);
+  openChat(papa.jid);
+  await press('Позвонить');
+  await vi.waitFor(() => expect(client.callController.current?.state).toBe('ringing'), LIMIT);
+  await client.callController.acceptIncoming();
+  await expect.element(page.getByLabelText('Участники разговора'), LIMIT).toBeVisible();
+  return client.callController;
+}
+
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+it('shows the other picture also to whoever showed the own one first', async () => {
+  const papa = await talk();
+  const remote = () => document.querySelector<HTMLVideoElement>('.call-remote');
+  await press('Включить камеру');
+  await vi.waitFor(() => expect(document.querySelector('.call-own')).not.toBeNull(), LIMIT);
+  expect(remote()).toBeNull();
+  await papa.video?.setCamera(true);
+  await vi.waitFor(() => expect(remote()?.videoWidth).toBeGreaterThan(0), LIMIT);
+
+  await press('Функции звонка');
+  await press('Не зеркалить своё превью');
+  expect(document.querySelector('.call-own.mirrored')).toBeNull();
+  await papa.video?.setCamera(false);
+  await vi.waitFor(() => expect(remote()).toBeNull(), LIMIT);
+});

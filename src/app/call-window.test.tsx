@@ -1,8 +1,10 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { applyShellDataset } from '../platform/detect';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
+import { useNavigation } from '../ui/shell/navigation';
 import { leave, logIn } from './testing/client';
 import { openClientFrame } from './testing/frame';
 import { drawApp } from './testing/screen';
@@ -35,6 +37,7 @@ async function talk() {
 }
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect();
 
 it('shows the other picture also to whoever showed the own one first', async () => {
   const papa = await talk();
@@ -50,4 +53,21 @@ it('shows the other picture also to whoever showed the own one first', async () 
   expect(document.querySelector('.call-own.mirrored')).toBeNull();
   await papa.video?.setCamera(false);
   await vi.waitFor(() => expect(remote()).toBeNull(), LIMIT);
+});
+
+it('leaves chat, list and tabs of a phone their room while the call goes on', async () => {
+  await talk();
+  await page.viewport(390, 844);
+  applyShellDataset();
+  useNavigation.getState().measure();
+  await press('В чат – звонок продолжается');
+  await vi.waitFor(() => expect(boxOf('.call-bar')?.bottom).toBe(844));
+  const top = () => boxOf('.call-bar')?.top;
+  expect(boxOf('.composer')?.bottom).toBeLessThanOrEqual(top() ?? 0);
+
+  await press('Назад к списку');
+  await vi.waitFor(() => expect(boxOf('.call-bar')?.bottom).toBe(boxOf('.bottom-bar')?.top));
+  expect(boxOf('.chat-list')?.bottom).toBe(top());
+  await press('Положить трубку');
+  await vi.waitFor(() => expect(boxOf('.chat-list')?.bottom).toBe(boxOf('.bottom-bar')?.top));
 });

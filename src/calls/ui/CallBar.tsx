@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { IconButton } from '../../kit/IconButton';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
@@ -20,6 +21,14 @@ export function CallBar({ session, onExpand }: CallBarProps) {
   const wasActive = useCallView((view) => view.wasActive);
   const hasVideo = useHasVideo(session);
   const scene = sceneForCall({ ...session, wasActive, quality: 'good' });
+  // On a phone the chat makes room for it.
+  useEffect(() => {
+    const { dataset } = document.documentElement;
+    dataset.callPip = '1';
+    return () => {
+      delete dataset.callPip;
+    };
+  }, []);
   return (
     <section className="call-bar" aria-label="Идёт звонок">
       <button type="button" className="call-bar-names" onClick={onExpand}>

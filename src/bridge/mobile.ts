@@ -12,6 +12,8 @@ export interface MobileRuntime {
   Haptics?: { impact(options: { style: 'LIGHT' | 'MEDIUM' | 'HEAVY' }): Promise<void> };
   /** Microphone, camera and others' sound; during a call also where it is heard. */
   CallAudio?: CallAudioService;
+  /** Keeps the app reachable while nobody looks at it, and shows calls over everything else. */
+  KeepAlive?: KeepAliveService;
   /** Asks servers without the limits of a page. */
   Http?: { get(options: NativeRequest): Promise<NativeResponse> };
   /** What other apps hand over. */
@@ -37,7 +39,28 @@ export interface CallAudioService {
   stop(): Promise<unknown>;
   setSpeaker(options: { on: boolean }): Promise<unknown>;
   setMix(options: { mix: boolean }): Promise<unknown>;
+  /** The call films, or doesn't any more. */
+  setCamera(options: { on: boolean }): Promise<unknown>;
   addListener(event: 'route', callback: (report: unknown) => void): Promise<ListenerHandle>;
+}
+
+export interface KeepAliveService {
+  /** Whether another app, or the lock screen, lies over this one. */
+  appCovered(): Promise<{ covered?: boolean }>;
+  /** `sid` comes back with what the user presses. */
+  showIncomingCall(call: {
+    from: string;
+    name: string;
+    video: boolean;
+    sid: string;
+  }): Promise<unknown>;
+  hideIncomingCall(): Promise<unknown>;
+  /** What the user has pressed on the last notice of a call; asked again, it has forgotten. */
+  takeCallAction(): Promise<unknown>;
+  /** A file of the app, for calls that come while the page sleeps. */
+  setCallSound(options: { asset: string }): Promise<unknown>;
+  lockscreenState(): Promise<{ overLockscreen?: boolean }>;
+  exitLockscreen(): Promise<unknown>;
 }
 
 export interface RadarService {

@@ -21,7 +21,9 @@ const OUTGOING_NO_ANSWER_SLOW_MS = 45_000;
 const INCOMING_NO_ANSWER_MS = 30_000;
 const INCOMING_NO_ANSWER_WEB_MS = 55_000;
 /** So long a caller waits at most, the question for his microphone included. */
-const INVITATION_LIFE_MS = 75_000;
+export const INVITATION_LIFE_MS = 75_000;
+/** Beyond the time in which a call should have been answered. */
+const STALE_RINGING_EXTRA_MS = 20_000;
 const REPEAT_GAP_MS = 3_000;
 /** The end of account or program doesn't wait for a slow line. */
 const GOODBYE_LIMIT_MS = 1_500;
@@ -83,8 +85,7 @@ class CallController {
     requireXmpp();
     if (this.isBusy()) throw new Failure('call_running');
     const peerJid = bareJid(peer);
-    const { contacts } = useSession.getState();
-    const devices = findContact(contacts, peerJid)?.resources ?? [];
+    const devices = devicesOf(peerJid);
     const kind = media.includes('video') ? 'видеозвонок' : 'звонок';
     startCallReport(`Исходящий ${kind} → ${peerJid}`);
     logCallStep('info', 'ресурсы собеседника:', devices);
@@ -114,6 +115,18 @@ class CallController {
     const { call } = this;
     if (call?.isWaiting && !call.isOutgoing) call.end('ended');
     else await Promise.race([this.hangup(), sleep(GOODBYE_LIMIT_MS)]);
+  }
+
+  /** Timers stand still while a device sleeps, and nobody has waited for it. */
+  dropStaleRinging(): void {
+    const { call } = this;
+    if (!call?.isWaiting) return;
+    const { peerJid, startedAt } = call.session;
+    const limitMs = call.isOutgoing ? outgoingNoAnswerMs(devicesOf(peerJid)) : incomingNoAnswerMs();
+    if (Date.now() - startedAt <= limitMs + STALE_RINGING_EXTRA_MS) return;
+    logCallStep('warn', 'звонок отменён: никто не ответил');
+    if (call.isOutgoing) void call.leave('Не ответили');
+    else call.end('ended', 'Пропущенный звонок');
   }
 
   /** Says whether the message is about a call. Only what came sealed is obeyed. */
@@ -290,8 +303,13 @@ function newSession(
   return { id, peerJid, direction, media, state, startedAt: Date.now() };
 }
 
+/** Those that are online. */
+function devicesOf(jid: BareJid): readonly string[] {
+  return findContact(useSession.getState().contacts, jid)?.resources ?? [];
+}
+
 /** Only people whom the user has asked to be contacts can make this device ring. */
-function isFriend(jid: BareJid): boolean {
+export function isFriend(jid: BareJid): boolean {
   const contact = findContact(useSession.getState().contacts, jid);
   const { subscription } = contact ?? {};
   return !isRoom(contact) && (subscription === 'to' || subscription === 'both');

@@ -5,6 +5,7 @@ import { composeIceServers, type IceServer } from '../media/ice-servers';
 import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
 import { watchMicrophone } from '../media/microphone-watch';
+import { askPhonePermissions } from '../media/phone';
 import { openDevices } from '../media/recording';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
@@ -130,10 +131,7 @@ export class CallLine {
 
   private async openMedia(): Promise<Prepared> {
     const { life, onLocalStream } = this.options;
-    const [stream, iceServers] = await Promise.all([
-      callMediaConstraints(false).then((wanted) => openDevices(wanted, life)),
-      composeIceServers(),
-    ]);
+    const [stream, iceServers] = await Promise.all([openMicrophone(life), composeIceServers()]);
     life.throwIfAborted();
     this.stream = stream;
     const [microphone] = stream.getAudioTracks();
@@ -216,6 +214,11 @@ export class CallLine {
     logCallStep('error', `${error} – звонок завершён`);
     this.options.onLost(error);
   }
+}
+
+async function openMicrophone(life: AbortSignal): Promise<MediaStream> {
+  await askPhonePermissions(false);
+  return openDevices(await callMediaConstraints(false), life);
 }
 
 /** On a bad line pictures give way before voices, and a shown screen stays sharp. */

@@ -1,5 +1,6 @@
 import { callMediaConstraints, defaultCameraFacing } from '../media/capture';
 import { cameraErrorText } from '../media/explain-camera';
+import { askPhonePermissions, notePhoneCamera } from '../media/phone';
 import { openDevices } from '../media/recording';
 import { errorText, Failure } from '../platform/failure';
 import { createPlatform, type ScreenOptions } from '../platform/services';
@@ -28,6 +29,7 @@ export class OwnVideo {
     options.life.addEventListener('abort', () => {
       this.camera?.stop();
       this.screen?.stop();
+      notePhoneCamera(false);
     });
   }
 
@@ -126,6 +128,7 @@ export class OwnVideo {
   }
 
   private async open({ video }: MediaStreamConstraints): Promise<MediaStreamTrack | null> {
+    await askPhonePermissions(true);
     const stream = await openDevices({ video }, this.options.life);
     const [track = null] = stream.getVideoTracks();
     const { facingMode } = track?.getSettings() ?? {};
@@ -139,6 +142,7 @@ export class OwnVideo {
 
   private async follow(): Promise<void> {
     if (this.options.life.aborted) return;
+    notePhoneCamera(this.isCameraOn);
     this.options.onChange();
     await this.options.send(this.track);
   }

@@ -17,6 +17,17 @@ export async function askPhonePermissions(video: boolean): Promise<void> {
   }
 }
 
+let isFilming = false;
+
+/** Android takes the camera from an app in the background that hasn't said what it films for. */
+export function notePhoneCamera(on: boolean): void {
+  if (on === isFilming) return;
+  isFilming = on;
+  getMobileRuntime()
+    ?.CallAudio?.setCamera({ on })
+    .catch(() => {});
+}
+
 /** Lets other apps' music go on beside an open microphone. */
 export function keepPhoneMusicPlaying(): void {
   getMobileRuntime()

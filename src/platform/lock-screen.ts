@@ -1,5 +1,18 @@
+import { getMobileRuntime } from '../bridge/mobile';
+
 /** The phone's lock screen, over which a call may show the app. No other machine has one. */
 export const lockScreen = {
-  isOver: async (): Promise<boolean> => false,
-  exit(): void {},
+  async isOver(): Promise<boolean> {
+    try {
+      const state = await getMobileRuntime()?.KeepAlive?.lockscreenState();
+      return state?.overLockscreen === true;
+    } catch {
+      return false;
+    }
+  },
+  exit(): void {
+    getMobileRuntime()
+      ?.KeepAlive?.exitLockscreen()
+      .catch(() => {});
+  },
 };

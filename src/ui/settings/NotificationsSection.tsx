@@ -6,6 +6,7 @@ import {
   playMessageSound,
   previewSound,
   type SoundChoice,
+  setAndroidCallSound,
   setRingVolumeLive,
   stopPreview,
 } from '../../alerts/sounds';
@@ -47,6 +48,7 @@ export function NotificationsSection() {
     }
     settings.patch({ callSoundId: id, soundsPicked: true });
     previewSound(id, 'call');
+    setAndroidCallSound(id);
   }
 
   return (

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
+import { followCallIntents } from '../../calls/android/call-intents';
 import { currentCall } from '../../calls/current-call';
 import { CallWindow } from '../../calls/ui/CallWindow';
 import { followCalls } from '../../calls/ui/call-view';
@@ -50,6 +51,7 @@ const LIFE: readonly (() => () => void)[] = [
   followLockScreen,
   followCalls,
   ringForCalls,
+  followCallIntents,
   () => currentCall.onChange(() => useAppStatus.setState({ isCalling: currentCall.isPresent() })),
   () => registerBackHandler(leaveView),
 ];

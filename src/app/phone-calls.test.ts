@@ -4,6 +4,7 @@ import { followCallIntents } from '../calls/android/call-intents';
 import { clearCallNotification } from '../calls/android/call-notice';
 import type { CallSession } from '../calls/types';
 import { notePhoneCamera } from '../media/phone';
+import { BuildConfig } from '../platform/build';
 import { lockScreen } from '../platform/lock-screen';
 import { connectPeer, householdAccounts, startServer } from '../session/testing';
 import { callController, leave, logIn, startClient } from './testing/client';
@@ -22,6 +23,7 @@ afterEach(async () => {
   stop();
   await leave();
   vi.unstubAllGlobals();
+  BuildConfig.pushGateway = '';
 });
 
 /** Papa's phone is this page; mama calls from another one. */
@@ -129,4 +131,22 @@ it('shows who calls, and obeys what is pressed there for this call alone', async
     await new Promise((resolve) => setTimeout(resolve, 300));
   }
   expect(callController.current?.state).toBe('active');
+});
+
+it('asks the gateway of the build, and no other, to wake whoever is called', async () => {
+  const { mama, papa, stranger, caller } = await twoPeople();
+  void caller;
+  const gateway = await connectPeer(stranger, 'gateway');
+  const heard: string[] = [];
+  gateway.on('stanza', (stanza) => heard.push(stanza.toString()));
+  BuildConfig.pushGateway = `${stranger.jid}/gateway`;
+  await callController.startOutgoing(mama.jid, ['audio', 'video']);
+  const { id } = callController.current ?? {};
+  await vi.waitFor(() =>
+    expect(heard.join()).toContain(
+      `<to>${mama.jid}</to><from>${papa.jid}</from><sid>${id}</sid><media>audio,video</media>`,
+    ),
+  );
+  await callController.hangup();
+  await gateway.stop();
 });

@@ -1,6 +1,7 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import type { MediaEngine } from '../media/engine';
 import { errorText, Failure } from '../platform/failure';
+import { wakePeerForCall } from '../session/push';
 import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
 import { CallLine } from './line';
@@ -103,6 +104,7 @@ export class Call {
       // The end may have overtaken it.
       if (this.isOver) return sendCallNotice(peerJid, 'retract', id);
       logCallStep('ok', 'приглашение отправлено (JMI propose), ждём ответа');
+      void wakePeerForCall(peerJid, id, media);
 
       this.update({ note: MIC_PROMPT_NOTE });
       this.timers.start('microphone', MIC_WAIT_MS, () => {

@@ -13,6 +13,8 @@ export const BuildConfig = {
     port: Number(import.meta.env.VITE_TURN_PORT) || 3478,
     turnsPort: Number(import.meta.env.VITE_TURNS_PORT) || 5349,
   },
+  /** The address that wakes sleeping phones; empty where nobody does, and then nobody is told. */
+  pushGateway: import.meta.env.VITE_PUSH_GATEWAY || '',
 };
 
 export { DEFAULT_CHAT_DOMAIN, REPORT_URL } from '../common/build';

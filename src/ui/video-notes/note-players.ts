@@ -110,7 +110,8 @@ function createPlayer(id: string, { url, src, onUnreadable }: NoteFile) {
     if (scale > 1) video.style.scale = scale.toFixed(3);
   }
 
-  on('loadeddata', measure);
+  // Whoever scrolls past doesn't wait for it; some browsers only measure what plays.
+  on('loadeddata', () => window.requestIdleCallback?.(measure));
   on('timeupdate', measure);
   on('play', () => {
     soundAlone(video);

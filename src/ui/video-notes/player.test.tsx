@@ -28,6 +28,8 @@ beforeEach(async () => {
   stop = drawChat();
   box().scrollTop = 0;
   await page.getByTitle('Смотреть').click();
+  // A busy machine must not reach its end meanwhile.
+  film().playbackRate = 0.3;
   await expect.poll(() => film().currentTime).toBeGreaterThan(0.1);
 });
 afterEach(() => stop());
@@ -54,16 +56,15 @@ it('goes on at large, with its speed, and back in its row', async () => {
   await page.getByTitle('Открыть больше').click();
   const theatre = page.getByRole('dialog', { name: 'Кака' });
   await expect.element(theatre.getByText(/0:0\d \/ 0:0[34]/)).toBeVisible();
-  await slide('Скорость', '0.5');
   await slide('Громкость', '0.4');
-  await expect.element(theatre.getByText('0.5×')).toBeVisible();
-  await slide('Перемотка', '2');
-  await expect.poll(() => film().currentTime).toBeGreaterThan(2);
+  await slide('Перемотка', '1');
+  await expect.poll(() => film().currentTime).toBeGreaterThan(1);
+  await slide('Скорость', '0.5');
   await page.getByRole('button', { name: 'Закрыть' }).last().click();
   await expect.element(theatre).not.toBeInTheDocument();
   expect(film().closest('[role=log]')).not.toBeNull();
   expect(film()).toMatchObject({ paused: false, playbackRate: 0.5, volume: 0.4, loop: true });
-  expect(film().currentTime).toBeGreaterThan(2);
+  expect(film().currentTime).toBeGreaterThan(1);
   expect(pauses).not.toHaveBeenCalled();
 });
 

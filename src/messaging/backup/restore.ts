@@ -6,6 +6,7 @@ import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
+import { noteTakeover } from '../receiving/first-look';
 import type { BackupContents } from './backup-file';
 
 /** What became of a file besides its chats, which have come in any case. */
@@ -27,6 +28,7 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   }
   const isRestored = await cryptoWorker.restoreIdentitySnapshot(account.jid, contents.identity);
   if (!account.isCurrent()) throw new Failure('backup_account_changed');
+  if (isRestored) noteTakeover();
   await importHistory(contents.chats);
   if (!account.isCurrent()) throw new Failure('backup_account_changed');
   if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));

@@ -14,6 +14,17 @@ export function isOlderThanDevice(ts: number): boolean {
   return ts < (firstLook().read() ?? 0);
 }
 
+/** When this device took over the keys of another, which may have read on until then. */
+const takeover = perAccount(({ record }) => record('orvanta.takeover.v1:', readTime));
+
+export function noteTakeover(): void {
+  takeover().write(serverNow());
+}
+
+export function isOlderThanTakeover(ts: number): boolean {
+  return ts < (takeover().read() ?? 0);
+}
+
 function readTime(stored: unknown): number | null {
   return typeof stored === 'number' ? stored : null;
 }

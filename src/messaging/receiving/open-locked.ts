@@ -9,7 +9,7 @@ import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readPastAgain } from '../archive/chat-pages';
 import { onLocalHistoryReady } from '../archive/history';
 import { tellRead } from './read-here';
-import { isForApproval, isWithoutKeys, LOST_TEXT } from './unopened';
+import { isForApproval, isWithoutKeys, lostText } from './unopened';
 
 type Kind = (message: ChatMessage) => boolean;
 
@@ -62,6 +62,6 @@ async function openChats(kind: Kind): Promise<void> {
 function giveUpKeyless(peer: BareJid): void {
   const { messagesWith, replaceMessage } = useSession.getState();
   for (const message of messagesWith(peer).filter(isWithoutKeys)) {
-    replaceMessage(peer, message, { ...message, lock: undefined, body: LOST_TEXT });
+    replaceMessage(peer, message, { ...message, lock: undefined, body: lostText(message.ts) });
   }
 }

@@ -11,7 +11,7 @@ import {
   parseMediaDescriptor,
 } from '../sending/payloads';
 import { unwrapCarbon } from './carbons';
-import { noteFirstLook } from './first-look';
+import { noteFirstLook, noteTakeover } from './first-look';
 import { receiveHeldMessage } from './held-message';
 import { type ParseOptions, parseChatMessageEl } from './parse';
 
@@ -233,6 +233,16 @@ it('promises nothing for what is older than this device', async () => {
   // Else a chat with only own messages, such as the notes, would look as if it had always been empty.
   expect(await lockAt(Date.now() - 60_000, true)).toBe('earlier');
   expect(await lockAt(Date.now() + 60_000)).toBe('not_sealed');
+});
+
+it('says where the key of a message is that another device had before its keys came here', async () => {
+  opensTo(null, { getDecryptLock: () => undefined });
+  useSession.getState().setMucOccupant(ROOM, 'Боря', true, PEER);
+  noteTakeover();
+  const inRoom = stanza(ENCRYPTED, `type="groupchat" from="${ROOM}/Боря"`);
+  const textAt = async (archiveTs: number) => (await parse(inRoom, { archiveTs }))?.msg.body;
+  expect(await textAt(Date.now() - 60_000)).toContain('на старом устройстве');
+  expect(await textAt(Date.now() + 60_000)).toContain('не открылось');
 });
 
 it('passes over an archive copy of a message that was read before', async () => {

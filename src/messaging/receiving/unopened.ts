@@ -6,7 +6,7 @@ import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
 import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
-import { isOlderThanDevice } from './first-look';
+import { isOlderThanDevice, isOlderThanTakeover } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
 
@@ -29,7 +29,9 @@ const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
     '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
   earlier: EARLIER,
 };
-export const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
+const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
+const LEFT_BEHIND_TEXT =
+  '🔒 Написано до переезда, и ключ к сообщению остался на старом устройстве. Попросите отправить его ещё раз.';
 
 const OWN_LOST_TEXT =
   '🔒 Отправлено с другого вашего устройства и здесь не открылось. Следующие сообщения откроются.';
@@ -74,7 +76,12 @@ export function readUnopened(
   if (lock) return { lock, body: LOCK_TEXTS[lock] };
   // Its sender is asked for it once more, but in a room only the next messages are saved.
   const isPassing = incoming.isGroup ? author === null : !wasSpent;
-  return { body: isPassing ? OMEMO_UI_HINT : LOST_TEXT };
+  return { body: isPassing ? OMEMO_UI_HINT : lostText(options.archiveTs) };
+}
+
+/** For a message that nothing here will ever open. */
+export function lostText(ts = Number.POSITIVE_INFINITY): string {
+  return isOlderThanTakeover(ts) ? LEFT_BEHIND_TEXT : LOST_TEXT;
 }
 
 /** The user has to look at the sender's device, and can open the message with that. */

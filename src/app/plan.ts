@@ -47,6 +47,7 @@ import {
 import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { handleTransferStanza } from '../messaging/transfer/receive-history';
+import { notesSaved } from '../notes/notes-store';
 import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
 import { omemoPlan } from '../omemo/plan';
@@ -178,6 +179,7 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   flushLocalHistoryNow,
   flushDelayedWrites,
   filesKept,
+  notesSaved,
   () => leaveCall().then(closeBeforeQuit),
 ];
 

@@ -98,6 +98,10 @@ export function servicesFor(platform: 'mobile' | 'desktop'): ServiceEntry[] {
   return SERVICES.filter((entry) => entry[platform]).toSorted((a, b) => a.order - b.order);
 }
 
+export function findService(id: ServiceId): ServiceEntry {
+  return SERVICES.find((entry) => entry.id === id) as ServiceEntry;
+}
+
 export function isServiceScreen(screen: unknown): screen is ServiceId {
   return SERVICES.some(({ id }) => id === screen);
 }

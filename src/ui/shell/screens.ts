@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react';
+import { PAGED_SERVICES } from '../../services/pages';
 import type { ScreenId } from '../../services/registry';
 import { PassportPlace } from './PassportPlace';
+import { ServicePlace, ServicesPlace } from './ServicePlaces';
 
 type OtherScreen = Exclude<ScreenId, 'chats'>;
 
@@ -10,6 +12,8 @@ type OtherScreen = Exclude<ScreenId, 'chats'>;
  */
 export const SCREENS: Partial<Record<OtherScreen, ComponentType>> = {
   passport: PassportPlace,
+  services: ServicesPlace,
+  ...Object.fromEntries(PAGED_SERVICES.map((id) => [id, ServicePlace])),
 };
 
 export function hasScreen(screen: ScreenId): boolean {

@@ -1,0 +1,138 @@
+import { useDeferredValue, useEffect, useState } from 'react';
+import { serverNow } from '../chats/server-clock';
+import { Button } from '../kit/Button';
+import { HelpPopover } from '../kit/HelpPopover';
+import { IconButton } from '../kit/IconButton';
+import { UNTITLED } from './export';
+import { LegacyQuestion } from './LegacyQuestion';
+import { NoteList } from './NoteList';
+import { NotesGraph } from './NotesGraph';
+import { NotesTools } from './NotesTools';
+import { accountNotes, useNotes } from './notes-store';
+import { SaveProblem } from './SaveProblem';
+import { type Note, newNote, restoreNote, TRASH_DAYS, trashNote } from './vault';
+import './NotesScreen.css';
+
+/** Notes that lead to each other. Typing only waits for the field: list and graph follow. */
+export function NotesScreen() {
+  const vault = useNotes((state) => state.vault);
+  const isLoaded = useNotes((state) => state.isLoaded);
+  const shownNotes = useDeferredValue(vault.notes);
+  const [chosen, setChosen] = useState('');
+  const [isTrashOpen, setTrashOpen] = useState(false);
+  /** On a phone the note covers the list. */
+  const [isOpen, setOpen] = useState(false);
+  const selected = vault.notes.find(({ id }) => id === chosen) ?? vault.notes[0];
+  const { change, refresh, flush } = accountNotes();
+
+  useEffect(() => {
+    const look = () => {
+      if (document.visibilityState === 'visible') void refresh();
+    };
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      document.removeEventListener('visibilitychange', look);
+      void flush();
+    };
+  }, [refresh, flush]);
+
+  function select(id: string): void {
+    setChosen(id);
+    setOpen(true);
+  }
+
+  function create(): void {
+    const note = newNote(serverNow());
+    change({ ...vault, notes: [note, ...vault.notes] });
+    setTrashOpen(false);
+    select(note.id);
+  }
+
+  function edit(note: Note, fields: Partial<Note>): void {
+    const edited = { ...note, ...fields, updated: serverNow() };
+    change({ ...vault, notes: vault.notes.map((entry) => (entry === note ? edited : entry)) });
+  }
+
+  function throwAway({ id }: Note): void {
+    change(trashNote(vault, id, serverNow()));
+    setOpen(false);
+  }
+
+  if (!isLoaded) return <p role="status">Открываем…</p>;
+  return (
+    <div className={isOpen ? 'notes open' : 'notes'}>
+      <p className="notes-lead">
+        Заметки на этом устройстве
+        <HelpPopover title="Как связывать заметки">
+          <p>
+            Связь – точное название другой заметки в двойных скобках: [[Другая заметка]]. Из этих
+            связей строится граф.
+          </p>
+          <p>
+            Заметки видны только в вашем аккаунте. Удалённые лежат в корзине {TRASH_DAYS} дней.
+            Резервная копия переносит их вместе с чатами.
+          </p>
+        </HelpPopover>
+      </p>
+      <SaveProblem />
+      <LegacyQuestion />
+      <aside>
+        <NotesTools
+          notes={vault.notes}
+          trashed={vault.trash.length}
+          isTrashOpen={isTrashOpen}
+          onTrash={() => setTrashOpen(!isTrashOpen)}
+          onNew={create}
+        />
+        {isTrashOpen ? (
+          <ul className="notes-trash" aria-label="Корзина">
+            {vault.trash.length === 0 && <li>Корзина пуста</li>}
+            {vault.trash.map(({ id, title }) => (
+              <li key={id}>
+                <span>{title || UNTITLED}</span>
+                <Button
+                  onClick={() => {
+                    change(restoreNote(vault, id, serverNow()));
+                    select(id);
+                  }}
+                >
+                  Вернуть
+                </Button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <NoteList notes={shownNotes} selected={selected?.id} onSelect={select} />
+        )}
+      </aside>
+      {selected ? (
+        <article>
+          <header>
+            <IconButton
+              className="notes-back"
+              icon="arrow-left"
+              title="К списку"
+              onClick={() => setOpen(false)}
+            />
+            <input
+              aria-label="Название"
+              placeholder="Название"
+              value={selected.title}
+              onChange={({ target }) => edit(selected, { title: target.value })}
+            />
+            <IconButton icon="trash" title="В корзину" onClick={() => throwAway(selected)} />
+          </header>
+          <textarea
+            aria-label="Текст"
+            placeholder="Текст. Ссылка: [[Название]]"
+            value={selected.body}
+            onChange={({ target }) => edit(selected, { body: target.value })}
+          />
+        </article>
+      ) : (
+        <p className="notes-empty">Пока пусто. Создайте первую заметку.</p>
+      )}
+      <NotesGraph notes={shownNotes} selected={selected?.id} onSelect={select} />
+    </div>
+  );
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import { Button } from '../kit/Button';
+import { saveFile } from '../platform/save-file';
+import type { ExportKind } from './export';
+import type { Note } from './vault';
+
+interface NotesToolsProps {
+  notes: readonly Note[];
+  trashed: number;
+  isTrashOpen: boolean;
+  onTrash: () => void;
+  onNew: () => void;
+}
+
+export function NotesTools({ notes, trashed, isTrashOpen, onTrash, onNew }: NotesToolsProps) {
+  const [isExportOpen, setExportOpen] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+
+  async function save(kind: ExportKind): Promise<void> {
+    setExportOpen(false);
+    try {
+      const { exportFile } = await import('./export');
+      const { name, file } = exportFile(notes, kind);
+      const result = await saveFile(file, name);
+      setFailed(!result.ok && !result.canceled);
+    } catch {
+      setFailed(true);
+    }
+  }
+
+  return (
+    <div className="notes-tools">
+      <Button kind="primary" icon="edit" onClick={onNew}>
+        Новая
+      </Button>
+      <Button aria-pressed={isTrashOpen} onClick={onTrash}>
+        {trashed > 0 ? `Корзина · ${trashed}` : 'Корзина'}
+      </Button>
+      <Button
+        aria-expanded={isExportOpen}
+        disabled={notes.length === 0}
+        onClick={() => setExportOpen(!isExportOpen)}
+      >
+        Выгрузить
+      </Button>
+      {isExportOpen && (
+        <>
+          <Button onClick={() => void save('zip')}>Архив .zip</Button>
+          <Button onClick={() => void save('md')}>Один .md</Button>
+        </>
+      )}
+      {hasFailed && <p role="alert">Не выгрузилось</p>}
+    </div>
+  );
+}

@@ -1,0 +1,157 @@
+import { create, useStore } from 'zustand';
+import { type Account, perAccount } from '../chats/account';
+import { serverNow } from '../chats/server-clock';
+import { createDelayedWrite } from '../platform/delayed-write';
+import { createIndexedTable } from '../platform/indexed-table';
+import { appLog } from '../platform/log';
+import { readOlderVault } from './older-notes';
+import {
+  EMPTY_VAULT,
+  mergeVaults,
+  type Note,
+  type NotesVault,
+  parseVault,
+  purgeTrash,
+  type TrashedNote,
+} from './vault';
+
+const SAVE_DELAY_MS = 400;
+
+interface NotesState {
+  vault: NotesVault;
+  isLoaded: boolean;
+  /** Why the last changes would not survive the end of the program. */
+  problem: 'quota' | 'error' | null;
+}
+
+type Entry = Note | TrashedNote;
+
+/** The notes of the account that is logged in. */
+export const accountNotes = perAccount(openNotes);
+
+export function useNotes<Value>(select: (state: NotesState) => Value): Value {
+  return useStore(accountNotes().store, select);
+}
+
+/** Ends when every change is on the disk, or can't get there. */
+export function notesSaved(): Promise<void> {
+  return accountNotes().flush();
+}
+
+/**
+ * Each note lies on the disk by itself, so a change costs one of them, however many there are. What
+ * the disk has yet to take stands in a small record that is written at once.
+ */
+function openNotes({ jid, record }: Account) {
+  const store = create<NotesState>(() => ({ vault: EMPTY_VAULT, isLoaded: false, problem: null }));
+  const table = createIndexedTable<Entry>(`orvanta-notes:${jid}`);
+  const order = record('orvanta.zerorev.order:', readIds);
+  const journal = record('orvanta.zerorev.journal:', parseVault);
+  const unsaved = new Map<string, Entry>();
+  let isOrdered = true;
+  let writing: Promise<void> = Promise.resolve();
+  const saving = createDelayedWrite(save, SAVE_DELAY_MS);
+  const loading = load().catch((error) => {
+    appLog.error('notes', 'notes not read', error);
+    store.setState({ problem: 'error' });
+  });
+
+  async function load(): Promise<void> {
+    const older = readOlderVault(jid);
+    const stored = toVault(await table.entries(), order.read());
+    const all = mergeVaults(mergeVaults(journal.read(), stored), older.vault);
+    const { vault } = store.getState();
+    store.setState({ vault: stored, isLoaded: true });
+    change(purgeTrash(mergeVaults(vault, all), serverNow()));
+    await flush();
+    if (unsaved.size === 0) older.forget();
+  }
+
+  /** Shows the notes as they are now, and has the changed ones written. */
+  function change(vault: NotesVault): void {
+    const { vault: before } = store.getState();
+    const known = new Set<Entry>([...before.notes, ...before.trash]);
+    const entries = [...vault.notes, ...vault.trash];
+    const changed = entries.filter((entry) => !known.has(entry));
+    for (const entry of changed) unsaved.set(entry.id, entry);
+    isOrdered &&= isSameOrder(before.notes, vault.notes);
+    store.setState({ vault });
+    if (changed.length > 0 || !isOrdered) saving.afterLast();
+    // What has left the trash for good.
+    const kept = new Set(entries.map(({ id }) => id));
+    for (const { id } of before.trash) if (!kept.has(id)) void table.delete(id).catch(() => {});
+  }
+
+  function save(): void {
+    const batch = new Map(unsaved);
+    const isNoted = journal.write(toVault(batch, []));
+    writing = writing.then(() => write(batch, isNoted));
+  }
+
+  async function write(batch: ReadonlyMap<string, Entry>, isNoted: boolean): Promise<void> {
+    try {
+      await table.putAll(batch);
+      for (const [id, entry] of batch) if (unsaved.get(id) === entry) unsaved.delete(id);
+      if (unsaved.size === 0) journal.write(null);
+      if (!isOrdered) isOrdered = order.write(store.getState().vault.notes.map(({ id }) => id));
+      store.setState({ problem: null });
+    } catch (error) {
+      appLog.warn('notes', 'notes not saved yet', error);
+      const isFull = error instanceof DOMException && error.name === 'QuotaExceededError';
+      if (!isNoted) store.setState({ problem: isFull ? 'quota' : 'error' });
+    }
+  }
+
+  async function flush(): Promise<void> {
+    if (unsaved.size > 0 || !isOrdered) saving.now();
+    await writing;
+  }
+
+  return {
+    store,
+    change,
+    flush,
+    /** Adds the notes of a copy; the later change of each note wins. */
+    async merge(copy: NotesVault): Promise<NotesState['problem']> {
+      await loading;
+      change(mergeVaults(store.getState().vault, copy));
+      await flush();
+      return store.getState().problem;
+    },
+    /** Takes what another window has written meanwhile. */
+    async refresh(): Promise<void> {
+      await loading;
+      const stored = toVault(await table.entries(), order.read());
+      const { vault } = store.getState();
+      const merged = mergeVaults(vault, stored);
+      store.setState({ vault: merged });
+    },
+    /** All there is, for a copy. */
+    async whole(): Promise<NotesVault> {
+      await loading;
+      return store.getState().vault;
+    },
+  };
+}
+
+function toVault(entries: ReadonlyMap<string, Entry>, ids: readonly string[]): NotesVault {
+  const places = new Map(ids.map((id, place) => [id, place]));
+  const notes: Note[] = [];
+  const trash: TrashedNote[] = [];
+  for (const entry of entries.values()) {
+    if ('deletedAt' in entry) trash.push(entry);
+    else notes.push(entry);
+  }
+  // New ones, whose place nobody has written down, stand first.
+  const placeOf = ({ id }: Note) => places.get(id) ?? -1;
+  notes.sort((a, b) => placeOf(a) - placeOf(b) || b.updated - a.updated);
+  return { v: 1, notes, trash: trash.sort((a, b) => b.deletedAt - a.deletedAt) };
+}
+
+function isSameOrder(before: readonly Note[], after: readonly Note[]): boolean {
+  return before.length === after.length && after.every(({ id }, at) => id === before[at]?.id);
+}
+
+function readIds(stored: unknown): readonly string[] {
+  return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
+}

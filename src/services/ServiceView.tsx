@@ -1,0 +1,67 @@
+import { Component, type ReactNode, Suspense, useState } from 'react';
+import { Button } from '../kit/Button';
+import { IconButton } from '../kit/IconButton';
+import { appLog } from '../platform/log';
+import { loadPage } from './pages';
+import { findService, type ServiceId } from './registry';
+import './ServiceView.css';
+
+interface ServiceViewProps {
+  id: ServiceId;
+  onBack: () => void;
+}
+
+/** One service under the head that all of them have. */
+export function ServiceView({ id, onBack }: ServiceViewProps) {
+  const [Page, setPage] = useState(() => loadPage(id));
+  const { title, kicker, lead } = findService(id);
+  return (
+    <section className="service">
+      <header>
+        <IconButton icon="arrow-left" title="Назад" onClick={onBack} />
+        <div>
+          <p className="service-kicker">{kicker}</p>
+          <h2>{title}</h2>
+          <p>{lead}</p>
+        </div>
+      </header>
+      <PageBoundary onRetry={() => setPage(() => loadPage(id))}>
+        <Suspense fallback={<p role="status">Открываем…</p>}>
+          <Page />
+        </Suspense>
+      </PageBoundary>
+    </section>
+  );
+}
+
+interface PageBoundaryProps {
+  onRetry: () => void;
+  children: ReactNode;
+}
+
+/** A page that can't be fetched, or fails, takes nothing else with it: not a call that is going on. */
+class PageBoundary extends Component<PageBoundaryProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override componentDidCatch(error: unknown) {
+    appLog.error('app', 'service page failed', error);
+  }
+
+  override render() {
+    if (!this.state.hasFailed) return this.props.children;
+    const retry = () => {
+      this.props.onRetry();
+      this.setState({ hasFailed: false });
+    };
+    return (
+      <div className="service-failed" role="alert">
+        <p>Страница не открылась. Проверьте интернет и попробуйте ещё раз.</p>
+        <Button onClick={retry}>Ещё раз</Button>
+      </div>
+    );
+  }
+}

@@ -1,0 +1,45 @@
+import { HelpPopover } from '../kit/HelpPopover';
+import { isMobileShell } from '../platform/detect';
+import { Icon } from '../visuals/icons';
+import { PAGED_SERVICES } from './pages';
+import { type ServiceId, servicesFor } from './registry';
+import './ServicesScreen.css';
+
+const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
+
+/** All services that have a page. */
+export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) {
+  const isPhone = isMobileShell();
+  const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(({ id }) =>
+    PAGED_SERVICES.includes(id),
+  );
+  return (
+    <section className="services">
+      <header>
+        <h2 tabIndex={-1} ref={(heading) => heading?.focus({ preventScroll: true })}>
+          Сервисы
+        </h2>
+        <HelpPopover title="Что здесь">
+          <p>
+            Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты – справа.
+            {!isPhone && ` С клавиатуры этот экран открывает ${HOTKEY}.`}
+          </p>
+        </HelpPopover>
+      </header>
+      <ul aria-label="Все сервисы">
+        {services.map(({ id, title, icon, lead }) => (
+          <li key={id}>
+            <button type="button" onClick={() => onOpen(id)}>
+              <Icon name={icon} size={20} />
+              <span>
+                <b>{title}</b>
+                <small>{lead}</small>
+              </span>
+              <Icon name="arrow-left" size={16} />
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

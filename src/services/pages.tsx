@@ -1,0 +1,17 @@
+import { type ComponentType, lazy } from 'react';
+import type { ServiceId } from './registry';
+
+type Loader = () => Promise<ComponentType>;
+
+/** The services that have a page. Each page is fetched when somebody opens it first. */
+const LOADERS: Partial<Record<ServiceId, Loader>> = {
+  zerorev: async () => (await import('../notes/NotesScreen')).NotesScreen,
+};
+
+export const PAGED_SERVICES = Object.keys(LOADERS) as ServiceId[];
+
+/** A new attempt to fetch the page. */
+export function loadPage(id: ServiceId): ComponentType {
+  const load = LOADERS[id];
+  return lazy(async () => ({ default: load ? await load() : () => null }));
+}

@@ -43,13 +43,19 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
   );
 }
 
-/** The panel hangs centred below its button; near an edge it moves sideways or to the top. */
+/**
+ * The panel hangs centred below its button; near an edge of the window, or of the dialog that would
+ * cut it off, it moves sideways or to the top.
+ */
 function keepInWindow(panel: HTMLElement | null) {
   if (!panel) return;
   const { left, right, bottom, height } = panel.getBoundingClientRect();
   const { clientWidth, clientHeight } = document.documentElement;
-  const overRight = Math.max(0, right + WINDOW_MARGIN - clientWidth);
-  const shift = Math.max(-overRight, WINDOW_MARGIN - left);
+  const dialog = panel.closest('.modal-card');
+  const leftEdge = dialog?.getBoundingClientRect().left ?? 0;
+  const rightEdge = leftEdge + (dialog?.clientWidth ?? clientWidth);
+  const overRight = Math.max(0, right + WINDOW_MARGIN - rightEdge);
+  const shift = Math.max(-overRight, leftEdge + WINDOW_MARGIN - left);
   if (shift) panel.style.marginInlineStart = `${shift}px`;
   const buttonTop = panel.parentElement?.getBoundingClientRect().top ?? 0;
   if (bottom + WINDOW_MARGIN > clientHeight && buttonTop > height) panel.classList.add('above');

@@ -56,7 +56,8 @@ function focusFirst(card: HTMLElement) {
 }
 
 function keepFocusInside(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'Tab') return;
+  // A dialog that this one has opened has moved the focus already.
+  if (event.key !== 'Tab' || event.defaultPrevented) return;
   event.preventDefault();
   const stops = findFocusable(event.currentTarget);
   const enabled = stops.map(() => true);

@@ -48,6 +48,39 @@ it('shows what the others show', async () => {
   await press(papa, 'Включить камеру');
 });
 
+it('shows the window or screen that was picked, until it is stopped', async () => {
+  const [mama, papa] = await Promise.all([startDevice('mama'), startDevice('papa')]);
+  await chatWith(mama, 'papa').click();
+  await press(mama, 'Позвонить');
+  await press(papa, 'Ответить');
+  await press(mama, 'Показать экран');
+  const picker = mama.getByRole('dialog', { name: 'Демонстрация экрана' });
+  expect(await picker.getByRole('button', { name: 'Начать трансляцию' }).isDisabled()).toBe(true);
+  await picker.getByRole('button', { name: 'Фотографии' }).click();
+  await press(mama, 'Начать трансляцию');
+  await expect.poll(() => strongestColor(papa), LIMIT).toBe('green');
+  await press(mama, 'Сменить экран');
+  await picker.getByText('Весь экран').click();
+  await picker.getByRole('button', { name: 'Экран 2' }).dblclick();
+  await expect.poll(() => strongestColor(papa), LIMIT).toBe('red');
+  await press(mama, 'Сменить экран');
+  await picker.getByRole('button', { name: 'Остановить' }).click();
+  await expect.poll(() => strongestColor(papa), LIMIT).toBe('none');
+});
+
+/** Of the pictures in the window. */
+function strongestColor(page: Page): Promise<string> {
+  return page.evaluate(() => {
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    const shown = [...document.querySelectorAll('video')].find(({ videoWidth }) => videoWidth > 0);
+    if (!shown || !context) return 'none';
+    context.drawImage(shown, 0, 0);
+    const [red = 0, green = 0, blue = 0] = context.getImageData(0, 0, 1, 1).data;
+    if (red > 2 * Math.max(green, blue)) return 'red';
+    return green > 2 * Math.max(red, blue) ? 'green' : 'another';
+  });
+}
+
 it('goes on after the relay has died under it, also together with the line to the server', async () => {
   const link = await server.openLink();
   // Nothing but the relay can carry this call.

@@ -173,7 +173,7 @@ async function captureDevice(
   }
 }
 
-function canCaptureScreen(): boolean {
+export function canCaptureScreen(): boolean {
   return typeof navigator.mediaDevices?.getDisplayMedia === 'function';
 }
 

@@ -6,6 +6,7 @@ import type { CallSession } from '../types';
 import { CameraButton, cameraFlip } from './CameraButton';
 import { isRingingHere } from './call-texts';
 import { MicrophoneButton } from './MicrophoneButton';
+import { ScreenButton } from './screen/ScreenButton';
 import './CallTools.css';
 
 /** What the user does with the call, within reach of a thumb. */
@@ -56,6 +57,7 @@ function Controls({ session }: { session: CallSession }) {
       <CameraButton session={session} />
       {isCameraOn && isMobileShell() && <IconButton {...flipButton} onClick={flip} />}
       {routeButton && <IconButton {...routeButton} onClick={() => void cycleCallRoute()} />}
+      {state === 'active' && <ScreenButton isOn={session.isScreenOn} />}
       <IconButton
         className="call-hang-up"
         icon="phone-down"

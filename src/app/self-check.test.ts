@@ -37,7 +37,7 @@ it('names what stands between the user and his chats', async () => {
   const levels = (await runSelfCheck()).map(({ name, level }) => `${name}: ${level}`);
   expect(levels.slice(0, 6)).toEqual([
     'Связь с сервером: ok',
-    'Возобновление сессии: warn',
+    'Возобновление сессии: ok',
     'Шифрование: ok',
     'Группы: skip',
     'Микрофон и камера: ok',

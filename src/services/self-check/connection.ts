@@ -97,24 +97,19 @@ function adviceForLine(error: string | null): string {
   return 'Проверьте интернет. Если он есть, не отвечает сам сервер: приложение подключится, как только он вернётся.';
 }
 
+/** No session is ever resumed: whoever comes back logs in anew and fetches what he has missed. */
 function checkResumption(): SelfCheckItem {
   const name = 'Возобновление сессии';
-  const { enabled, connects, resumed, freshBinds } = getSessionResumeStats();
+  const { enabled, connects } = getSessionResumeStats();
   if (connects === 0) return { name, level: 'skip', detail: 'ещё не подключались' };
   if (!enabled) {
     return {
       name,
       level: 'warn',
-      detail: 'сервер не предложил возобновление',
-      advice: 'После каждого обрыва вход будет полным – это медленнее и хуже для групп.',
+      detail: 'сервер не подтверждает, что принял сообщение',
+      advice: 'Написанное в миг обрыва может пропасть. Это чинится на сервере: XEP-0198.',
     };
   }
-  const detail = `подъёмов ${connects}, из них возобновлено ${resumed}, полных входов ${freshBinds}`;
-  if (connects === 1 || resumed > 0) return { name, level: 'ok', detail };
-  return {
-    name,
-    level: 'warn',
-    detail,
-    advice: 'Связь каждый раз поднимается заново – обрывы будут заметны сильнее.',
-  };
+  const detail = `после обрыва входим заново и забираем пропущенное, входов с запуска: ${connects}`;
+  return { name, level: 'ok', detail };
 }

@@ -21,7 +21,7 @@ function makeDesktop() {
   // The user clicks every notification.
   add('notify-send', 'echo default');
   const env = { PATH: `${programs}:${process.env.PATH}` };
-  return { home, env, notes: () => readFileSync(notes, 'utf8').trim().split('\n') };
+  return { home, env, add, notes: () => readFileSync(notes, 'utf8').trim().split('\n') };
 }
 
 it('hands links to the system and keeps the page where it is', async () => {
@@ -54,6 +54,24 @@ it('hands links to the system and keeps the page where it is', async () => {
   await app.waitForLog('openExternal blocked scheme=ftp');
   expect(page.url()).toBe(address);
   expect(page.context().pages()).toHaveLength(1);
+});
+
+it('shows the folders of profile and logs, and fails where the system does', async () => {
+  const { home, env, add, notes } = makeDesktop();
+  const page = await launch({ home, env }).page();
+  const open = () =>
+    page.evaluate(async () => {
+      const { profileOpenFolder, logOpenFolder } = ruredazidar;
+      const opened = await Promise.allSettled([profileOpenFolder(), logOpenFolder()]);
+      return opened.map(({ status }) => status);
+    });
+  expect(await open()).toEqual(['fulfilled', 'fulfilled']);
+  expect(notes().sort()).toEqual([
+    join(home, 'Documents', 'RuredazIdar'),
+    join(home, 'RuredazIdar', 'logs'),
+  ]);
+  add('xdg-open', 'exit 3');
+  expect(await open()).toEqual(['rejected', 'rejected']);
 });
 
 it('keeps the remote desktop window on its page and away from the bridge', async () => {

@@ -16,7 +16,7 @@ interface HostLogOptions {
   folder: string;
   /** The version of what hosts the page, as "name=value". */
   runtime: string;
-  /** Shows a folder in the system's file manager. */
+  /** Shows a folder in the system's file manager, or fails. */
   openFolder: (folder: string) => Promise<unknown>;
   now?: () => Date;
   maxFileBytes?: number;

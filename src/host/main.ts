@@ -54,13 +54,13 @@ let updater: StartedUpdater | null = null;
 const log = createHostLog({
   folder: isDevelopmentRun ? join(import.meta.dirname, '..', 'logs') : join(folders.data, 'logs'),
   runtime: `electron=${process.versions.electron}`,
-  openFolder: shell.openPath,
+  openFolder,
 });
 const profile = createProfile({
   folder: folders.profile,
   log: log.main,
   secureStorage: safeStorage,
-  openFolder: shell.openPath,
+  openFolder,
 });
 const omemo = createOmemoStore({ folder: folders.profile, log: log.main });
 const history = createHistory({ folder: folders.data, log: log.main });
@@ -169,6 +169,11 @@ function start(): void {
   } else showMainWindow();
   attempt(startRadar);
   app.on('activate', showMainWindow);
+}
+
+async function openFolder(folder: string): Promise<void> {
+  const refusal = await shell.openPath(folder);
+  if (refusal) throw new Error(refusal);
 }
 
 /** A step whose failure costs only itself: the window opens also where no file can be written. */

@@ -72,11 +72,7 @@ export const appLog = {
   },
 
   async openLogFolder(): Promise<void> {
-    try {
-      await getBridge().logOpenFolder?.();
-    } catch (error) {
-      record('error', 'app', 'open log folder failed', [error]);
-    }
+    await getBridge().logOpenFolder?.();
   },
 
   sessionStart(): void {

@@ -22,7 +22,7 @@ export interface ProfileOptions {
   /** Writes a line under "[main]". */
   log: (text: string) => void;
   secureStorage: SecureStorage;
-  /** Shows a folder in the system's file manager. */
+  /** Shows a folder in the system's file manager, or fails. */
   openFolder: (folder: string) => Promise<unknown>;
 }
 

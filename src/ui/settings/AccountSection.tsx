@@ -6,6 +6,7 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 import { openProfileFolder, saveAccount } from '../../platform/profile';
+import { FolderButton } from './FolderButton';
 import { askToLogOut } from './log-out';
 
 export function AccountSection() {
@@ -59,7 +60,7 @@ function ProfileFolder() {
         </>
       }
     >
-      <Button onClick={openProfileFolder}>Открыть</Button>
+      <FolderButton open={openProfileFolder} />
     </SettingsRow>
   );
 }

@@ -5,6 +5,7 @@ import { copyText } from '../../kit/clipboard';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { SettingsRow } from '../../kit/SettingsRow';
 import { appLog } from '../../platform/log';
+import { FolderButton } from './FolderButton';
 
 const COUNT_EVERY_MS = 1_000;
 
@@ -44,7 +45,7 @@ export function LogsSection() {
       </p>
       {getBridge().logOpenFolder && (
         <SettingsRow title="Открыть папку logs">
-          <Button onClick={appLog.openLogFolder}>Открыть</Button>
+          <FolderButton open={appLog.openLogFolder} />
         </SettingsRow>
       )}
       <SettingsRow title="Копировать логи" description="В буфер обмена (весь буфер)">

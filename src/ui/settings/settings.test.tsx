@@ -67,6 +67,17 @@ it('tells the running host that the window may close for good', async () => {
   expect(useSettings.getState().closeToTray).toBe(false);
 });
 
+it.each([
+  ['account', 'profileOpenFolder'],
+  ['logs', 'logOpenFolder'],
+])('says that the system opens no folder, in the section "%s"', async (section, member) => {
+  const refuse = () => Promise.reject(new Error('No application opens this folder'));
+  setHost({ platform: 'win32', [member]: refuse });
+  open(section);
+  await button('Открыть').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Система не открыла папку');
+});
+
 it.each(['mouse', 'keyboard'])(
   'opens a microphone for its name only when the %s opens the list',
   async (by) => {

@@ -1,4 +1,3 @@
-import { messageIds } from './message-ids';
 import { MESSAGE_RECOVERY_PREFIX, readRecoveryContent } from './recovery-content';
 import { isSealedControlJson } from './sealed-control-json';
 import type { ChatMessage, StanzaIdRef } from './types';
@@ -70,11 +69,16 @@ export function hasRecoveryStanzaId(origin: BodyOrigin): boolean {
 }
 
 function recoveryKindOf(origin: BodyOrigin): 'request' | 'replacement' | null {
-  for (const id of messageIds({ ...origin, id: origin.id ?? '' })) {
-    const match = RECOVERY_ID.exec(id);
-    if (match) return match[1]?.toLowerCase() === 'rec' ? 'request' : 'replacement';
-  }
-  return null;
+  const { id, originId, stanzaIds = [] } = origin;
+  const kind = recoveryKindOfId(id) ?? recoveryKindOfId(originId);
+  return kind ?? stanzaIds.map((ref) => recoveryKindOfId(ref.id)).find(Boolean) ?? null;
+}
+
+function recoveryKindOfId(id = ''): 'request' | 'replacement' | null {
+  // A whole history is looked through like this, and hardly any id begins so.
+  if (!/^om/i.test(id)) return null;
+  const [, kind] = RECOVERY_ID.exec(id) ?? [];
+  return kind ? (kind.toLowerCase() === 'rec' ? 'request' : 'replacement') : null;
 }
 
 /** Most bodies are plain text, and reading those as JSON would only cost time. */

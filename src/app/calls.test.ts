@@ -72,7 +72,11 @@ it('shows cameras and screens of both sides, one after the other and at once', a
   await shows(here, other, true);
   await callController.video?.setCamera(false);
   await shows(here, other, false);
-  await Promise.all([here, other].map((side) => side.callController.video?.setCamera(true)));
+  const sides = [here, other].map((side) => side.callController);
+  await Promise.all(sides.map(({ video }) => video?.setCamera(true)));
+  await Promise.all([shows(here, other, true), shows(other, here, true)]);
+  await Promise.all(sides.map(({ video }) => video?.startScreenShare({})));
+  expect(sides.map(({ current }) => current?.isScreenOn)).toEqual([true, true]);
   await Promise.all([shows(here, other, true), shows(other, here, true)]);
   await callController.hangup();
 });

@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { callReportLines } from '../calls/report';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
+import { logoutXmpp } from '../session/logout';
 import { getXmpp } from '../session/runtime';
 import { householdAccounts, startServer, type TestAccount } from '../session/testing';
+import { writeBeforeQuit } from './before-quit';
 import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
 
@@ -130,6 +132,20 @@ it('leaves nothing open wherever in its beginning the call is hung up', async ()
     answering();
     await vi.waitFor(() => expect(whatIsOpen()).toEqual([]));
   }
+});
+
+it.each([
+  ['logs out', logoutXmpp],
+  ['quits', writeBeforeQuit],
+])('tells the other side at once when somebody %s', async (_how, end) => {
+  const { papa, other } = await twoPeople();
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  await end();
+  // Long before the line itself would be given up.
+  await vi.waitFor(() => expect(other.callController.current).toBeNull(), 3_000);
 });
 
 it('obeys no call signal that came in the clear', async () => {

@@ -120,6 +120,7 @@ export function fillPlan(): void {
       revokeBlobUrls,
       removeToasts,
     ],
+    goodbye: [leaveCall],
     logout: [failQueuedTexts, clearAllChatDrafts],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.

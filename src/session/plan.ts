@@ -31,6 +31,8 @@ export interface SessionPlan {
   connectionEnd: Steps;
   /** Another account comes, or nobody: everything kept for this one is dropped. */
   accountReset: Steps;
+  /** The user is about to log out, and others have to hear of it. */
+  goodbye: Steps;
   /** The user logs out; the account is still there. */
   logout: Steps;
   /** Offered one after another until one takes it. */
@@ -48,6 +50,7 @@ export const sessionPlan: SessionPlan = {
   online: [],
   connectionEnd: [],
   accountReset: [],
+  goodbye: [],
   logout: [],
   presence: [],
   message: [],

@@ -58,7 +58,12 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          env: { VITE_UPDATE_HOST: 'updates.household.test' },
+          env: {
+            VITE_UPDATE_HOST: 'updates.household.test',
+            VITE_SITE_URL: 'https://www.household.test/',
+            VITE_VPN_BOT: 'household_vpn_bot',
+            VITE_SHOP_BOT: 'household_shop_bot',
+          },
           setupFiles: ['fresh-storage', 'patience'].map(
             (name) => `./src/platform/testing/${name}.ts`,
           ),

@@ -1,6 +1,7 @@
 import { type ReactNode, useId, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
 import { Button } from './Button';
+import { openOutside } from './open-outside';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -33,7 +34,7 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         <section ref={keepInWindow} id={panelId} className="help-panel" aria-label={title}>
           {children}
           {support && SUPPORT_CHAT_URL && (
-            <Button className="help-support" onClick={openSupportChat}>
+            <Button className="help-support" onClick={() => openOutside(SUPPORT_CHAT_URL)}>
               Поддержка в Telegram
             </Button>
           )}
@@ -59,8 +60,4 @@ function keepInWindow(panel: HTMLElement | null) {
   if (shift) panel.style.marginInlineStart = `${shift}px`;
   const buttonTop = panel.parentElement?.getBoundingClientRect().top ?? 0;
   if (bottom + WINDOW_MARGIN > clientHeight && buttonTop > height) panel.classList.add('above');
-}
-
-function openSupportChat() {
-  window.open(SUPPORT_CHAT_URL, '_blank', 'noopener,noreferrer');
 }

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { Icon } from '../../visuals/icons';
+import { canDrawFilm } from './shown-types';
 
 interface MessageVideoProps {
   src: string;
@@ -26,9 +27,9 @@ export function MessageVideo({ src, name, onSize, onUnreadable }: MessageVideoPr
         playsInline
         preload="metadata"
         onPlay={() => setStarted(true)}
-        onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
+        onLoadedMetadata={({ currentTarget: film }) => {
           // Its sound alone would be a black box.
-          if (videoWidth > 0) onSize(videoWidth, videoHeight);
+          if (canDrawFilm(film)) onSize(film.videoWidth, film.videoHeight);
           else onUnreadable();
         }}
         onError={onUnreadable}

@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../chats/types';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { motionReduced } from '../../visuals/motion';
 import { Picture } from './Picture';
+import { canDrawFilm } from './shown-types';
 
 interface StickerProps {
   src: string;
@@ -18,9 +19,8 @@ export function Sticker({ src, message, onUnreadable }: StickerProps) {
       loop
       muted
       playsInline
-      // Nobody has asked for it to be played, and a few bytes can claim to be a film of any size.
-      onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
-        if (videoWidth * videoHeight > MOST_MOVING_DOTS) onUnreadable();
+      onLoadedMetadata={({ currentTarget: film }) => {
+        if (!canDrawFilm(film, MOST_MOVING_DOTS)) onUnreadable();
       }}
       onError={onUnreadable}
     />

@@ -109,12 +109,19 @@ it('draws no picture whose dots would take all the memory', async () => {
   expect(drawn).not.toContain('visible');
 });
 
-it('plays no sticker that would take all the memory', async () => {
-  const mediaUrl = URL.createObjectURL(largeFilm);
-  open(photo(1, mediaUrl, { mediaKind: 'sticker', mime: 'video/webm', fileName: 'Кот.webm' }));
-  await expect.element(page.getByTitle('Скачать Кот.webm')).toBeVisible();
-  expect(document.querySelector('video')).toBeNull();
-});
+it.each(['sticker', 'videonote', 'video'] as const)(
+  'plays no %s that would take all the memory',
+  async (mediaKind) => {
+    const bytes = new Uint8Array(await largeFilm.arrayBuffer());
+    // What it says of its width and height: 16383 dots each.
+    const sizeAt = bytes.findIndex((byte, at) => byte === 0xb0 && bytes[at + 4] === 0xba);
+    for (const at of [2, 6]) bytes.set([0x3f, 0xff], sizeAt + at);
+    const mediaUrl = URL.createObjectURL(new Blob([bytes], { type: 'video/webm' }));
+    open(photo(1, mediaUrl, { mediaKind, mime: 'video/webm', fileName: 'Кот.webm' }));
+    await expect.element(page.getByTitle('Скачать Кот.webm')).toBeVisible();
+    expect(document.querySelector('video')).toBeNull();
+  },
+);
 
 it('shows nothing in place that could run there, and saves it byte for byte', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>';

@@ -1,4 +1,5 @@
 const SAMPLE_WIDTH = 160;
+const MOST_LINES = 4 * SAMPLE_WIDTH;
 const DARK = 10;
 const LEAST_BRIGHT = 22;
 const DARK_SHARE = 0.22;
@@ -33,7 +34,8 @@ export function detectLetterbox(video: HTMLVideoElement): LetterboxResult {
   if (!w || !h || readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return UNKNOWN;
   try {
     const width = SAMPLE_WIDTH;
-    const height = Math.max(1, Math.round((width * h) / w));
+    // A film that is all height would need more lines than there is time for.
+    const height = Math.min(MOST_LINES, Math.max(1, Math.round((width * h) / w)));
     const context = new OffscreenCanvas(width, height).getContext('2d', {
       willReadFrequently: true,
     });

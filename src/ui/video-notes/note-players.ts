@@ -3,6 +3,8 @@ import { useSession } from '../../chats/store';
 import { applyAudioOutput } from '../../media/devices';
 import { soundAlone } from '../../media/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
+import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
+import { canDrawFilm } from '../media/shown-types';
 import { detectLetterbox, letterboxScale } from './letterbox';
 
 /** So often at most a film is searched for black bars, until a frame is bright enough. */
@@ -123,7 +125,7 @@ function createPlayer(id: string, { url, src, onUnreadable }: NoteFile) {
   });
   on('loadedmetadata', () => {
     // Its sound alone is no note.
-    if (video.videoWidth === 0) player.onUnreadable();
+    if (!canDrawFilm(video, MOST_MOVING_DOTS)) player.onUnreadable();
     else if (state().position > 0) video.currentTime = state().position;
   });
   on('error', () => player.onUnreadable());

@@ -89,15 +89,27 @@ it('offers a note that is no film as a file', async () => {
   await expect.element(page.getByText('кака.webm')).toBeVisible();
 });
 
-it.each([
+interface Film {
+  bar: number;
+  light: number;
+  width?: number;
+  height?: number;
+}
+
+it.each<[string, Film, { warmup: boolean; scale: number }]>([
   ['of a tenth', { bar: 0.1, light: 200 }, { warmup: false, scale: 1.25 }],
   ['that are hardly there', { bar: 0.02, light: 200 }, { warmup: false, scale: 1 }],
   ['of a film that is still dark', { bar: 0.1, light: 5 }, { warmup: true, scale: 1 }],
-])('cuts off black bars %s', async (_, { bar, light }, expected) => {
-  const { canvas, context } = makeCanvas(320, 240);
-  context.fillRect(0, 0, 320, 240);
+  [
+    'of a film that is all height',
+    { bar: 0.1, light: 200, width: 8, height: 4000 },
+    { warmup: false, scale: 1.25 },
+  ],
+])('cuts off black bars %s', async (_, { bar, light, width = 320, height = 240 }, expected) => {
+  const { canvas, context } = makeCanvas(width, height);
+  context.fillRect(0, 0, width, height);
   context.fillStyle = `rgb(${light} ${light} ${light})`;
-  context.fillRect(0, 240 * bar, 320, 240 * (1 - 2 * bar));
+  context.fillRect(0, height * bar, width, height * (1 - 2 * bar));
   const video = document.createElement('video');
   video.muted = true;
   video.srcObject = canvas.captureStream(10);

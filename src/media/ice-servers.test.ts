@@ -26,8 +26,15 @@ it.each<[string, IceServer[], IceServer[]]>([
   ],
   [
     'drops what no browser could use, and what would make it refuse the whole list',
-    [{ urls: ['', 'STUN:a:1', 'stun:a b', 'turn:a:1?transport=dtls', 'turns:[::1]:2'], ...LOGIN }],
-    [{ urls: 'turns:[::1]:2', ...LOGIN }],
+    [
+      { urls: ['', 'STUN:a:1', 'stun:a b', 'turn:a:1?transport=dtls', 'turns:[::1]:2'], ...LOGIN },
+      { urls: ['stun:a:0', 'stun:a|b', 'turn:a:65536', 'turn:a:65535'], ...LOGIN },
+      { urls: 'turn:a:1', username: 'm'.repeat(510), credential: 'secret' },
+    ],
+    [
+      { urls: 'turns:[::1]:2', ...LOGIN },
+      { urls: 'turn:a:65535', ...LOGIN },
+    ],
   ],
   [
     'falls back to the public servers',

@@ -4,15 +4,18 @@ import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 import { getDomain, getXmpp, type XmppClient } from '../session/runtime';
 
+/** Each of them is asked at the start of every call, whoever they belong to. */
+const MOST_OFFERED = 16;
 /** Whoever starts a call waits for the answer. */
 const DISCOVERY_LIMIT_MS = 10_000;
 
 const DEFAULT_STUN_SERVERS = ['stun:stun.cloudflare.com:3478', 'stun:stun.l.google.com:19302'];
 
 // One address that the browser can't read would make it refuse the whole list.
-const HOST = String.raw`(\[[\da-fA-F:.]+\]|[^\s:/?#@[\]]+)(:\d{1,5})?`;
-const STUN_URL = new RegExp(`^stuns?:${HOST}$`);
-const TURN_URL = new RegExp(String.raw`^turns?:${HOST}(\?transport=(udp|tcp))?$`);
+const HOST = String.raw`(\[[\da-fA-F:.]+\]|[\p{L}\p{N}._-]+)(:(?<port>\d{1,5}))?`;
+const STUN_URL = new RegExp(`^stuns?:${HOST}$`, 'u');
+const TURN_URL = new RegExp(String.raw`^turns?:${HOST}(\?transport=(udp|tcp))?$`, 'u');
+const LONGEST_USERNAME = 509;
 
 /** After sanitising, STUN entries have no credentials and TURN entries both. */
 export interface IceServer {
@@ -49,15 +52,22 @@ export function sanitizeIceServers(servers: readonly IceServer[]): IceServer[] {
   const usable: IceServer[] = [];
   for (const { urls, username = '', credential = '' } of servers) {
     const all = [urls].flat();
-    const stun = all.filter((url) => STUN_URL.test(url));
+    const stun = all.filter((url) => isAddress(url, STUN_URL));
     if (stun.length > 0) usable.push({ urls: oneOrAll(stun) });
-    const turn = all.filter((url) => TURN_URL.test(url));
+    const turn = all.filter((url) => isAddress(url, TURN_URL));
     if (turn.length === 0) continue;
     const login = { username: username.trim(), credential: credential.trim() };
-    if (login.username && login.credential) usable.push({ urls: oneOrAll(turn), ...login });
+    const isUsable = login.credential && login.username.length <= LONGEST_USERNAME;
+    if (login.username && isUsable) usable.push({ urls: oneOrAll(turn), ...login });
     else console.warn('[ice] skip turn/turns without username+credential:', turn);
   }
   return usable.length > 0 ? usable : buildIceServers();
+}
+
+function isAddress(url: string, pattern: RegExp): boolean {
+  const match = pattern.exec(url);
+  const port = Number(match?.groups?.port ?? 1);
+  return match !== null && port > 0 && port < 65_536;
 }
 
 function mergeIceServers(...lists: readonly IceServer[][]): IceServer[] {
@@ -84,7 +94,7 @@ async function fetchIceServers(client: XmppClient, domain: string): Promise<IceS
     const answer = await client.iqCaller.request(question, DISCOVERY_LIMIT_MS);
     const list = answer.getChild('services', NS.EXTDISCO) ?? answer.getChild('services');
     const found = list?.getChildren('service').flatMap(readService) ?? [];
-    const servers = sanitizeIceServers(found);
+    const servers = sanitizeIceServers(found.slice(0, MOST_OFFERED));
     const summary = servers.map(({ urls, credential }) => ({ urls, hasLogin: !!credential }));
     appLog.info('disco', '[disco] ICE servers:', summary);
     return servers;

@@ -11,6 +11,7 @@ import { sendComposed } from '../send-composed';
 
 /** What is smaller holds no word. */
 const LEAST_BYTES = 500;
+const TOO_EARLY = 'Микрофон ещё включался: ничего не записано. Говорите, когда пойдёт время.';
 const TYPES = [
   'audio/webm;codecs=opus',
   'audio/webm',
@@ -78,6 +79,7 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
     const { take } = get();
     if (!take) return;
     set({ take: null });
+    if (!take.running) showToast(TOO_EARLY, { topic: 'microphone' });
     const account = currentAccount();
     try {
       const voice = await take.running?.recording.finish();

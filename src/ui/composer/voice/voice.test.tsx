@@ -71,7 +71,7 @@ describe('the held button', () => {
     expect(sent()).toMatchObject([{ mediaKind: 'audio', mime: 'audio/webm' }]);
   });
 
-  it('opens nothing for a hand that is gone before the microphone is there', async () => {
+  it('says that nothing was heard of a hand that is gone before the microphone is there', async () => {
     let allow = () => {};
     const { getUserMedia } = MediaDevices.prototype;
     capture.mockImplementationOnce(async (constraints) => {
@@ -84,6 +84,7 @@ describe('the held button', () => {
     await expect.poll(() => capture.mock.calls).toHaveLength(1);
     await pointer.release();
     await expect.element(bar()).not.toBeInTheDocument();
+    await expect.element(page.getByRole('alert')).toHaveTextContent('ничего не записано');
     allow();
     await expectClosed();
     expect(sent()).toEqual([]);

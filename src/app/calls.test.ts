@@ -2,9 +2,11 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { callReportLines } from '../calls/report';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
+import { soundAlone } from '../media/one-sound';
 import { logoutXmpp } from '../session/logout';
 import { getXmpp } from '../session/runtime';
 import { householdAccounts, startServer, type TestAccount } from '../session/testing';
+import { useVoice } from '../ui/composer/voice/recorder';
 import { writeBeforeQuit } from './before-quit';
 import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
@@ -116,6 +118,23 @@ it('shows a screen with its sound, whatever happens to microphone and camera mea
   );
   expect(stops).toHaveLength(1);
   await video?.startScreenShare({ audio: true });
+  await callController.hangup();
+});
+
+it('hears neither itself in a voice message nor a voice message in itself', async () => {
+  const { mama, papa, other } = await twoPeople();
+  await useVoice.getState().start(papa.jid, true);
+  const played = new Audio();
+  const pause = vi.spyOn(played, 'pause');
+  await other.callController.startOutgoing(mama.jid, ['audio']);
+  await reach(here, 'ringing');
+  soundAlone(played);
+  expect(useVoice.getState().take).toMatchObject({ isBroken: false });
+  await callController.acceptIncoming();
+  await reach(here, 'active');
+  expect(pause).toHaveBeenCalledOnce();
+  expect(useVoice.getState().take).toMatchObject({ isBroken: true, isLocked: true });
+  useVoice.getState().drop();
   await callController.hangup();
 });
 

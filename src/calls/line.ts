@@ -5,8 +5,9 @@ import { composeIceServers, type IceServer } from '../media/ice-servers';
 import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
 import { watchMicrophone } from '../media/microphone-watch';
+import { silence } from '../media/one-sound';
 import { askPhonePermissions } from '../media/phone';
-import { openDevices } from '../media/recording';
+import { breakRecordings, openDevices } from '../media/recording';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
@@ -217,6 +218,9 @@ export class CallLine {
 }
 
 async function openMicrophone(life: AbortSignal): Promise<MediaStream> {
+  // Neither is what people say on the telephone meant for a message, nor a message for the telephone.
+  silence();
+  breakRecordings();
   await askPhonePermissions(false);
   return openDevices(await callMediaConstraints(false), life);
 }

@@ -19,6 +19,9 @@ export interface Recording {
   finish(): Promise<Blob>;
 }
 
+/** What is being recorded now. */
+const recorded = new Set<MediaStream>();
+
 /**
  * Opens camera or microphone for as long as somebody wants them: the signal closes them, also when
  * it comes while the user is still being asked.
@@ -38,6 +41,11 @@ export async function openDevices(
   return stream;
 }
 
+/** Ends everything that is being recorded, as for a call. What there is of it can still be had. */
+export function breakRecordings(): void {
+  for (const stream of recorded) for (const track of stream.getTracks()) track.stop();
+}
+
 /** Begins to record a stream of `openDevices`. Its tracks may not be exchanged meanwhile. */
 export function startRecording(
   stream: MediaStream,
@@ -50,6 +58,7 @@ export function startRecording(
 
   const stopped = new Promise<void>((resolve) => {
     recorder.addEventListener('stop', () => {
+      recorded.delete(stream);
       resolve();
       if (isWanted && !signal.aborted) onBreak();
     });
@@ -65,6 +74,7 @@ export function startRecording(
     if (recorder.state !== 'inactive') recorder.stop();
   });
   recorder.start(SLICE_MS);
+  recorded.add(stream);
 
   return {
     pause() {

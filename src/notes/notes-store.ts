@@ -2,6 +2,7 @@ import { create, useStore } from 'zustand';
 import { type Account, perAccount } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
 import { createDelayedWrite } from '../platform/delayed-write';
+import { Failure } from '../platform/failure';
 import { createIndexedTable } from '../platform/indexed-table';
 import { appLog } from '../platform/log';
 import { readOlderVault } from './older-notes';
@@ -129,7 +130,9 @@ function openNotes({ jid, record }: Account) {
     /** All there is, for a copy. */
     async whole(): Promise<NotesVault> {
       await loading;
-      return store.getState().vault;
+      const { isLoaded, vault } = store.getState();
+      if (!isLoaded) throw new Failure('notes_unread');
+      return vault;
     },
   };
 }

@@ -2,6 +2,8 @@ import { currentAccount } from '../../chats/account';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import { type OmemoSnapshot, snapshotHasIdentity } from '../../common/omemo-snapshot';
 import { isRecord } from '../../common/record';
+import { accountNotes } from '../../notes/notes-store';
+import { type NotesVault, parseVault } from '../../notes/vault';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -12,6 +14,7 @@ import { openBackupPart, sealBackupPart } from './pack';
 import type { BackupSealedPart } from './sealed-part';
 
 const MAX_KEYS_BYTES = 2 ** 26;
+const MAX_NOTES_BYTES = 2 ** 26;
 const MAX_HISTORY_BYTES = 2 ** 30;
 /** More than anybody has; the page would stand still over a million. */
 const MAX_CHATS = 10_000;
@@ -25,10 +28,10 @@ export interface BackupContents {
   account: string;
   identity: OmemoSnapshot;
   chats: Readonly<Record<string, readonly ChatMessage[]>>;
-  hasNotes: boolean;
+  notes: NotesVault | 'none' | 'broken';
 }
 
-/** Keys and chats of the account that is logged in, as they are now. */
+/** Keys, chats and notes of the account that is logged in, as they are now. */
 export async function buildBackupFile(password: string): Promise<BackupFile> {
   const { jid: account } = currentAccount();
   if (!account) throw new Failure('logged_out');
@@ -40,7 +43,7 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
   });
   const id = await sealBackupPart(password, [JSON.stringify(identity)], MAX_KEYS_BYTES);
   if (!snapshotHasIdentity(await openIdentity(password, id))) throw new Failure('backup_unchecked');
-  const parts = { account, deviceId: identity.deviceId, id };
+  const parts = { account, deviceId: identity.deviceId, id, ...(await sealNotes(password)) };
   const count = Object.keys(chats).length;
   if (count > MAX_CHATS) throw new Failure('backup_unchecked');
   if (count === 0) return newBackupFile(parts);
@@ -48,12 +51,32 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
   return newBackupFile({ ...parts, hist });
 }
 
+async function sealNotes(password: string): Promise<{ syn?: BackupSealedPart }> {
+  const vault = await accountNotes().whole();
+  if (vault.notes.length + vault.trash.length === 0) return {};
+  return { syn: await sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES) };
+}
+
 /** Reads the whole file before anything is done with it. */
 export async function openBackupFile(password: string, file: BackupFile): Promise<BackupContents> {
   const identity = await openIdentity(password, file.id);
   if (!snapshotHasIdentity(identity)) throw new Failure('backup_without_key');
   const chats = file.hist ? await openHistory(password, file.hist) : {};
-  return { account: file.account, identity, chats, hasNotes: file.syn !== undefined };
+  const notes = file.syn ? await openNotes(password, file.syn) : 'none';
+  return { account: file.account, identity, chats, notes };
+}
+
+/** Keys and chats don't wait for notes that can't be read. */
+async function openNotes(
+  password: string,
+  part: BackupSealedPart,
+): Promise<BackupContents['notes']> {
+  try {
+    return parseVault(await openWhole(password, part, MAX_NOTES_BYTES));
+  } catch (error) {
+    appLog.warn('backup', 'notes not opened', error);
+    return 'broken';
+  }
 }
 
 function* historyText(chats: MessageMap): Generator<string> {
@@ -69,11 +92,20 @@ function* historyText(chats: MessageMap): Generator<string> {
   yield ']}';
 }
 
-async function openIdentity(password: string, part: BackupSealedPart): Promise<unknown> {
-  let identity: unknown;
-  const whole = { maxBytes: MAX_KEYS_BYTES, depth: 0 };
-  for await (const document of openBackupPart(password, part, whole)) identity = document;
-  return identity;
+function openIdentity(password: string, part: BackupSealedPart): Promise<unknown> {
+  return openWhole(password, part, MAX_KEYS_BYTES);
+}
+
+async function openWhole(
+  password: string,
+  part: BackupSealedPart,
+  maxBytes: number,
+): Promise<unknown> {
+  let value: unknown;
+  for await (const document of openBackupPart(password, part, { maxBytes, depth: 0 })) {
+    value = document;
+  }
+  return value;
 }
 
 async function openHistory(

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { accountNotes } from '../../notes/notes-store';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
 import { peopleWithSessions } from '../../omemo/restored-keys';
@@ -14,8 +15,7 @@ export interface Restored {
   /** This device had other keys before, and keeps them. */
   keepsOwnKeys: boolean;
   history: 'none' | HistoryPlace;
-  /** There are notes in the file, which can't be taken over. */
-  lacksNotes: boolean;
+  notes: 'none' | 'ok' | 'broken' | 'quota' | 'error';
 }
 
 /** Puts the keys and the chats of a file in their places. Encryption goes on with them at once. */
@@ -35,8 +35,13 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   return {
     keepsOwnKeys: !isRestored,
     history: Object.keys(contents.chats).length > 0 ? await historyPlace() : 'none',
-    lacksNotes: contents.hasNotes,
+    notes: await restoreNotes(contents.notes),
   };
+}
+
+async function restoreNotes(notes: BackupContents['notes']): Promise<Restored['notes']> {
+  if (typeof notes === 'string') return notes;
+  return (await accountNotes().merge(notes)) ?? 'ok';
 }
 
 /** The start-up tells of its own failures, and tries again by itself. */

@@ -28,13 +28,19 @@ export async function restoreFromKeyFile(password: string, title: string): Promi
   showToast(text, { sticky });
 }
 
-function restoreResultText(title: string, { keepsOwnKeys, history, lacksNotes }: Restored) {
+const NOTES_TROUBLES = {
+  broken: 'Заметки из копии не прочитались',
+  quota: 'Заметки не поместились – мало места',
+  error: 'Заметки не сохранились',
+};
+
+function restoreResultText(title: string, { keepsOwnKeys, history, notes }: Restored) {
   const troubles: string[] = [];
   if (history === 'not_stored') {
     troubles.push('История не поместилась на диске: освободите место и не закрывайте приложение');
   }
   if (history === 'tab') troubles.push('История здесь, пока открыта эта вкладка');
-  if (lacksNotes) troubles.push('Заметки не сохранились');
+  if (notes !== 'none' && notes !== 'ok') troubles.push(NOTES_TROUBLES[notes]);
   const kept = history === 'none' ? [] : ['История на месте'];
   const outcome = keepsOwnKeys ? [...kept, 'Ключ на этом устройстве остался прежний'] : [title];
   return { text: [...outcome, ...troubles].join('. '), sticky: troubles.length > 0 };

@@ -1,10 +1,9 @@
 import { beforeAll } from 'vitest';
 import { figure, timed } from '../../../bench/figure';
+import { typeInto } from '../../platform/testing/typing';
 import { drawChat, fillChat, makeMessages, nextFrame, preparePage } from './household.fixture';
 
 const MESSAGES = 5000;
-const LETTERS = 100;
-const PERCENTILE = 0.95;
 
 const messages = makeMessages(0, MESSAGES);
 
@@ -55,34 +54,4 @@ async function timeOpening(open: () => () => void): Promise<number> {
   });
   close();
   return passedMs;
-}
-
-async function typeInto(open: () => () => void): Promise<number> {
-  const close = open();
-  await nextFrame();
-  const field = document.querySelector('textarea');
-  const timesMs: number[] = [];
-  for (let letter = 0; letter < LETTERS; letter++) {
-    field?.focus();
-    timesMs.push(await typeLetter());
-  }
-  close();
-  timesMs.sort((a, b) => a - b);
-  return timesMs[Math.floor(LETTERS * PERCENTILE)] ?? Number.NaN;
-}
-
-function typeLetter(): Promise<number> {
-  return new Promise((resolve) => {
-    requestAnimationFrame(() => {
-      const startedAt = performance.now();
-      document.activeElement?.dispatchEvent(
-        new KeyboardEvent('keydown', { key: 'а', bubbles: true, cancelable: true }),
-      );
-      document.execCommand('insertText', false, 'а');
-      // Its message arrives as soon as the frame has been painted.
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => resolve(performance.now() - startedAt);
-      port2.postMessage(null);
-    });
-  });
 }

@@ -1,6 +1,6 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { applyShellDataset } from '../platform/detect';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/chat/chat-view';
@@ -53,6 +53,20 @@ it('shows the other picture also to whoever showed the own one first', async () 
   expect(document.querySelector('.call-own.mirrored')).toBeNull();
   await papa.video?.setCamera(false);
   await vi.waitFor(() => expect(remote()).toBeNull(), LIMIT);
+});
+
+it('answers no call with what somebody is typing', async () => {
+  const { mama, papa } = await householdAccounts();
+  const { client } = await openClientFrame();
+  await Promise.all([logIn(mama), client.logIn(papa)]);
+  openChat(papa.jid);
+  await page.getByRole('textbox', { name: 'Сообщение' }).click();
+  await client.callController.startOutgoing(mama.jid, ['audio']);
+  const answer = page.getByRole('button', { name: 'Ответить' });
+  await expect.element(answer, LIMIT).toBeVisible();
+  await userEvent.keyboard(' {Enter}');
+  await expect.element(answer).toBeVisible();
+  await client.callController.hangup();
 });
 
 it('leaves chat, list and tabs of a phone their room while the call goes on', async () => {

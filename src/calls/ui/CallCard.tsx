@@ -85,7 +85,10 @@ export function CallCard({ session }: { session: CallSession }) {
       <header>
         {hasVideo && figure}
         <div className="call-heading">
-          <h2 title={name}>{name}</h2>
+          {/* The window may open under somebody's typing, and no key of that may answer. */}
+          <h2 title={name} tabIndex={-1} data-first-focus>
+            {name}
+          </h2>
           <p
             role="status"
             className={scene === 'nebula' || scene === 'ripple' ? 'weak' : undefined}

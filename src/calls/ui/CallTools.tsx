@@ -34,7 +34,6 @@ function Answers({ session: { media } }: { session: CallSession }) {
         onClick={() => void callController.rejectIncoming()}
       />
       <IconButton
-        data-first-focus
         className="call-answer"
         icon={hasVideo ? 'video' : 'phone-in'}
         title={hasVideo ? 'Ответить с видео' : 'Ответить'}

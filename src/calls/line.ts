@@ -1,6 +1,7 @@
 import type { XmlElement } from '../chats/stanza';
 import { callMediaConstraints } from '../media/capture';
 import type { MediaEngine, SenderLimits } from '../media/engine';
+import { explainMicrophone } from '../media/explain-microphone';
 import { composeIceServers, type IceServer } from '../media/ice-servers';
 import type { JingleRole } from '../media/jingle/directions';
 import { JingleSession } from '../media/jingle/session';
@@ -8,6 +9,7 @@ import { watchMicrophone } from '../media/microphone-watch';
 import { silence } from '../media/one-sound';
 import { askPhonePermissions } from '../media/phone';
 import { breakRecordings, openDevices } from '../media/recording';
+import { Failure } from '../platform/failure';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
@@ -222,7 +224,12 @@ async function openMicrophone(life: AbortSignal): Promise<MediaStream> {
   silence();
   breakRecordings();
   await askPhonePermissions(false);
-  return openDevices(await callMediaConstraints(false), life);
+  try {
+    return await openDevices(await callMediaConstraints(false), life);
+  } catch (error) {
+    life.throwIfAborted();
+    throw new Failure('explained', explainMicrophone(error));
+  }
 }
 
 /** On a bad line pictures give way before voices, and a shown screen stays sharp. */

@@ -108,6 +108,23 @@ it('goes on after the relay has died under it, also together with the line to th
     await expect.poll(() => state(page), LIMIT).toContain('На линии');
 });
 
+it('ends for both when somebody hangs up without a line to the server', async () => {
+  const link = await server.openLink();
+  const [mama, papa] = await Promise.all([
+    startDevice('mama', link.chromiumFlags),
+    startDevice('papa'),
+  ]);
+  await chatWith(mama, 'papa').click();
+  await press(mama, 'Позвонить');
+  await press(papa, 'Ответить');
+  for (const page of [mama, papa]) await page.locator('.call-cipher b').waitFor();
+  link.cut();
+  await mama.waitForTimeout(2000);
+  await mama.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  link.restore();
+  await papa.getByText('Разговор окончен').waitFor();
+});
+
 it('rings on every device until one answers or declines, and is missed when none does', async () => {
   const [phone, tablet] = [await startDevice('papa'), await startDevice('papa')];
   const mama = await startDevice('mama');

@@ -138,6 +138,35 @@ it('hears neither itself in a voice message nor a voice message in itself', asyn
   await callController.hangup();
 });
 
+it('tells whoever was talking that somebody else has called', async () => {
+  const server = await startServer();
+  const { mama, papa, stranger: baba } = await householdAccounts(server);
+  await server.addContacts(mama.user, [{ jid: baba.jid }]);
+  await server.addContacts(baba.user, [{ jid: mama.jid }]);
+  const frames = await Promise.all([openClientFrame(), openClientFrame()]);
+  const [other, third] = frames.map(({ client }) => client);
+  if (!other || !third) return;
+  await Promise.all([logIn(mama), other.logIn(papa), third.logIn(baba)]);
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await reach(here, 'active');
+  await third.callController.startOutgoing(mama.jid, ['audio']);
+  await reach(third, 'failed');
+  await vi.waitFor(() => expect(messagesWith(baba)).toMatchObject([{ callEvent: 'missed' }]));
+  expect(callController.current?.state).toBe('active');
+  await callController.hangup();
+});
+
+it('says what is wrong with a microphone', async () => {
+  const { papa, other } = await twoPeople();
+  const refusal = new DOMException('', 'NotFoundError');
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+  await callController.startOutgoing(papa.jid, ['audio']);
+  expect(callController.current?.error).toContain('Микрофон не найден');
+  await reach(other, undefined);
+});
+
 it('leaves nothing open wherever in its beginning the call is hung up', async () => {
   const { papa, other } = await twoPeople();
   for (const delayMs of [0, 5, 20, 60, 150, 300, 600, 1000]) {

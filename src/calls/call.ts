@@ -19,6 +19,10 @@ import { createTimers } from './timers';
 import type { CallControllerEvent, CallSession } from './types';
 
 const MIC_WAIT_MS = 30_000;
+/** A microphone that is allowed opens sooner. */
+const MIC_PROMPT_MS = 1_000;
+const SILENT_THERE =
+  'у собеседника ничего не зазвонило: он не в сети или ещё не сверил отпечаток этого устройства';
 const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы';
 
 interface CallOptions {
@@ -106,17 +110,18 @@ export class Call {
       logCallStep('ok', 'приглашение отправлено (JMI propose), ждём ответа');
       void wakePeerForCall(peerJid, id, media);
 
-      this.update({ note: MIC_PROMPT_NOTE });
+      this.timers.start('prompt', MIC_PROMPT_MS, () => this.update({ note: MIC_PROMPT_NOTE }));
       this.timers.start('microphone', MIC_WAIT_MS, () => {
         this.fail(errorText(new Failure('microphone_unanswered')));
       });
       await this.line.prepare();
       this.timers.stop('microphone');
-      this.update({ note: undefined });
+      this.timers.stop('prompt');
+      if (this.session.note) this.update({ note: undefined });
       if (!this.isWaiting) return;
-      this.update({ state: 'ringing' });
       this.timers.start('answer', noAnswerMs, () => {
         const seconds = Math.round(noAnswerMs / 1000);
+        if (this.session.state === 'proposing') logCallStep('warn', SILENT_THERE);
         logCallStep('warn', `не ответили за ${seconds} секунд – звонок отозван`);
         noteCallEvent(peerJid, 'no-answer');
         void this.leave('Не ответили');
@@ -255,7 +260,10 @@ export class Call {
       await work();
     } catch (error) {
       // After the end whatever was still under way fails.
-      if (!this.isOver) this.fail(errorText(error));
+      if (this.isOver) return;
+      // The two hear each other, so only the line to the server has broken.
+      if (this.session.state === 'active') logCallStep('warn', errorText(error));
+      else this.fail(errorText(error));
     }
   }
 

@@ -10,6 +10,7 @@ import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { Call } from './call';
 import { sampleStats } from './heartbeat';
+import { createLateCalls } from './late-calls';
 import type { OwnVideo } from './own-video';
 import { logCallStep, startCallReport } from './report';
 import { readCallElement, sendCallNotice, sendTerminate, tellMyDevices } from './signals';
@@ -25,6 +26,8 @@ export const INVITATION_LIFE_MS = 75_000;
 /** Beyond the time in which a call should have been answered. */
 const STALE_RINGING_EXTRA_MS = 20_000;
 const REPEAT_GAP_MS = 3_000;
+/** What is only said by somebody for whom the call goes on. */
+const SIGNS_OF_LIFE = ['session-initiate', 'session-accept', 'transport-replace'];
 /** The end of account or program doesn't wait for a slow line. */
 const GOODBYE_LIMIT_MS = 1_500;
 
@@ -35,6 +38,7 @@ class CallController {
   private call: Call | null = null;
   private isMinimized = false;
   private repeatedAt = 0;
+  private readonly lateCalls = createLateCalls();
   private readonly listeners = new Set<Listener>();
 
   /** Tells of everything that a screen shows; gives the end of that. */
@@ -125,8 +129,12 @@ class CallController {
     const limitMs = call.isOutgoing ? outgoingNoAnswerMs(devicesOf(peerJid)) : incomingNoAnswerMs();
     if (Date.now() - startedAt <= limitMs + STALE_RINGING_EXTRA_MS) return;
     logCallStep('warn', 'звонок отменён: никто не ответил');
-    if (call.isOutgoing) void call.leave('Не ответили');
-    else call.end('ended', 'Пропущенный звонок');
+    if (call.isOutgoing) {
+      void call.leave('Не ответили');
+      return;
+    }
+    this.lateCalls.add(call.session.id, peerJid);
+    call.end('ended', 'Пропущенный звонок');
   }
 
   /** Says whether the message is about a call. Only what came sealed is obeyed. */
@@ -145,10 +153,11 @@ class CallController {
     if (!jingle || !action) return false;
     logCallStep('info', `← ${action}`, { sid, from });
     const { call } = this;
-    if (call?.session.id === sid) {
-      if (bareJid(from) === call.session.peerJid && !call.isOver) call.takeJingle(from, jingle);
-    } else if (action === 'session-initiate' && this.isBusy()) {
-      void sendTerminate(from, sid, 'busy');
+    if (call?.session.id === sid && !call.isOver) {
+      if (bareJid(from) === call.session.peerJid) call.takeJingle(from, jingle);
+    } else if (SIGNS_OF_LIFE.includes(action)) {
+      // The line may have been down when it was hung up here.
+      void sendTerminate(from, sid, this.isBusy() ? 'busy' : 'success');
     }
     return true;
   };
@@ -164,14 +173,19 @@ class CallController {
     const isForAnother = jidResource(to) !== '' && jidResource(to) !== jidResource(ownJid);
     if (!id || isForAnother) return;
     if (signal === 'propose') {
+      if (sender === own || !isFriend(sender)) return;
       const age = sealedControls.controlAge(message) ?? Number.POSITIVE_INFINITY;
-      if (sender !== own && isFriend(sender) && age < INVITATION_LIFE_MS) {
-        this.takePropose(from, id, element);
-      }
+      if (age < INVITATION_LIFE_MS) this.takePropose(from, id, element);
+      else this.lateCalls.add(id, sender, age);
       return;
     }
     const { call } = this;
-    if (!call || call.isOver || call.session.id !== id) return;
+    if (!call || call.isOver || call.session.id !== id) {
+      this.lateCalls.settle(id, sender, signal);
+      // As in `handleIq`: nobody is there any more.
+      if (signal === 'proceed') void sendCallNotice(from, 'finish', id);
+      return;
+    }
     if (sender === own) this.obeyOwnDevice(call, signal);
     else if (sender === call.session.peerJid) this.obeyPeer(call, signal, from);
   }
@@ -179,9 +193,14 @@ class CallController {
   /** Another device of the user has answered or declined. */
   private obeyOwnDevice(call: Call, signal: string): void {
     if (call.isOutgoing || !call.isWaiting) return;
-    if (signal === 'accept') logCallStep('ok', 'трубку взяли на другом вашем устройстве');
-    if (signal === 'reject') logCallStep('warn', 'звонок отклонили на другом вашем устройстве');
-    if (signal === 'accept' || signal === 'reject') call.end('ended');
+    if (signal === 'accept') {
+      logCallStep('ok', 'трубку взяли на другом вашем устройстве');
+      call.end('ended', 'Ответили на другом устройстве');
+    }
+    if (signal === 'reject') {
+      logCallStep('warn', 'звонок отклонили на другом вашем устройстве');
+      call.end('ended', 'Отклонили на другом устройстве');
+    }
   }
 
   private obeyPeer(call: Call, signal: string, device: string): void {
@@ -216,7 +235,7 @@ class CallController {
         if (!call.isWaiting && !call.isWith(device)) return;
         if (isUnanswered) void sendCallNotice(call.session.peerJid, 'reject', call.session.id);
         logCallStep('warn', 'собеседник отклонил звонок');
-        call.end('ended');
+        call.end('ended', 'Собеседник не принял звонок');
         return;
       case 'retract':
         logCallStep('warn', 'звонок отозван');
@@ -241,6 +260,7 @@ class CallController {
       isMutual = call.isOutgoing && call.isWaiting && call.session.peerJid === peerJid;
       if (!isMutual) {
         void sendCallNotice(device, 'busy', id);
+        this.lateCalls.add(id, peerJid);
         return;
       }
       // Both call each other: the lower id stands, and nobody's other devices ring for the other.
@@ -249,6 +269,8 @@ class CallController {
         return;
       }
       call.end('ended');
+      // Those of his devices that he can't tell himself stop ringing, too.
+      void sendCallNotice(peerJid, 'accept', call.session.id);
     }
     startCallReport(`Входящий звонок от ${device}`);
     const media = readMedia(propose);

@@ -25,6 +25,8 @@ export function callLine(session: CallSession, scene: CallScene, hasVideo: boole
   if (isRingingHere(session)) {
     return media.includes('video') ? 'Входящий видеозвонок' : 'Входящий звонок';
   }
+  // Nobody has talked when there is a reason.
+  if (state === 'ended' && error) return error;
   const text = SCENES[scene] ?? STATES[state];
   return `${hasVideo ? 'Видеозвонок' : 'Звонок'} · ${text}${error ? ` – ${error}` : ''}`;
 }

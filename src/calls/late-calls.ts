@@ -1,0 +1,30 @@
+import { serverNow } from '../chats/server-clock';
+import type { BareJid } from '../common/jid';
+import { noteCallEvent } from './call-event';
+
+/** Whoever calls this often without an end hears no more of the oldest. */
+const MOST = 50;
+
+/**
+ * Calls for which this device doesn't ring: it was off, asleep, or its user was talking. What became
+ * of them is said later, and whoever gave up was missed.
+ */
+export function createLateCalls() {
+  const calls = new Map<string, { peer: BareJid; ts: number }>();
+  return {
+    add(id: string, peer: BareJid, ageMs = 0): void {
+      calls.set(id, { peer, ts: serverNow() - ageMs });
+      const [oldest = ''] = calls.keys();
+      if (calls.size > MOST) calls.delete(oldest);
+    },
+
+    /** `sender` is the caller, or another device of the user that has taken the call. */
+    settle(id: string, sender: BareJid, signal: string): void {
+      const call = calls.get(id);
+      if (!call || !['accept', 'reject', 'retract'].includes(signal)) return;
+      if (signal === 'retract' && sender !== call.peer) return;
+      calls.delete(id);
+      if (signal === 'retract') noteCallEvent(call.peer, 'missed', call.ts);
+    },
+  };
+}

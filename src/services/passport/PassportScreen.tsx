@@ -3,6 +3,7 @@ import type { ConnState } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { PlanetAvatar } from '../../visuals/avatar';
+import { AssistantLauncher } from '../assistant/AssistantLauncher';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';
 
@@ -49,6 +50,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
             Параметры
           </Button>
           <Button onClick={actions.onLogout}>Выйти</Button>
+          <AssistantLauncher variant="hero" />
         </div>
       </article>
       <AppStatePanel />

@@ -12,6 +12,7 @@ import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
 import { useAppStatus, useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
+import { AssistantPanel } from '../assistant/AssistantPanel';
 import { BackupGateDialog } from '../backup/BackupGateDialog';
 import { ChatList } from '../list/ChatList';
 import { SettingsDialog } from '../settings/SettingsDialog';
@@ -121,6 +122,7 @@ function SignedInShell() {
       <BootCover />
       <ShellOverlays />
       <CallWindow />
+      <AssistantPanel />
       <SettingsDialog />
       <BackupGateDialog />
     </>

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
+import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
 import { isListAway, useNavigation } from './navigation';
 import { hasScreen } from './screens';
 import './WindowChrome.css';
@@ -36,6 +37,7 @@ function TitleBar() {
     <div className="window-chrome" role="toolbar" aria-label="Окно">
       <WindowTitle />
       <div className="window-chrome-drag" />
+      {isSignedIn && <AssistantLauncher variant="chrome" />}
       {isSignedIn && <PaneToggles />}
       <ChromeButton title="В трей" glyph="M1 6H11" onClick={() => void windowMinimize?.()} />
       <ChromeButton

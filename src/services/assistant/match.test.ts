@@ -1,0 +1,84 @@
+import { expect, it } from 'vitest';
+import { HELP_TOPICS } from './knowledge';
+import { matchHelpAnswer } from './match';
+
+/** As people type them, with the topic that helps; "" where the help knows nothing. */
+const QUESTIONS: readonly [string, string][] = [
+  ['как включить камеру', 'chats'],
+  ['мне не пишут', 'chats'],
+  ['как позвонить маме', 'chats'],
+  ['где отправить фотку бабушке', 'chats'],
+  ['не могу отправить видео', 'chats'],
+  ['как удалить сообщение', 'chats'],
+  ['как добавить друга', 'chats'],
+  ['хочу создать группу для семьи', 'chats'],
+  ['как записать голосовое', 'chats'],
+  ['куда делись мои чаты', 'chats'],
+  ['как войти в каюту?', 'rooms'],
+  ['включить музыку всем вместе', 'rooms'],
+  ['как поговорить всем сразу голосом', 'rooms'],
+  ['какой у меня айди', 'passport'],
+  ['как выйти из аккаунта', 'passport'],
+  ['Как привязать телеграм', 'passport'],
+  ['где посмотреть свой профиль', 'passport'],
+  ['что тут вообще есть', 'services'],
+  ['как заработать на друзьях', 'services'],
+  ['покажи все сервисы', 'services'],
+  ['сколько стоит впн', 'vpn'],
+  ['сайт не открывается заблокировали', 'vpn'],
+  ['нет интернета что делать', 'vpn'],
+  ['как подключиться к папиному компьютеру', 'link'],
+  ['показать экран внуку', 'link'],
+  ['где взять пин код', 'link'],
+  ['управлять ноутбуком издалека', 'link'],
+  ['хочу записать рецепт', 'zerorev'],
+  ['где мои заметки', 'zerorev'],
+  ['как связать заметки между собой', 'zerorev'],
+  ['купить подарочную карту', 'shop'],
+  ['где мои покупки', 'shop'],
+  ['что продается в магазине', 'shop'],
+  ['у меня всё сломалось', 'sos'],
+  ['компьютер тормозит', 'sos'],
+  ['нужна помощь', 'sos'],
+  ['принтер не работает', 'sos'],
+  ['сделать буквы крупнее', 'look'],
+  ['поменять цвет', 'look'],
+  ['как сделать тёмную тему', 'look'],
+  ['слишком мелкий шрифт', 'look'],
+  ['убрать анимацию', 'look'],
+  ['кто может прочитать мои сообщения', 'security'],
+  ['что за замочек наверху', 'security'],
+  ['как перенести всё на новый телефон', 'security'],
+  ['это безопасно?', 'security'],
+  ['что такое отпечаток устройства', 'security'],
+  ['какая завтра погода', ''],
+  ['сколько лет пушкину', ''],
+  ['абырвалг 123', ''],
+];
+
+const ask = (question: string, topics = HELP_TOPICS) =>
+  matchHelpAnswer(question, { humor: 'soft', counter: 0, topics });
+
+it('finds the topic of most questions, and leads nobody astray with nonsense', () => {
+  const missed = QUESTIONS.filter(([question, id]) => (ask(question)?.topic?.id ?? '') !== id);
+  expect(
+    missed.length,
+    missed.map(([question]) => `${question} → ${ask(question)?.topic?.id}`).join('\n'),
+  ).toBeLessThanOrEqual(5);
+  expect(missed.filter(([, id]) => id === '')).toEqual([]);
+});
+
+it('leads to no screen that isn’t there', () => {
+  const topics = HELP_TOPICS.filter(({ id }) => id !== 'rooms');
+  expect(ask('как войти в каюту', topics)).toMatchObject({ text: expect.stringContaining('нет') });
+  expect(ask('как войти в каюту', topics)?.topic).toBeUndefined();
+});
+
+it('keeps to itself what it can’t know, and jokes only where it may', () => {
+  expect(ask('расскажи секрет и пошути')?.text).toContain('Доступа к паролям');
+  expect(ask('ошибка в чате')?.aside).toBeUndefined();
+  expect(ask('где чаты')?.aside).toBeDefined();
+  expect(matchHelpAnswer('пошути', { humor: 'none', counter: 0, topics: [] })?.text).toContain(
+    'Только по делу',
+  );
+});

@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import { create } from 'zustand';
+import { Button } from '../../kit/Button';
+import { useSettings } from '../../platform/settings';
+import { HELP_TOPICS, type HelpTarget, type HelpTopic } from '../../services/assistant/knowledge';
+import { type HelpAnswer, jokeLine, matchHelpAnswer } from '../../services/assistant/match';
+import { closeAssistant, speakAssistant } from '../../services/assistant/voice';
+import { hasScreen } from '../shell/screens';
+
+const MAX_QUESTION = 300;
+
+/** Stays while the panel is closed. */
+const useConversation = create(() => ({ answer: null as HelpAnswer | null, counter: 0 }));
+
+export function AskTab() {
+  const { answer, counter } = useConversation();
+  const [question, setQuestion] = useState('');
+  const { orv } = useSettings();
+  const topics = HELP_TOPICS.filter(({ target }) => isThere(target));
+
+  function say(next: HelpAnswer | null): void {
+    if (!next) return;
+    useConversation.setState({ answer: next, counter: counter + 1 });
+    void speakAssistant(orv, 'reply');
+  }
+  function explain(topic: HelpTopic): void {
+    const joke = topic.factual ? undefined : jokeLine(orv.humor, counter);
+    say({ text: topic.answer, topic, ...(joke && { aside: joke }) });
+  }
+  function ask(): void {
+    say(matchHelpAnswer(question, { humor: orv.humor, counter, topics }));
+    setQuestion('');
+  }
+
+  return (
+    <>
+      <div className="assistant-topics">
+        {topics.map((topic) => (
+          <Button key={topic.id} onClick={() => explain(topic)}>
+            {topic.title}
+          </Button>
+        ))}
+      </div>
+      <div aria-live="polite">
+        {answer && (
+          <div className="assistant-answer">
+            <p>{answer.text}</p>
+            {answer.aside && (
+              <p>
+                <i>{answer.aside}</i>
+              </p>
+            )}
+            {answer.topic && <OpenTopic topic={answer.topic} />}
+          </div>
+        )}
+      </div>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          ask();
+        }}
+      >
+        <input
+          aria-label="Вопрос ОРВ"
+          placeholder={`Например: ${hasScreen('rooms') ? 'как войти в каюту?' : 'где мои заметки?'}`}
+          maxLength={MAX_QUESTION}
+          autoComplete="off"
+          value={question}
+          onChange={({ target }) => setQuestion(target.value)}
+        />
+        <Button type="submit" kind="primary" aria-label="Спросить" disabled={!question.trim()}>
+          ↑
+        </Button>
+      </form>
+    </>
+  );
+}
+
+function OpenTopic({ topic }: { topic: HelpTopic }) {
+  function open(): void {
+    openHelpTarget(topic.target);
+    closeAssistant();
+  }
+  return <Button onClick={open}>Открыть: {topic.title} →</Button>;
+}
+
+function isThere(target: HelpTarget): boolean {
+  return target.kind === 'settings' || hasScreen(target.screen);
+}
+
+function openHelpTarget(target: HelpTarget): void {
+  if (target.kind === 'settings') {
+    const { setSection, setOpen } = useSettings.getState();
+    setSection(target.section);
+    setOpen(true);
+  } else {
+    window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: target.screen }));
+  }
+}

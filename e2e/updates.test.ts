@@ -13,7 +13,7 @@ import { buildApp } from './build';
 const publisher = generateKeyPairSync('ed25519');
 const build = mkdtempSync(join(tmpdir(), 'household-updated-'));
 /** What the publisher's server has, by path. */
-const files: Record<string, { text: string }> = {};
+const files: Record<string, object> = {};
 let server: Awaited<ReturnType<typeof startHousehold>>;
 let feed: Awaited<ReturnType<typeof startFileServer>>;
 
@@ -111,6 +111,15 @@ it('takes nothing that the publisher has not signed', async () => {
   files['/desktop/Orvanta-99.0.0.AppImage'] = { text: '#!/bin/sh\nevil\n' };
   await press(page, 'Проверить обновления');
   await press(page, 'Скачать');
+  await seeText(page, 'Обновление пришло повреждённым. Повторим сами через');
+
+  const feed = files['/desktop/latest-linux.yml'];
+  files['/desktop/latest-linux.yml'] = { size: 2 ** 40, isUntold: true };
+  await press(page, 'Проверить обновления');
+  await seeText(page, 'Сервер обновлений отвечает ошибкой. Повторим сами через');
+  files['/desktop/latest-linux.yml'] = feed ?? {};
+  files['/desktop/Orvanta-99.0.0.AppImage'] = { size: 2 ** 40, gapMs: 50 };
+  await press(page, 'Проверить обновления');
   await seeText(page, 'Обновление пришло повреждённым. Повторим сами через');
   await app.quit();
   expect(readFileSync(program, 'utf8')).toBe('old');

@@ -36,3 +36,19 @@ export async function startDownload(client: HttpClient, url: string): Promise<Do
     close: () => controller.abort(new Error('closed')),
   };
 }
+
+export async function readWhole(
+  download: Pick<Download, 'read'>,
+  maxBytes: number,
+): Promise<Buffer> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for (let piece = await download.read(); piece; piece = await download.read()) {
+    length += piece.length;
+    if (length > maxBytes) throw new TooLarge('response too large');
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
+}
+
+export class TooLarge extends Error {}

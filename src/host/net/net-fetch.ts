@@ -4,7 +4,7 @@ import { isRecord } from '../../common/record';
 import { redactLogText } from '../../common/redact';
 import { createPageThings } from '../page-things';
 import type { PageHandlers } from '../serve-bridge';
-import { type Download, startDownload } from './download';
+import { type Download, readWhole, startDownload, TooLarge } from './download';
 import { formatFetchError, isSuccess, shapeAnswer } from './fetch-answer';
 import {
   createPlatformClient,
@@ -27,8 +27,6 @@ interface NetFetchOptions {
 }
 
 type FetchMember = 'netFetch' | 'fileFetchOpen' | 'fileFetchRead' | 'fileFetchClose';
-
-class TooLarge extends Error {}
 
 /** Fetches for the page what it can't fetch itself, from public addresses only. */
 export function createNetFetch({
@@ -140,17 +138,6 @@ async function withClient<Result>(
     download.close();
     throw error;
   }
-}
-
-async function readWhole(download: Download, maxBytes: number): Promise<Buffer> {
-  const pieces: Uint8Array[] = [];
-  let length = 0;
-  for (let piece = await download.read(); piece; piece = await download.read()) {
-    length += piece.length;
-    if (length > maxBytes) throw new TooLarge('response too large');
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces);
 }
 
 async function readPiece(download: Download) {

@@ -24,3 +24,10 @@ it.each([
 ])('refuses %s', (_name, files) => {
   expect(() => judge(files)).toThrow('нет контрольной суммы');
 });
+
+it('refuses a few lines that would fill the memory', () => {
+  let part: unknown = [];
+  for (let depth = 0; depth < 100; depth++) part = [part, part];
+  const release = { version: '0.7.0', files: [{ sha512 }], notes: part, signature: 'AA==' };
+  expect(() => demandPublisher(release, publicKey)).toThrow('не издателем');
+});

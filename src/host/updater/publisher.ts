@@ -1,6 +1,8 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { isRecord } from '../../common/record';
 
+const MOST_PARTS = 1_000;
+
 /**
  * Only the publisher's word counts for what is offered, whoever runs the server. It covers the
  * version and the digest of each file, which is compared once the file has arrived.
@@ -13,7 +15,7 @@ export function demandPublisher(release: unknown, publisherKey: string): void {
     format: 'der',
     type: 'spki',
   });
-  const text = Buffer.from(JSON.stringify(signed));
+  const text = Buffer.from(writeRelease(signed));
   if (!verify(null, text, key, Buffer.from(signature, 'base64'))) {
     throw new UntrustedRelease('Обновление подписано не издателем');
   }
@@ -25,6 +27,16 @@ export function demandPublisher(release: unknown, publisherKey: string): void {
 
 /** Its message is for the user. */
 export class UntrustedRelease extends Error {}
+
+/** Its parts may repeat each other, so that a few lines would fill the memory. */
+function writeRelease(release: Record<string, unknown>): string {
+  let parts = 0;
+  return JSON.stringify(release, (_name, part) => {
+    parts += 1;
+    if (parts > MOST_PARTS) throw new UntrustedRelease('Обновление подписано не издателем');
+    return part;
+  });
+}
 
 function isDigest(value: unknown): boolean {
   return typeof value === 'string' && Buffer.from(value, 'base64').length === 64;

@@ -1,11 +1,15 @@
 import { existsSync } from 'node:fs';
-import { abortable } from '../../common/abortable';
+import type { AppUpdater } from 'electron-updater';
+import type { ProviderRuntimeOptions } from 'electron-updater/out/providers/Provider';
+import { TooLarge } from '../net/download';
+import { createPlatformClient, type PlatformRequest } from '../net/http-clients';
+import { readFeed } from './feed';
 import { demandPublisher, UntrustedRelease } from './publisher';
 
-const CHECK_LIMIT_MS = 60_000;
 /** A download that gets nowhere for so long has ended without anybody saying so. */
 const SILENCE_LIMIT_MS = 5 * 60_000;
 const SILENT = 'Сервер обновлений не отвечает';
+const DAMAGED = 'Обновление пришло повреждённым';
 
 export interface UpdateProgress {
   percent: number;
@@ -30,6 +34,7 @@ export interface UpdateService {
 interface ServiceOptions {
   url: string;
   publisherKey: string;
+  request: PlatformRequest;
   log: (text: string) => void;
 }
 
@@ -42,17 +47,19 @@ export function createUpdateService(options: ServiceOptions): UpdateService {
   let updater: ReturnType<typeof makeUpdater> | null = null;
   let install: ((isRestart: boolean) => boolean) | null = null;
   let files: string[] = [];
+  /** What the publisher says of the largest file. */
+  let mostBytes = 0;
 
   return {
     async check() {
       try {
         updater ??= makeUpdater(options);
-        const asked = updater.then((made) => made.checkForUpdates());
-        const found = await abortable(asked, AbortSignal.timeout(CHECK_LIMIT_MS));
-        return found?.isUpdateAvailable ? found.updateInfo.version : null;
+        const found = await (await updater).checkForUpdates();
+        if (!found?.isUpdateAvailable) return null;
+        const { version, files: offered } = found.updateInfo;
+        mostBytes = Math.max(...offered.map(({ size = Number.POSITIVE_INFINITY }) => size));
+        return version;
       } catch (error) {
-        // It would go on waiting for its answer, and with it every later check.
-        if (isTimeout(error)) updater = null;
         throw new Error(reasonOf(error));
       }
     },
@@ -61,9 +68,13 @@ export function createUpdateService(options: ServiceOptions): UpdateService {
       const { CancellationToken } = await import('electron-updater');
       const token = new CancellationToken();
       const silence = setTimeout(() => token.cancel(), SILENCE_LIMIT_MS);
-      const hear = (progress: UpdateProgress) => {
+      let isTooLarge = false;
+      const hear = (progress: UpdateProgress & { transferred: number }) => {
         silence.refresh();
-        onProgress(progress);
+        // Its digest would prove wrong as well, but only at the end, and it may have none.
+        isTooLarge = progress.transferred > mostBytes;
+        if (isTooLarge) token.cancel();
+        else onProgress(progress);
       };
       updater ??= makeUpdater(options);
       const made = await updater;
@@ -72,6 +83,7 @@ export function createUpdateService(options: ServiceOptions): UpdateService {
         files = await made.downloadUpdate(token);
         install = (isRestart) => made.install(true, isRestart);
       } catch (error) {
+        if (isTooLarge) throw new Error(DAMAGED);
         throw new Error(token.cancelled ? SILENT : reasonOf(error));
       } finally {
         clearTimeout(silence);
@@ -85,15 +97,25 @@ export function createUpdateService(options: ServiceOptions): UpdateService {
 }
 
 /** Loaded only when it is needed: the window opens sooner. */
-async function makeUpdater({ url, publisherKey, log }: ServiceOptions) {
+async function makeUpdater({ url, publisherKey, request, log }: ServiceOptions) {
   const { AppImageUpdater, NsisUpdater } = await import('electron-updater');
+  const { GenericProvider } = await import('electron-updater/out/providers/GenericProvider');
+  const client = createPlatformClient(request);
+  class Feed extends GenericProvider {
+    constructor(_options: unknown, owner: AppUpdater, runtime: ProviderRuntimeOptions) {
+      super({ provider: 'generic', url }, owner, runtime);
+    }
+    protected override httpRequest({ href }: URL): Promise<string> {
+      return readFeed(client, href);
+    }
+  }
   const updater = process.platform === 'win32' ? new NsisUpdater() : new AppImageUpdater();
   updater.logger = {
     info: log,
     warn: (text) => log(`WARN ${text}`),
     error: (text) => log(`ERR ${text}`),
   };
-  updater.setFeedURL({ provider: 'generic', url });
+  updater.setFeedURL({ provider: 'custom', updateProvider: Feed });
   updater.autoDownload = false;
   // It is installed at the end of every quit, and by nobody else.
   updater.autoInstallOnAppQuit = false;
@@ -116,10 +138,14 @@ function reasonOf(error: unknown): string {
   if (error instanceof UntrustedRelease) return error.message;
   if (isTimeout(error)) return SILENT;
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  if (code === 'ERR_CHECKSUM_MISMATCH') return 'Обновление пришло повреждённым';
+  if (code === 'ERR_CHECKSUM_MISMATCH') return DAMAGED;
   if (code === 'ERR_UPDATER_INVALID_SIGNATURE') return 'Обновление подписано не издателем';
   if (/^E(NOSPC|ACCES|PERM|ROFS|BUSY)$/.test(code)) return 'Обновление не записать на диск';
-  if (/^(HTTP_ERROR_|ERR_UPDATER_)/.test(code) || / status \d{3}/.test(message)) {
+  if (
+    error instanceof TooLarge ||
+    /^(HTTP_ERROR_|ERR_UPDATER_)/.test(code) ||
+    / status \d{3}/.test(message)
+  ) {
     return 'Сервер обновлений отвечает ошибкой';
   }
   return 'Сервер обновлений недоступен';

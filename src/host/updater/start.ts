@@ -42,7 +42,11 @@ export function startUpdater({
   if (!canInstallUpdates()) return null;
 
   const updater = createUpdater({
-    service: createUpdateService({ ...UPDATE_SOURCE, log }),
+    service: createUpdateService({
+      ...UPDATE_SOURCE,
+      request: (options) => net.request(options),
+      log,
+    }),
     publish(state) {
       for (const window of BrowserWindow.getAllWindows()) sendEvent(window, 'onUpdateState', state);
     },

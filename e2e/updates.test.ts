@@ -20,6 +20,8 @@ let feed: Awaited<ReturnType<typeof startFileServer>>;
 beforeAll(async () => {
   server = await startHousehold();
   await Promise.all(['mama', 'papa'].map((user) => server.addAccount(user, 'secret')));
+  await server.addContacts('mama', [{ jid: `papa@${server.domain}` }]);
+  await server.addContacts('papa', [{ jid: `mama@${server.domain}` }]);
   const { cert, key } = server.certificate;
   feed = await startFileServer(files, { cert: readFileSync(cert), key: readFileSync(key) });
   const publicKey = publisher.publicKey.export({ format: 'der', type: 'spki' });
@@ -94,6 +96,23 @@ it('finds a new version, downloads it when asked to, and starts it after the las
   expect(readFileSync(started, 'utf8')).toBe('exit after install: \n');
   expect(readFileSync(program, 'utf8')).toBe(script);
   expect(app.log()).toMatch(/written at the end.*\[updater\] Install:/s);
+});
+
+it('lets people finish their call first', async () => {
+  publish('99.0.0', '#!/bin/sh\n');
+  const { app, page, program } = await openInstalled('mama');
+  const other = launch({ flags: server.chromiumFlags });
+  const caller = await other.page();
+  await logInAsNew(caller, 'papa', 'secret');
+  for (const { waitForLog } of [app, other]) await waitForLog('MARKER|OMEMO_READY');
+  await caller.locator('.chat-row', { hasText: 'mama' }).click();
+  await press(caller, 'Позвонить');
+  await press(page, 'Ответить');
+  await press(page, 'В чат – звонок продолжается');
+  await press(page, 'Скачать');
+  await press(page, 'Установить');
+  await seeText(page, 'Идёт звонок. Обновление подождёт.');
+  expect(readFileSync(program, 'utf8')).toBe('old');
 });
 
 it('takes nothing that the publisher has not signed', async () => {

@@ -1,3 +1,4 @@
+import { harmlessType } from '../files/blob-type';
 import { readPictureFacts } from '../files/picture-facts';
 import { sniffImageKind } from '../files/sniff-image';
 
@@ -31,7 +32,7 @@ export async function prepareSticker(
   if (file.size === 0 || file.size > MOST_BYTES.still) return null;
   const { kind, mime: type, ext } = await sniffImageKind(file, mime);
   if (kind === 'tgs') return null;
-  const blob = file.slice(0, file.size, type);
+  const blob = file.slice(0, file.size, harmlessType(type));
   const isFilm = kind === 'webm';
   const bytes = new Uint8Array(isFilm ? [] : await blob.arrayBuffer());
   const { isMoving, hasNotes } = readPictureFacts(bytes);

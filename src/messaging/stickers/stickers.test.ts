@@ -62,6 +62,9 @@ async function startTelegram(name: string, files: (Blob | null)[], title = 'Ко
   return [server.url];
 }
 
+/** Such a document may repeat its parts until they take all the memory. */
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+
 async function importFromTelegram(link: string, endpoints: string[]) {
   const pack = await fetchTelegramStickerPack(link, { token: TOKEN, endpoints });
   const { title, stickers, shortName: tgShortName, total } = pack;
@@ -89,6 +92,7 @@ it('keeps what can be a sticker, small and in a usual form, and nothing else', a
     { blob: await makeBomb(), name: 'огромный.png' },
     { blob: new Blob([new Uint8Array([0x1a, 0x45, 0xdf, 0xa3, 1])]), name: 'обрывок.webm' },
     { blob: largeFilm, name: 'кино.webm' },
+    { blob: new Blob([DRAWING], { type: 'image/svg+xml' }), name: 'герб.svg' },
     { blob: new Blob([]), name: 'пустой.png' },
   ];
   const pack = await importPack('  <b>Наши</b>\nкоты ', files);

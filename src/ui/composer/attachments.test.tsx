@@ -90,6 +90,12 @@ it('keeps files for the chat and the account in which they were chosen', async (
   await expect.poll(names).toEqual([]);
 });
 
+it('draws no document, whose parts could take all the memory', async () => {
+  give('.composer', 'drop', [PHOTO, new File(['<svg/>'], 'Герб.svg', { type: 'image/svg+xml' })]);
+  await expect.poll(names).toEqual(['Дача.png', 'Герб.svg']);
+  expect(document.querySelectorAll('.staged img')).toHaveLength(1);
+});
+
 it('sends the text, then photos, then other files, and gives back what can not be kept', async () => {
   addStaged(PEER, [LETTER, new File([], 'Пусто.txt'), PHOTO], 'auto');
   await userEvent.fill(field(), 'Это наша дача');

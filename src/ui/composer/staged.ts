@@ -63,9 +63,9 @@ export function setStagedMode(chat: string, mode: AttachMode): void {
   );
 }
 
-/** Pictures and films can be looked at, and made smaller. */
+/** Pictures and films can be looked at, and made smaller; an SVG is a document. */
 export function isSeen({ type }: File): boolean {
-  return type.startsWith('image/') || type.startsWith('video/');
+  return /^(?:image\/(?!svg)|video\/)/.test(type);
 }
 
 // The next account must not send what this one has chosen.

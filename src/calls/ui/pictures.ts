@@ -7,7 +7,10 @@ import { useCallView } from './call-view';
 /** Whether somebody in the call shows something. */
 export function useHasVideo(session: CallSession): boolean {
   const hasRemote = useHasRemotePicture(session);
-  return hasRemote || Boolean(session.isCameraOn || session.isScreenOn);
+  const { state, isCameraOn, isScreenOn } = session;
+  // Every picture ends with the call.
+  if (state === 'ended' || state === 'failed') return false;
+  return hasRemote || Boolean(isCameraOn || isScreenOn);
 }
 
 /** Whether the other side's picture is there, by its own word and by what arrives. */

@@ -73,6 +73,7 @@ function OpenSettings() {
             type="button"
             aria-current={id === current ? 'page' : undefined}
             data-first-focus={id === current || undefined}
+            ref={id === current ? bringIntoView : undefined}
             onClick={() => setSection(id)}
           >
             <Icon name={icon} size={18} /> {name}
@@ -88,4 +89,9 @@ function OpenSettings() {
       </section>
     </ModalCard>
   );
+}
+
+/** In a narrow window the sections lie in a row that is longer than the window. */
+function bringIntoView(button: HTMLButtonElement | null): void {
+  button?.scrollIntoView({ block: 'nearest', inline: 'center' });
 }

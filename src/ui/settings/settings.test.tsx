@@ -78,6 +78,13 @@ it.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent('Система не открыла папку');
 });
 
+it('shows in a narrow window which section a button has led to', async () => {
+  await page.viewport(390, 844);
+  open('device');
+  await page.getByRole('region').getByRole('button', { name: 'Шифрование' }).click();
+  await expect.element(page.getByRole('navigation').getByText('Шифрование')).toBeInViewport();
+});
+
 it.each(['mouse', 'keyboard'])(
   'opens a microphone for its name only when the %s opens the list',
   async (by) => {

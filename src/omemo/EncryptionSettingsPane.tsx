@@ -5,6 +5,7 @@ import { copyText } from '../kit/clipboard';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
 import { SettingsRow, ToggleRow } from '../kit/SettingsRow';
+import { isMobileShell } from '../platform/detect';
 import { useSettings } from '../platform/settings';
 import { Fingerprint } from './DeviceRow';
 import { omemoManager } from './manager';
@@ -47,8 +48,8 @@ export function EncryptionSettingsPane() {
         onChange={(omemoBlindTrust) => useSettings.getState().patch({ omemoBlindTrust })}
       />
       <p className="settings-note">
-        Сообщения <b>не уходят открытым текстом</b>, если OMEMO не удался. Устройства контакта: ПКМ
-        по чату → «Устройства OMEMO».
+        Сообщения <b>не уходят открытым текстом</b>, если OMEMO не удался. Устройства контакта:{' '}
+        {isMobileShell() ? 'долгое нажатие на чат' : 'ПКМ по чату'} → «Устройства OMEMO».
       </p>
       <h3 className="settings-heading">Отпечаток для данного устройства</h3>
       {account ? (

@@ -65,7 +65,7 @@ export function NotificationsSection() {
       />
       <ToggleRow
         title="Звук при сообщении"
-        description="Звук нового сообщения и входящего звонка"
+        description="Звук нового сообщения. Звонок слышен всегда, его громкость – «Рингтон»"
         checked={soundOnMessage}
         onChange={(on) => settings.patch({ soundOnMessage: on })}
       />

@@ -90,7 +90,7 @@ function describeRefusal(reply: Record<string, unknown>, method: string): string
   const { error_code: code, description } = reply;
   const said = typeof description === 'string' ? description.slice(0, LONGEST_ANSWER) : '';
   if (code === 401 || code === 404) {
-    return `Telegram отвечает «не найдено». Обычно это значит, что токен бота недействителен – его отозвали или перевыпустили. Укажи токен своего бота в Параметры → Общие. Ответ сервера: ${said}`;
+    return `Telegram отвечает «не найдено». Обычно это значит, что токен бота недействителен – его отозвали или перевыпустили. Укажи токен своего бота в Параметрах. Ответ сервера: ${said}`;
   }
   if (said.includes('STICKERSET_INVALID')) return 'В Telegram нет такого пака. Проверь ссылку.';
   return said || `Telegram API ${method} HTTP ${code ?? '?'}`;

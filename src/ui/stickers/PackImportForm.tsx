@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button';
 import { askFirst } from '../../kit/question';
 import { type StickerPack, useStickers } from '../../messaging/stickers/sticker-packs';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
+import { isMobileShell } from '../../platform/detect';
 import { useSettings } from '../../platform/settings';
 import { BOT_TOKEN_FIELD } from '../settings/StickerBotSettings';
 import { importFiles, importFromTelegram, usePackImport } from './pack-import';
@@ -40,7 +41,7 @@ export function PackImportForm({ shownPack }: { shownPack: StickerPack | undefin
         Из Telegram: вставь ссылку {EXAMPLE.replace('https://', '')} или short name. Нужен токен
         своего бота в{' '}
         <button type="button" onClick={openBotSettings}>
-          Параметры → Общие
+          Параметры → {isMobileShell() ? 'Телефон' : 'Общие'}
         </button>
         : встроенного нет.
         {TELEGRAM_RELAY_URL && ' Скачивается через прокси Orvanta, если он не отвечает – напрямую.'}

@@ -22,8 +22,14 @@ const MIC_WAIT_MS = 30_000;
 /** A microphone that is allowed opens sooner. */
 const MIC_PROMPT_MS = 1_000;
 const SILENT_THERE =
-  'у собеседника ничего не зазвонило: он не в сети или ещё не сверил отпечаток этого устройства';
+  'у собеседника ничего не зазвонило: он не в сети, не принял вас в контакты или не сверил отпечаток этого устройства';
 const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы';
+
+const END_REASONS: Readonly<Record<string, string>> = {
+  busy: 'он в другом звонке',
+  'connectivity-error': 'связь пропала',
+  'failed-application': 'сбой в его приложении',
+};
 
 interface CallOptions {
   session: CallSession;
@@ -54,6 +60,11 @@ export class Call {
       role: this.isOutgoing ? 'initiator' : 'responder',
       life: this.life.signal,
       send: (action, children) => this.sendJingle(action, children),
+      onMicrophone: () => {
+        this.timers.stop('prompt');
+        this.timers.stop('microphone');
+        if (this.session.note) this.update({ note: undefined });
+      },
       onLocalStream: (stream) => emit({ type: 'local-stream', stream }),
       onRemoteStream: (stream) => emit({ type: 'remote-stream', stream }),
       onIceState: (iceState) => this.update({ iceState }),
@@ -110,14 +121,7 @@ export class Call {
       logCallStep('ok', 'приглашение отправлено (JMI propose), ждём ответа');
       void wakePeerForCall(peerJid, id, media);
 
-      this.timers.start('prompt', MIC_PROMPT_MS, () => this.update({ note: MIC_PROMPT_NOTE }));
-      this.timers.start('microphone', MIC_WAIT_MS, () => {
-        this.fail(errorText(new Failure('microphone_unanswered')));
-      });
-      await this.line.prepare();
-      this.timers.stop('microphone');
-      this.timers.stop('prompt');
-      if (this.session.note) this.update({ note: undefined });
+      await this.prepare();
       if (!this.isWaiting) return;
       this.timers.start('answer', noAnswerMs, () => {
         const seconds = Math.round(noAnswerMs / 1000);
@@ -161,7 +165,7 @@ export class Call {
     this.connect();
     void tellMyDevices('accept', id);
     await this.attempt(async () => {
-      await this.line.prepare();
+      await this.prepare();
       this.hasProceeded = true;
       await sendCallSignal(this.device, 'proceed', id);
     });
@@ -240,8 +244,17 @@ export class Call {
     const isPlain = reason === 'success' || reason === 'unknown';
     this.end(
       isFailure ? 'failed' : 'ended',
-      isPlain ? undefined : `Собеседник завершил: ${reason}`,
+      isPlain ? undefined : `Собеседник завершил: ${END_REASONS[reason] ?? reason}`,
     );
+  }
+
+  /** The microphone may need the user's permission, and he a word about that. */
+  private async prepare(): Promise<void> {
+    this.timers.start('prompt', MIC_PROMPT_MS, () => this.update({ note: MIC_PROMPT_NOTE }));
+    this.timers.start('microphone', MIC_WAIT_MS, () => {
+      this.fail(errorText(new Failure('microphone_unanswered')));
+    });
+    await this.line.prepare();
   }
 
   private connect(): void {

@@ -29,6 +29,8 @@ export interface CallLineOptions {
   /** Ends microphone, connection and timers. */
   life: AbortSignal;
   send(action: string, children: readonly XmlElement[]): Promise<void>;
+  /** The user has allowed it. */
+  onMicrophone(): void;
   onLocalStream(stream: MediaStream): void;
   onRemoteStream(stream: MediaStream): void;
   onIceState(state: RTCIceConnectionState): void;
@@ -133,8 +135,10 @@ export class CallLine {
   }
 
   private async openMedia(): Promise<Prepared> {
-    const { life, onLocalStream } = this.options;
-    const [stream, iceServers] = await Promise.all([openMicrophone(life), composeIceServers()]);
+    const { life, onMicrophone, onLocalStream } = this.options;
+    const opening = openMicrophone(life);
+    opening.then(onMicrophone, () => {});
+    const [stream, iceServers] = await Promise.all([opening, composeIceServers()]);
     life.throwIfAborted();
     this.stream = stream;
     const [microphone] = stream.getAudioTracks();

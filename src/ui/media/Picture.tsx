@@ -9,13 +9,15 @@ const MOST_DOTS = 120_000_000;
 interface PictureProps {
   src: string;
   alt: string;
+  mostDots?: number;
   onSize?: (width: number, height: number) => void;
   /** It is no picture that can be shown here. */
   onUnreadable: () => void;
 }
 
 /** A picture that somebody has sent. It is drawn once it is known to be of a sane size. */
-export function Picture({ src, alt, onSize, onUnreadable }: PictureProps) {
+export function Picture(props: PictureProps) {
+  const { src, alt, mostDots = MOST_DOTS, onSize, onUnreadable } = props;
   const [isSane, setSane] = useState(false);
   return (
     <img
@@ -25,7 +27,7 @@ export function Picture({ src, alt, onSize, onUnreadable }: PictureProps) {
       decoding="async"
       style={isSane ? undefined : { visibility: 'hidden' }}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-        if (naturalWidth * naturalHeight > MOST_DOTS) {
+        if (naturalWidth * naturalHeight > mostDots) {
           onUnreadable();
           return;
         }

@@ -25,7 +25,7 @@ export function Sticker({ src, message, onUnreadable }: StickerProps) {
       onError={onUnreadable}
     />
   ) : (
-    <Picture src={src} alt="sticker" onUnreadable={onUnreadable} />
+    <Picture src={src} alt="sticker" mostDots={MOST_MOVING_DOTS} onUnreadable={onUnreadable} />
   );
 }
 

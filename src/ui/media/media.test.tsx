@@ -96,10 +96,14 @@ it('shows step by step how a file was opened', async () => {
   await expect.element(dialog).toHaveTextContent(/Скачиваю файл с сервера.*Не получилось за/);
 });
 
-it('draws no picture whose dots would take all the memory', async () => {
+it.each([
   // 400 million of them, in a few letters.
-  const bomb = PICTURE.replace('x\0Z\0', ' N N').replace('\x01\0\x01\0', ' N N');
-  open(photo(1, URL.createObjectURL(new Blob([bomb])), { fileName: 'Дача.gif' }));
+  ['image', ' N N'],
+  // 17 million, for a picture as large as a thumb.
+  ['sticker', '\0\x10\0\x10'],
+] as const)('draws no %s whose dots would take all the memory', async (mediaKind, size) => {
+  const bomb = PICTURE.replace('x\0Z\0', size).replace('\x01\0\x01\0', size);
+  open(photo(1, URL.createObjectURL(new Blob([bomb])), { mediaKind, fileName: 'Дача.gif' }));
   const drawn: string[] = [];
   new MutationObserver(() => {
     const picture = pictureOf(1);
@@ -109,7 +113,7 @@ it('draws no picture whose dots would take all the memory', async () => {
   expect(drawn).not.toContain('visible');
 });
 
-it.each(['sticker', 'videonote', 'video'] as const)(
+it.each(['sticker', 'audio', 'videonote', 'video'] as const)(
   'plays no %s that would take all the memory',
   async (mediaKind) => {
     const bytes = new Uint8Array(await largeFilm.arrayBuffer());

@@ -5,6 +5,8 @@ import type { ChatMessage } from '../../chats/types';
 import { applyAudioOutput } from '../../media/devices';
 import { soundAlone } from '../../media/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
+import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
+import { canDrawFilm } from './shown-types';
 
 /** Beyond the end of every recording. */
 const FAR_AWAY_S = 1e101;
@@ -87,7 +89,8 @@ useSession.subscribe((session, before) => {
 });
 
 function createPlayer(id: string, { url, src }: VoiceFile) {
-  const audio = new Audio();
+  // It may bring a picture, which a player of sounds would draw as well, but not tell of.
+  const audio = document.createElement('video');
   const release = holdMedia(url);
   let onUnreadable: (() => void) | null = null;
   let isMeasuring = false;
@@ -134,6 +137,10 @@ function createPlayer(id: string, { url, src }: VoiceFile) {
     audio.addEventListener(name, act, { signal: events.signal });
 
   on('loadedmetadata', () => {
+    if (audio.videoWidth > 0 && !canDrawFilm(audio, MOST_MOVING_DOTS)) {
+      onUnreadable?.();
+      return;
+    }
     audio.playbackRate = state().speed;
     audio.volume = state().volume;
     const total = lengthOf(audio);

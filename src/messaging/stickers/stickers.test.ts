@@ -173,4 +173,9 @@ it('says why Telegram refuses, and never the token', async () => {
   server = await startFileServer({ [path]: { status: 502, text: `Cannot GET ${path}` } });
   const silent = importFromTelegram('Cats', [server.url]);
   await expect(silent).rejects.toThrow('Telegram недоступен. HTTP 502: Cannot GET /bot…/');
+  await server.stop();
+  // Only the start of such a page is kept, and it ends in the middle of the token.
+  server = await startFileServer({ [path]: { status: 502, text: '-'.repeat(150) + path } });
+  const cut = importFromTelegram('Cats', [server.url]);
+  await expect(cut).rejects.toThrow(/-\/bot…$/);
 });

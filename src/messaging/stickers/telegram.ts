@@ -106,7 +106,10 @@ function pathOf({ token }: TelegramBot): string {
   return encodeURIComponent(token).replaceAll('%3A', ':');
 }
 
-/** Servers like to repeat an address that they don't know. */
+/** Servers like to repeat an address that they don't know, and of a long answer only the start is left. */
 function withoutToken(text: string, bot: TelegramBot): string {
-  return text.replaceAll(pathOf(bot), '…').replaceAll(bot.token, '…');
+  return text
+    .replaceAll(pathOf(bot), '…')
+    .replaceAll(bot.token, '…')
+    .replace(/bot\d+(?::|%3A)[\w-]*/gi, 'bot…');
 }

@@ -36,6 +36,9 @@ it('packs what other programs unpack', async () => {
   expect(view.getUint16(end + 10, true)).toBe(2);
   const directory = view.getUint32(end + 16, true);
   expect(view.getUint32(directory, true)).toBe(0x02014b50);
+  // From DOS, Linux would read the names in an old Western alphabet.
+  expect(view.getUint8(directory + 5)).toBe(3);
+  expect(view.getUint16(directory + 40, true).toString(8)).toBe('100644');
   const nameLength = view.getUint16(26, true);
   const size = view.getUint32(22, true);
   const text = new TextDecoder().decode(bytes.subarray(30 + nameLength, 30 + nameLength + size));

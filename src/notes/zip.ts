@@ -1,6 +1,10 @@
 /** Names are UTF-8. */
 const FLAGS = 0x0800;
 const VERSION = 20;
+/** Of a Unix system. From DOS, some programs would take the names for its letters all the same. */
+const MADE_BY = (3 << 8) | VERSION;
+/** A plain file that its owner can change. */
+const FILE_MODE = 0o100644;
 const LOCAL_SIZE = 30;
 const CENTRAL_SIZE = 46;
 const END_SIZE = 22;
@@ -36,8 +40,8 @@ export function storedZip(entries: readonly ZipEntry[]): Blob {
     ];
     const local = record(LOCAL_SIZE, [word(0x04034b50), ...common]);
     const central = record(CENTRAL_SIZE, [
-      ...[word(0x02014b50), half(VERSION), ...common],
-      ...[half(0), half(0), half(0), word(0), word(offset)],
+      ...[word(0x02014b50), half(MADE_BY), ...common],
+      ...[half(0), half(0), half(0), word(FILE_MODE * 2 ** 16), word(offset)],
     ]);
     files.push(local, nameBytes, data as Uint8Array<ArrayBuffer>);
     directory.push(central, nameBytes);

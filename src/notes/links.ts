@@ -1,7 +1,5 @@
 import type { Note } from './vault';
 
-const LINK = /\[\[([^\]]+)\]\]/g;
-
 /** Two notes at most for each title: one may be the note that links. */
 export type NotesByTitle = ReadonlyMap<string, readonly string[]>;
 
@@ -18,11 +16,22 @@ export function indexTitles(notes: readonly Note[]): NotesByTitle {
 
 /** The notes that this one links to, in the order of their first mention. */
 export function noteLinkTargets({ id, body }: Note, index: NotesByTitle): string[] {
-  if (!body.includes('[[')) return [];
   const targets = new Set<string>();
-  for (const [, title = ''] of body.matchAll(LINK)) {
+  for (const title of linksIn(body)) {
     const target = index.get(title.trim().toLowerCase())?.find((other) => other !== id);
     if (target !== undefined) targets.add(target);
   }
   return [...targets];
+}
+
+/** An expression would read the rest of a text again from each bracket that nothing closes. */
+function* linksIn(body: string): Generator<string> {
+  let start = body.indexOf('[[');
+  while (start >= 0) {
+    const end = body.indexOf(']', start + 2);
+    if (end < 0) return;
+    const isLink = end > start + 2 && body[end + 1] === ']';
+    if (isLink) yield body.slice(start + 2, end);
+    start = body.indexOf('[[', end + (isLink ? 2 : 1));
+  }
 }

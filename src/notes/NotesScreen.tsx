@@ -10,7 +10,7 @@ import { NotesGraph } from './NotesGraph';
 import { NotesTools } from './NotesTools';
 import { accountNotes, useNotes } from './notes-store';
 import { SaveProblem } from './SaveProblem';
-import { type Note, newNote, restoreNote, TRASH_DAYS, trashNote } from './vault';
+import { editNote, type Note, newNote, restoreNote, TRASH_DAYS, trashNote } from './vault';
 import './NotesScreen.css';
 
 /** Notes that lead to each other. Typing only waits for the field: list and graph follow. */
@@ -49,8 +49,7 @@ export function NotesScreen() {
   }
 
   function edit(note: Note, fields: Partial<Note>): void {
-    const edited = { ...note, ...fields, updated: serverNow() };
-    change({ ...vault, notes: vault.notes.map((entry) => (entry === note ? edited : entry)) });
+    change(editNote(vault, note, fields, serverNow()));
   }
 
   function throwAway({ id }: Note): void {

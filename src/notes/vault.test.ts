@@ -1,5 +1,13 @@
 import { expect, it } from 'vitest';
-import { EMPTY_VAULT, mergeVaults, type Note, parseVault, restoreNote, trashNote } from './vault';
+import {
+  EMPTY_VAULT,
+  editNote,
+  mergeVaults,
+  type Note,
+  parseVault,
+  restoreNote,
+  trashNote,
+} from './vault';
 
 const note = (id: string, updated: number, body = ''): Note => ({ id, title: id, body, updated });
 const vault = (...notes: Note[]) => ({ ...EMPTY_VAULT, notes });
@@ -26,6 +34,15 @@ it('keeps a restored note when the copy comes back that was made while it lay in
   // By a clock that was set back meanwhile.
   const restored = restoreNote(thrown, 'a', 50);
   expect(mergeVaults(restored, thrown)).toEqual(restored);
+});
+
+it('keeps the later change when the clock was ahead before', () => {
+  const written = note('a', 100, 'old');
+  const before = vault(written);
+  const edited = editNote(before, written, { body: 'new' }, 50);
+  expect(mergeVaults(before, edited)).toEqual(edited);
+  const thrown = trashNote(before, 'a', 50);
+  expect(mergeVaults(before, thrown)).toEqual(thrown);
 });
 
 it('takes what is usable of a damaged vault', () => {

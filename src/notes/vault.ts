@@ -48,13 +48,25 @@ export function parseNotes(list: unknown): Note[] {
   return entriesOf(list).flatMap((entry) => readNote(entry) ?? []);
 }
 
+/** Later than the text before by any clock, so that no older copy brings that back. */
+export function editNote(
+  vault: NotesVault,
+  note: Note,
+  fields: Partial<Pick<Note, 'title' | 'body'>>,
+  now: number,
+): NotesVault {
+  const edited = { ...note, ...fields, updated: Math.max(now, note.updated + 1) };
+  return { ...vault, notes: vault.notes.map((entry) => (entry === note ? edited : entry)) };
+}
+
 export function trashNote(vault: NotesVault, id: string, now: number): NotesVault {
   const note = vault.notes.find((entry) => entry.id === id);
   if (!note) return vault;
+  const deletedAt = Math.max(now, note.updated);
   return {
     v: 1,
     notes: without(vault.notes, id),
-    trash: [{ ...note, deletedAt: now }, ...without(vault.trash, id)],
+    trash: [{ ...note, deletedAt }, ...without(vault.trash, id)],
   };
 }
 

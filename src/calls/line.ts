@@ -119,6 +119,12 @@ export class CallLine {
         return session?.takeAnswer(jingle);
       case 'transport-info':
         return session?.takeCandidates(jingle);
+      case 'content-add':
+        logCallStep('ok', 'собеседник включил видео (content-add) – принимаем');
+        return session?.takeContentAdd(jingle);
+      case 'content-accept':
+      case 'content-reject':
+        return session?.takeContentAnswer(jingle);
       case 'content-modify': {
         const isShown = session?.takeModification(jingle);
         if (isShown === undefined) return;

@@ -25,11 +25,6 @@ export function withNewTransports(remoteSdp: string, jingle: XmlElement, setup: 
   const [fallback] = transports.values();
   if (!fallback) return remoteSdp;
   const [head = '', ...sections] = remoteSdp.split(/(?=^m=)/m);
-  const version = /^o=(\S+ \S+) (\d+)/m;
-  const newer = head.replace(
-    version,
-    (_line, whose, number) => `o=${whose} ${BigInt(number) + 1n}`,
-  );
   const body = sections.map((section) => {
     if (/^m=\w+ 0 /.test(section)) return section;
     const [mLine = '', ...lines] = section.trimEnd().split(/\r?\n/);
@@ -46,7 +41,15 @@ export function withNewTransports(remoteSdp: string, jingle: XmlElement, setup: 
     ];
     return `${renewed.map(onOneLine).join('\r\n')}\r\n`;
   });
-  return newer + body.join('');
+  return withNewVersion(head) + body.join('');
+}
+
+/** Each description has to be newer than the one before it. */
+export function withNewVersion(sdp: string): string {
+  return sdp.replace(
+    /^o=(\S+ \S+) (\d+)/m,
+    (_line, whose, number) => `o=${whose} ${BigInt(number) + 1n}`,
+  );
 }
 
 /** Who began the sealed connection stays the one who did, whatever is renewed under it. */

@@ -5,10 +5,12 @@ import type { JingleRole } from './directions';
 import { JingleSession } from './session';
 
 const open = new Set<JingleSession | AudioContext>();
+const pictures: (() => void)[] = [];
 
 afterEach(() => {
   for (const thing of open) 'engine' in thing ? thing.engine.close() : void thing.close();
   open.clear();
+  for (const end of pictures.splice(0)) end();
 });
 
 it('connects two devices by what each tells the other, and carries sound both ways', async () => {
@@ -54,6 +56,41 @@ it('finds a new way without an end of the sound, whoever looks for it, and when 
   }
 });
 
+it('makes room for pictures where none was left, also when both want it or it was refused', async () => {
+  const isSeen = ({ engine }: JingleSession) =>
+    vi.waitFor(async () => {
+      const { videoFramesRecv = 0 } = digestCallStats((await engine.readStats()) ?? []);
+      expect(videoFramesRecv).toBeGreaterThan(2);
+    }, 10_000);
+  const { caller, callee } = makeSessions({ refused: 'content-add' });
+  await caller.initiate();
+  await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
+  await expect(caller.showVideo(paint())).rejects.toThrow();
+  // A restart in between, and then the other side's own wish.
+  await caller.restart();
+  await vi.waitFor(() => expect(caller.engine.pc.signalingState).toBe('stable'));
+  await Promise.all([caller.showVideo(paint()), callee.showVideo(paint())]);
+  await Promise.all([isSeen(caller), isSeen(callee)]);
+  await callee.restart();
+  await isSeen(caller);
+});
+
+function paint(): MediaStreamTrack {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
+  const brush = canvas.getContext('2d');
+  const timer = setInterval(() => {
+    if (brush) brush.fillStyle = `hsl(${Math.random() * 360} 80% 50%)`;
+    brush?.fillRect(0, 0, 64, 64);
+  }, 50);
+  const [track] = canvas.captureStream(20).getVideoTracks();
+  if (!track) throw new Error('no picture');
+  pictures.push(() => {
+    clearInterval(timer);
+    track.stop();
+  });
+  return track;
+}
+
 async function facts({ engine }: JingleSession) {
   const { pc } = engine;
   const { audioPacketsRecv } = digestCallStats((await engine.readStats()) ?? []);
@@ -65,11 +102,15 @@ async function facts({ engine }: JingleSession) {
 }
 
 /** Each hands its actions to the other one, as the network would. */
-function makeSessions({ delayed }: { delayed?: string } = {}) {
+function makeSessions({ delayed, refused }: { delayed?: string; refused?: string } = {}) {
+  let isRefusing = refused !== undefined;
   const caller = makeSession('initiator', async (action, jingle) => {
     if (action === delayed) setTimeout(() => void callee.answer(jingle), 500);
     else if (action === 'session-initiate') void callee.answer(jingle);
-    else await route(callee, action, jingle);
+    else if (action === refused && isRefusing) {
+      isRefusing = false;
+      caller.takeContentAnswer(xml('jingle', { action: 'content-reject' }));
+    } else await route(callee, action, jingle);
   });
   const callee = makeSession('responder', async (action, jingle) => {
     if (action === 'session-accept') void caller.takeAnswer(jingle);
@@ -81,6 +122,9 @@ function makeSessions({ delayed }: { delayed?: string } = {}) {
 async function route(session: JingleSession, action: string, jingle: XmlElement) {
   if (action === 'transport-replace') void session.takeRestart(jingle);
   else if (action === 'transport-accept') void session.takeRestartAnswer(jingle);
+  else if (action === 'content-add') void session.takeContentAdd(jingle);
+  else if (action === 'content-modify') session.takeModification(jingle);
+  else if (action.startsWith('content-')) session.takeContentAnswer(jingle);
   else session.takeCandidates(jingle);
 }
 

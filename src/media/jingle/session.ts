@@ -1,12 +1,17 @@
 import { type XmlElement, xml } from '../../chats/stanza';
 import { Failure } from '../../platform/failure';
 import { MediaEngine, type MediaEngineOptions } from '../engine';
+import { alongOffer, withAddedSection } from './added-section';
 import { candidateToJingle, jingleCandidateLine } from './candidates';
 import { iceTransport, sdpIceCredentials } from './credentials';
 import { type JingleRole, otherRole, sendersFor, sendsUnder } from './directions';
 import { establishedSetup, newTransports, withNewTransports } from './restart';
 import { sdpToJingle } from './to-jingle';
-import { jingleAnswerToSdp, jingleToSdp } from './to-sdp';
+import { contentMedia, jingleAnswerToSdp, jingleToSdp } from './to-sdp';
+
+/** Whoever doesn't answer can't show pictures. */
+const ROOM_LIMIT_MS = 12_000;
+const SETTLE_LIMIT_MS = 3_000;
 
 export interface JingleSessionOptions extends MediaEngineOptions {
   role: JingleRole;
@@ -20,6 +25,10 @@ export class JingleSession {
   /** Own addresses, until the other device knows what they belong to. */
   private waiting: RTCIceCandidate[] | null = [];
   private peerShows = false;
+  /** Room for a picture that the other device has yet to agree to. */
+  private answerRoom: (content: XmlElement | null) => void = () => {};
+  /** Left over from a refusal. The browser names no other one any more, so it is used again. */
+  private spare: RTCRtpTransceiver | null = null;
 
   constructor(private readonly options: JingleSessionOptions) {
     this.engine = new MediaEngine({
@@ -74,16 +83,21 @@ export class JingleSession {
 
   async takeRestartAnswer(accept: XmlElement): Promise<void> {
     if (this.engine.pc.signalingState !== 'have-local-offer') return;
-    await this.engine.setRemoteDescription({ type: 'answer', sdp: this.renewed(accept) });
+    const { localDescription } = this.engine.pc;
+    const sdp = alongOffer(this.renewed(accept), localDescription?.sdp ?? '');
+    await this.engine.setRemoteDescription({ type: 'answer', sdp });
+    // It was refused with the offer.
+    this.spare = null;
   }
 
   /**
-   * Sends this picture from now on, or none. The room for it was agreed at the start, so nobody has
-   * to agree now, and the other device is only told.
+   * Sends this picture from now on, or none. Mostly the room for it was agreed at the start, and the
+   * other device is only told; one that has left none is asked now.
    */
   async showVideo(track: MediaStreamTrack | null): Promise<void> {
+    if (!this.videoTransceiver() && track) await this.askForRoom();
     const video = this.videoTransceiver();
-    if (!video) throw new Failure('video_unsupported');
+    if (!video) return;
     await video.sender.replaceTrack(track);
     await this.engine.tuneSenders();
     const senders = sendersFor(this.options.role, track !== null, this.peerShows);
@@ -98,6 +112,34 @@ export class JingleSession {
     if (!content) return undefined;
     this.peerShows = sendsUnder(content.attrs.senders, otherRole(this.options.role));
     return this.peerShows;
+  }
+
+  /** The other device wants to show something in a call that has no room for it yet. */
+  async takeContentAdd(add: XmlElement): Promise<void> {
+    const { pc } = this.engine;
+    const [content, ...more] = add.getChildren('content');
+    const mid = content?.attrs.name ?? '';
+    const isPossible = content && mid && more.length === 0 && contentMedia(content) === 'video';
+    // When both ask at once, the initiator's question counts.
+    const isMutual = pc.signalingState === 'have-local-offer';
+    const { role, send } = this.options;
+    if (!isPossible || this.videoTransceiver() || (isMutual && role === 'initiator')) {
+      await send('content-reject', [xml('reason', null, xml('failed-application'))]);
+      return;
+    }
+    if (isMutual) await pc.setLocalDescription({ type: 'rollback' });
+    await this.engine.setRemoteDescription(this.withRoom(content, 'offer', mid));
+    for (const transceiver of pc.getTransceivers()) {
+      if (transceiver.mid === mid) transceiver.direction = 'sendrecv';
+    }
+    const answer = await this.engine.createAnswer();
+    await send('content-accept', roomContents(answer, role, mid, content.attrs.creator));
+    this.answerRoom(null);
+  }
+
+  takeContentAnswer(answer: XmlElement): void {
+    const isAccepted = answer.attrs.action === 'content-accept';
+    this.answerRoom(isAccepted ? (answer.getChild('content') ?? null) : null);
   }
 
   takeCandidates(transportInfo: XmlElement): void {
@@ -130,9 +172,55 @@ export class JingleSession {
     }
   }
 
-  private videoTransceiver(): RTCRtpTransceiver | undefined {
+  private async askForRoom(): Promise<void> {
     const { pc } = this.engine;
-    return pc.getTransceivers().find(({ mid, receiver }) => mid && receiver.track.kind === 'video');
+    const { role } = this.options;
+    await until(() => pc.signalingState === 'stable');
+    const room = this.spare ?? pc.addTransceiver('video');
+    this.spare = room;
+    this.waiting = [];
+    const offer = await this.engine.createOffer();
+    const mid = room.mid ?? '';
+    // Else the other one's wish has come first, and makes the room.
+    if (pc.signalingState === 'have-local-offer') {
+      const answered = new Promise<XmlElement | null>((resolve) => {
+        this.answerRoom = resolve;
+        setTimeout(() => resolve(null), ROOM_LIMIT_MS);
+      });
+      await this.tell('content-add', roomContents(offer, role, mid), offer);
+      const content = await answered;
+      if (content) {
+        await this.engine.setRemoteDescription(this.withRoom(content, 'answer', mid));
+        this.spare = null;
+        return;
+      }
+    }
+    // A refusal may mean that the other one has asked as well: then there is room in a moment.
+    if (role === 'responder') await until(() => this.videoTransceiver() !== undefined);
+    if (!this.videoTransceiver()) {
+      if (pc.signalingState === 'have-local-offer') {
+        await pc.setLocalDescription({ type: 'rollback' });
+      }
+      throw new Failure('video_unsupported');
+    }
+    if (this.videoTransceiver() !== room) room.stop();
+    this.spare = null;
+  }
+
+  private withRoom(content: XmlElement, type: 'offer' | 'answer', mid: string) {
+    const { localDescription, remoteDescription } = this.engine.pc;
+    const author = otherRole(this.options.role);
+    const [remote, local] = [remoteDescription?.sdp ?? '', localDescription?.sdp ?? ''];
+    const sdp = withAddedSection(remote, local, { content, kind: type, author, mid });
+    return { type, sdp: type === 'answer' ? alongOffer(sdp, local) : sdp };
+  }
+
+  /** Once both sides have agreed to it. */
+  private videoTransceiver(): RTCRtpTransceiver | undefined {
+    return this.engine.pc.getTransceivers().find(({ currentDirection, receiver }) => {
+      const isAgreed = currentDirection !== null && currentDirection !== 'stopped';
+      return isAgreed && receiver.track.kind === 'video';
+    });
   }
 
   private renewed(jingle: XmlElement): string {
@@ -146,5 +234,25 @@ export class JingleSession {
     const content = candidateToJingle(sdpMid ?? '0', candidate, credentials);
     // One that is lost is one way less; the others remain.
     if (content) void this.options.send('transport-info', [content]).catch(() => {});
+  }
+}
+
+/** One new section, and how all of them hang together. */
+function roomContents(
+  sdp: string,
+  role: JingleRole,
+  mid: string,
+  creator: string = role,
+): XmlElement[] {
+  const { contents, group } = sdpToJingle(sdp, role, false);
+  const room = contents.filter(({ attrs }) => attrs.name === mid);
+  for (const { attrs } of room) attrs.creator = creator;
+  return group ? [group, ...room] : room;
+}
+
+async function until(isSo: () => boolean): Promise<void> {
+  const deadline = performance.now() + SETTLE_LIMIT_MS;
+  while (!isSo() && performance.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
   }
 }

@@ -58,11 +58,11 @@ export function jingleAnswerToSdp(
   return wholeSdp(sections);
 }
 
-function contentMedia(content: XmlElement): string {
+export function contentMedia(content: XmlElement): string {
   return content.getChild('description', NS.JINGLE_RTP)?.attrs.media ?? 'audio';
 }
 
-function jingleContentToSdp(
+export function jingleContentToSdp(
   content: XmlElement,
   { kind, author, mid, offerDirection }: ContentContext,
 ): SdpSection | null {
@@ -92,7 +92,7 @@ function jingleContentToSdp(
   return { name, lines: lines.map(onOneLine) };
 }
 
-function rejectedSection(kind: string, mid: string): SdpSection {
+export function rejectedSection(kind: string, mid: string): SdpSection {
   const lines = [
     `m=${kind} 0 UDP/TLS/RTP/SAVPF 0`,
     'c=IN IP4 0.0.0.0',

@@ -1,0 +1,44 @@
+import { parse } from 'sdp-transform';
+import type { XmlElement } from '../../chats/stanza';
+import type { JingleRole } from './directions';
+import { establishedSetup, withNewVersion } from './restart';
+import { jingleContentToSdp, rejectedSection } from './to-sdp';
+
+interface AddedSection {
+  content: XmlElement;
+  kind: 'offer' | 'answer';
+  /** Of whoever wrote the content. */
+  author: JingleRole;
+  mid: string;
+}
+
+/** The other side's last description with one section more. */
+export function withAddedSection(
+  remoteSdp: string,
+  localSdp: string,
+  { content, ...context }: AddedSection,
+): string {
+  const section = jingleContentToSdp(content, context);
+  if (!section) throw new Error('content without description or transport');
+  const setup = `a=setup:${establishedSetup(localSdp, remoteSdp)}`;
+  const lines = section.lines.map((line) => (line.startsWith('a=setup:') ? setup : line));
+  return withNewVersion(remoteSdp)
+    .replace(/^(a=group:BUNDLE .*?)\s*$/m, `$1 ${context.mid}`)
+    .concat(lines.join('\r\n'), '\r\n');
+}
+
+/**
+ * Browsers want an answer to have the sections of the offer, one for one: what the other side knows
+ * nothing of is refused, and what it still knows of but nobody offers any more is left out.
+ */
+export function alongOffer(answer: string, localOffer: string): string {
+  const [head = '', ...sections] = answer.split(/(?=^m=)/m);
+  const known = new Map(
+    sections.map((section) => [/^a=mid:(.*?)\s*$/m.exec(section)?.[1], section]),
+  );
+  const offered = parse(localOffer).media.map(({ type, mid }) => {
+    const name = String(mid ?? '');
+    return known.get(name) ?? `${rejectedSection(type, name).lines.join('\r\n')}\r\n`;
+  });
+  return head + offered.join('');
+}

@@ -23,7 +23,7 @@ it.each<
   ['ripple', 'Звонок · Восстанавливаем связь…', {}],
   ['ripple', 'Звонок · Восстанавливаем связь…', { state: 'active', iceState: 'disconnected' }],
   ['erosion', 'Звонок · Разговор окончен', { state: 'ended' }],
-  ['dust', 'Звонок · Разговор окончен – Не ответили', { state: 'ended', error: 'Не ответили' }],
+  ['dust', 'Не ответили', { state: 'ended', error: 'Не ответили' }],
 ])('shows "%s" and says "%s"', (figure, line, { isNew, isWeak, ...change }) => {
   const session = { ...CALL, ...change };
   const quality = isWeak ? 'poor' : 'good';

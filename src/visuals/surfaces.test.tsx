@@ -4,6 +4,7 @@ import { afterEach, expect, it } from 'vitest';
 import { SpaceBackdrop } from './backdrop/SpaceBackdrop';
 import { watchLeftovers } from './leftovers.fixture';
 import { LoginMatter } from './particles/LoginMatter';
+import { ServiceScene } from './scenes/ServiceScene';
 import { BootSplash } from './title/BootSplash';
 import { DotTitle } from './title/DotTitle';
 
@@ -14,6 +15,7 @@ const SURFACES: [string, ReactNode][] = [
   ['the black hole', <SpaceBackdrop key="" mode="blackhole" />],
   ['the glitter', <SpaceBackdrop key="" mode="glitter" />],
   ['the login cloud', <LoginMatter key="" />],
+  ['a service scene', <ServiceScene key="" kind="orbits" />],
   ['the dot title', <DotTitle key="" text="ORVANTA" />],
   ['the boot splash', <BootSplash key="" status="Загрузка…" />],
 ];

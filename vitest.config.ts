@@ -63,6 +63,7 @@ export default defineConfig({
             VITE_SITE_URL: 'https://www.household.test/',
             VITE_VPN_BOT: 'household_vpn_bot',
             VITE_SHOP_BOT: 'household_shop_bot',
+            VITE_SUPPORT_CHAT_URL: 'https://t.me/household_help',
           },
           setupFiles: ['fresh-storage', 'patience'].map(
             (name) => `./src/platform/testing/${name}.ts`,

@@ -3,7 +3,8 @@ import './Choice.css';
 
 interface ChoiceProps<Value extends string> {
   label: string;
-  options: readonly { id: Value; name: string; hint?: string }[];
+  /** A note stands below the name, a hint shows when the pointer rests there. */
+  options: readonly { id: Value; name: string; hint?: string; note?: string }[];
   value: Value;
   disabled?: boolean;
   onChange: (value: Value) => void;
@@ -20,10 +21,11 @@ export function Choice<Value extends string>({
   const group = useId();
   return (
     <fieldset className="choice" aria-label={label} disabled={disabled}>
-      {options.map(({ id, name, hint }) => (
+      {options.map(({ id, name, hint, note }) => (
         <label key={id} title={hint}>
           <input type="radio" name={group} checked={id === value} onChange={() => onChange(id)} />
           {name}
+          {note && <small>{note}</small>}
         </label>
       ))}
     </fieldset>

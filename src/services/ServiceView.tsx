@@ -2,6 +2,7 @@ import { Component, type ReactNode, Suspense, useState } from 'react';
 import { Button } from '../kit/Button';
 import { IconButton } from '../kit/IconButton';
 import { appLog } from '../platform/log';
+import { useFetchedPart } from './fetched-part';
 import { loadPage } from './pages';
 import { findService, type ServiceId } from './registry';
 import './ServiceView.css';
@@ -14,10 +15,12 @@ interface ServiceViewProps {
 /** One service under the head that all of them have. */
 export function ServiceView({ id, onBack }: ServiceViewProps) {
   const [Page, setPage] = useState(() => loadPage(id));
-  const { title, kicker, lead } = findService(id);
+  const ServiceScene = useFetchedPart(loadScene);
+  const { title, kicker, lead, scene } = findService(id);
   return (
     <section className="service">
       <header>
+        {ServiceScene && <ServiceScene kind={scene} />}
         <IconButton icon="arrow-left" title="Назад" onClick={onBack} />
         <div>
           <p className="service-kicker">{kicker}</p>
@@ -32,6 +35,10 @@ export function ServiceView({ id, onBack }: ServiceViewProps) {
       </PageBoundary>
     </section>
   );
+}
+
+async function loadScene() {
+  return (await import('../visuals/scenes/ServiceScene')).ServiceScene;
 }
 
 interface PageBoundaryProps {

@@ -1,6 +1,7 @@
 import { HelpPopover } from '../kit/HelpPopover';
 import { isMobileShell } from '../platform/detect';
 import { Icon } from '../visuals/icons';
+import { useFetchedPart } from './fetched-part';
 import { PAGED_SERVICES } from './pages';
 import { type ServiceId, servicesFor } from './registry';
 import './ServicesScreen.css';
@@ -9,9 +10,11 @@ const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
 
 /** All services that have a page. */
 export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) {
+  const EarnBanner = useFetchedPart(loadBanner);
   const isPhone = isMobileShell();
-  const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(({ id }) =>
-    PAGED_SERVICES.includes(id),
+  // The banner stands for the partner programme.
+  const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(
+    ({ id }) => id !== 'partner' && PAGED_SERVICES.includes(id),
   );
   return (
     <section className="services">
@@ -26,6 +29,9 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) 
           </p>
         </HelpPopover>
       </header>
+      <div className="services-banner">
+        {EarnBanner && <EarnBanner onOpen={() => onOpen('partner')} />}
+      </div>
       <ul aria-label="Все сервисы">
         {services.map(({ id, title, icon, lead }) => (
           <li key={id}>
@@ -42,4 +48,8 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) 
       </ul>
     </section>
   );
+}
+
+async function loadBanner() {
+  return (await import('./partner/EarnBanner')).EarnBanner;
 }

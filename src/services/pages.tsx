@@ -5,6 +5,10 @@ type Loader = () => Promise<ComponentType>;
 
 /** The services that have a page. Each page is fetched when somebody opens it first. */
 const LOADERS: Partial<Record<ServiceId, Loader>> = {
+  partner: async () => (await import('./partner/PartnerHub')).PartnerHub,
+  vpn: async () => (await import('./hub/pages')).VpnHub,
+  shop: async () => (await import('./hub/pages')).ShopHub,
+  sos: async () => (await import('./hub/pages')).SosHub,
   zerorev: async () => (await import('../notes/NotesScreen')).NotesScreen,
 };
 

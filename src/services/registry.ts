@@ -1,4 +1,6 @@
 import type { IconName } from '../visuals/icons';
+import type { SceneKind } from '../visuals/scenes/draw-scene';
+import { SHOP_BOT_LINK, VPN_BOT_LINK } from './outside';
 
 export interface ServiceEntry {
   id: ServiceId;
@@ -15,6 +17,8 @@ export interface ServiceEntry {
   order: number;
   mobile: boolean;
   desktop: boolean;
+  /** What moves behind the page's title. */
+  scene: SceneKind;
 }
 
 export type ServiceId = 'partner' | 'vpn' | 'link' | 'zerorev' | 'shop' | 'sos';
@@ -33,9 +37,10 @@ const SERVICES: readonly ServiceEntry[] = [
     icon: 'ingot',
     iconSize: 20,
     kicker: 'Партнёрка',
-    lead: 'Ставки и пример кабинета. Ссылка VPN – в боте.',
+    lead: `Ставки и пример кабинета.${VPN_BOT_LINK && ' Ссылка VPN – в боте.'}`,
     order: 5,
     ...EVERYWHERE,
+    scene: 'waves',
   },
   {
     id: 'vpn',
@@ -47,6 +52,7 @@ const SERVICES: readonly ServiceEntry[] = [
     relayLead: 'Подписка, сроки и линии – ваш VPN из бота.',
     order: 10,
     ...EVERYWHERE,
+    scene: 'orbits',
   },
   {
     id: 'link',
@@ -57,6 +63,7 @@ const SERVICES: readonly ServiceEntry[] = [
     lead: 'С компьютера по номеру и PIN, если доступ включён. На вкладке ник нажимают дважды. Экран, файлы и управление. Кому не надо, тот выключит у себя.',
     order: 20,
     ...EVERYWHERE,
+    scene: 'rings',
   },
   {
     id: 'zerorev',
@@ -67,6 +74,7 @@ const SERVICES: readonly ServiceEntry[] = [
     lead: 'Заметки и связи между ними.',
     order: 30,
     ...EVERYWHERE,
+    scene: 'graph',
   },
   {
     id: 'shop',
@@ -74,10 +82,11 @@ const SERVICES: readonly ServiceEntry[] = [
     icon: 'bag',
     iconSize: 20,
     kicker: 'Покупки',
-    lead: 'Цифровые товары. Покупка – в боте.',
+    lead: `Цифровые товары.${SHOP_BOT_LINK && ' Покупка – в боте.'}`,
     relayLead: 'Покупки и заказы из бота магазина.',
     order: 40,
     ...EVERYWHERE,
+    scene: 'ledger',
   },
   {
     id: 'sos',
@@ -88,6 +97,7 @@ const SERVICES: readonly ServiceEntry[] = [
     lead: 'Выберите задачу – поможем компании или человеку.',
     order: 50,
     ...EVERYWHERE,
+    scene: 'pulse',
   },
 ];
 

@@ -1,0 +1,116 @@
+import { useState } from 'react';
+import { Button } from '../../kit/Button';
+import { Choice } from '../../kit/Choice';
+import { HelpPopover } from '../../kit/HelpPopover';
+import { openOutside } from '../../kit/open-outside';
+import { formatInteger } from '../formats';
+import { VPN_BOT_LINK, VPN_SITE_PAGE } from '../outside';
+import { PAY_IN_BOT_TEXT } from './texts';
+import {
+  VPN_FACTS,
+  VPN_HEADLINE_STATS,
+  VPN_LEAD_TEXTS,
+  VPN_LINES,
+  VPN_PERIODS,
+  type VpnLine,
+  type VpnPeriod,
+  vpnPrice,
+} from './vpn-catalogue';
+import '../page.css';
+import './VpnHub.css';
+
+const PERIODS = VPN_PERIODS.map(({ label, hint }) => ({ id: label, name: label, note: hint }));
+
+/** The VPN's lines and prices; it is sold in its bot. */
+export function VpnHub() {
+  const [label, setLabel] = useState('1 месяц');
+  const period = VPN_PERIODS.find((one) => one.label === label);
+  return (
+    <div className="service-page vpn">
+      <section className="service-card vpn-head">
+        <div className="vpn-orbit" aria-hidden="true" />
+        <p className="service-kicker">{VPN_LINES.map(({ name }) => name).join(' · ')}</p>
+        <h3>{VPN_LEAD_TEXTS.leadStrong}</h3>
+        <Subscription />
+        <ul>
+          {VPN_HEADLINE_STATS.map((stat) => (
+            <li key={stat.label}>
+              <b>{stat.value}</b> {stat.label}
+            </li>
+          ))}
+        </ul>
+      </section>
+      <Choice label="Срок подписки" options={PERIODS} value={label} onChange={setLabel} />
+      <div className="vpn-lines">
+        {period && VPN_LINES.map((line) => <LineCard key={line.id} line={line} period={period} />)}
+      </div>
+      <div className="service-actions">
+        {VPN_BOT_LINK && (
+          <Button kind="primary" onClick={() => openOutside(VPN_BOT_LINK)}>
+            Оформить в боте
+          </Button>
+        )}
+        {VPN_SITE_PAGE && (
+          <Button onClick={() => openOutside(VPN_SITE_PAGE)}>Страница линий</Button>
+        )}
+      </div>
+      <h3>{VPN_LEAD_TEXTS.manifesto}</h3>
+      <div className="vpn-facts">
+        {VPN_FACTS.map(({ kicker, value, title, text }) => (
+          <article key={kicker} className="service-card">
+            <small>{kicker}</small>
+            <b>{value}</b>
+            <p>
+              <strong>{title}</strong> {text}
+            </p>
+          </article>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function Subscription() {
+  if (!VPN_BOT_LINK) return null;
+  return (
+    <p className="vpn-subscription">
+      Подписка и оплата – в боте{' '}
+      <HelpPopover title="Подписка и оплата" support>
+        <p>Срок и линия вашей подписки – в боте, сюда они пока не приходят.</p>
+        <p>
+          {VPN_LEAD_TEXTS.trialDays}. {PAY_IN_BOT_TEXT}
+        </p>
+      </HelpPopover>
+    </p>
+  );
+}
+
+function LineCard({ line, period }: { line: VpnLine; period: VpnPeriod }) {
+  const { total, perMonth } = vpnPrice(line.monthlyRub, period.months, period.discount);
+  return (
+    <article className={line.recommended ? 'service-card recommended' : 'service-card'}>
+      <small>{line.level}</small>
+      {line.recommended && <span className="vpn-badge">Рекомендуем</span>}
+      <h4>
+        {line.name} · {line.titleRu}
+      </h4>
+      <blockquote>
+        {line.quote}
+        <cite>{line.cite}</cite>
+      </blockquote>
+      <p>{line.blurb}</p>
+      <p className="vpn-room">
+        {line.devices} устр. · до {line.trafficGbPerDay} ГБ в день
+      </p>
+      <ul>
+        {line.features.map((feature) => (
+          <li key={feature}>{feature}</li>
+        ))}
+      </ul>
+      <p className="vpn-price">
+        <b>{formatInteger(total)} ₽</b>
+        {period.months > 1 ? ` · ${perMonth} ₽ в месяц` : ' в месяц'}
+      </p>
+    </article>
+  );
+}

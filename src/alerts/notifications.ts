@@ -1,5 +1,6 @@
 import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { NotifyRequest } from '../common/bridge';
+import { detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 
@@ -54,6 +55,13 @@ export function flashWindow(on = true, { force }: Forceable = {}): void {
 export function notificationLeave(): NotificationPermission {
   if (getHostBridge()?.notifyShow) return hasHostRefused ? 'denied' : 'granted';
   return typeof Notification === 'undefined' ? 'denied' : Notification.permission;
+}
+
+/** What to do when they are refused. */
+export function wayToAllowNotifications(): string {
+  return detectPlatform() === 'web' && !getHostBridge()
+    ? 'Разрешите уведомления этой странице: значок слева от её адреса.'
+    : 'Разрешите уведомления для OrvantaKinvora в настройках системы.';
 }
 
 /** A browser asks its user, at most once in a run. The desktop's own notifications need no leave. */

@@ -104,7 +104,7 @@ it('tells a missing relay from one that is closed or refuses', async () => {
 });
 
 it.each([
-  ['denied', /^bad: запрещены → Разрешите/],
+  ['denied', /^bad: запрещены → Разрешите .* этой странице/],
   ['prompt', /^warn: .* → Нажмите «Тест»/],
   ['granted', /^ok: разрешены/],
 ] as const)('knows that notifications are %s', async (setting, expected) => {

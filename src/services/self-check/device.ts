@@ -1,5 +1,8 @@
-import { notificationLeave, notificationsEnabled } from '../../alerts/notifications';
-import { hasDesktopHost } from '../../bridge/bridge';
+import {
+  notificationLeave,
+  notificationsEnabled,
+  wayToAllowNotifications,
+} from '../../alerts/notifications';
 import { useSession } from '../../chats/store';
 import { listMediaDevices } from '../../media/devices';
 import { findAddresses } from '../../media/ice-check';
@@ -86,14 +89,13 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
 
 export async function checkNotifications(): Promise<SelfCheckItem> {
   const name = 'Уведомления';
-  const owner = hasDesktopHost() ? 'системы' : 'браузера';
   switch (notificationLeave()) {
     case 'denied':
       return {
         name,
         level: 'bad',
         detail: 'запрещены',
-        advice: `Разрешите уведомления для OrvantaKinvora в настройках ${owner}.`,
+        advice: wayToAllowNotifications(),
       };
     case 'default':
       return {

@@ -1,4 +1,8 @@
-import { ensureNotifyPermission, showDesktopNotification } from '../../alerts/notifications';
+import {
+  ensureNotifyPermission,
+  showDesktopNotification,
+  wayToAllowNotifications,
+} from '../../alerts/notifications';
 import {
   CALL_SOUNDS,
   MESSAGE_SOUNDS,
@@ -21,9 +25,9 @@ export function NotificationsSection() {
   const settings = useSettings();
   const { showNotifications, soundOnMessage, soundOnStart, messageSoundId, callSoundId } = settings;
 
-  function changeNotifications(on: boolean) {
+  async function changeNotifications(on: boolean) {
     settings.patch({ showNotifications: on });
-    if (on) void ensureNotifyPermission();
+    if (on && !(await ensureNotifyPermission())) showToast(wayToAllowNotifications());
   }
 
   function changeGreeting(on: boolean) {
@@ -168,5 +172,5 @@ async function test() {
       : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.',
     force: true,
   });
-  if (!isShown) showToast('Уведомление не показано. Разрешите уведомления для Orvanta в системе.');
+  if (!isShown) showToast(`Уведомление не показано. ${wayToAllowNotifications()}`);
 }

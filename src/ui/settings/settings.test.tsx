@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../../common/bridge';
 import { defaultLook, followLook, presetPalette } from '../../platform/look';
@@ -158,4 +158,15 @@ it('takes the address of the next login along with its domain, unless it is one 
   await page.getByLabelText('WebSocket URL').fill('wss://chat.dacha.test:5443/ws');
   await page.getByLabelText('XMPP домен').fill('garden.test');
   await expect.element(page.getByText('garden.test · wss://chat.dacha.test:5443/ws')).toBeVisible();
+});
+
+it('says where to allow what the browser refuses, as soon as notifications are switched on', async () => {
+  const { targetInfo } = await cdp().send('Target.getTargetInfo');
+  const { browserContextId } = targetInfo;
+  const permission = { name: 'notifications' };
+  await cdp().send('Browser.setPermission', { permission, setting: 'denied', browserContextId });
+  useSettings.getState().patch({ showNotifications: false });
+  open('notifications');
+  await page.getByText('Показывать уведомления').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('этой странице');
 });

@@ -53,6 +53,14 @@ describe('a sealed control', () => {
     await expect(controls.openControl(sent)).rejects.toThrow('Control replay rejected');
   });
 
+  it('still tells of a call after a night', async () => {
+    const sent = await sendTo(PAPA, 'chat', 'call', propose());
+    now += 100 * SIX_MINUTES_MS;
+    actAs(PAPA);
+    const opened = await controls.openControl(sent);
+    expect(opened && controls.controlAge(opened)).toBe(100 * SIX_MINUTES_MS);
+  });
+
   it('reaches a room, but not its own sender', async () => {
     const sent = await sendTo(ROOM, 'groupchat', 'music', music());
     expect(await controls.openControl(sent)).toBeNull();

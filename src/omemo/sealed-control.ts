@@ -126,7 +126,12 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       throw new Error('Control authentication failed');
     }
     const envelope: unknown = JSON.parse(text);
-    if (!isMeantFor(context, envelope) || !isFresh(envelope.issuedAt, now())) {
+    // Whoever comes back is told of calls, however old: those no longer ring, but were missed.
+    const isLateCall = (at: number) => kind === 'call' && type === 'chat' && at < now();
+    if (
+      !isMeantFor(context, envelope) ||
+      !(isFresh(envelope.issuedAt, now()) || isLateCall(envelope.issuedAt))
+    ) {
       throw new Error('Control context does not match');
     }
     const child = buildSignalTree(envelope.child);

@@ -125,6 +125,18 @@ it('ends for both when somebody hangs up without a line to the server', async ()
   await papa.getByText('Разговор окончен').waitFor();
 });
 
+it('says why a device that nobody has compared yet does not ring', async () => {
+  const [mama, papa] = await Promise.all([startDevice('mama'), startDevice('papa')]);
+  await chatWith(papa, 'mama').click();
+  await press(papa, 'Позвонить');
+  await press(mama, 'Отклонить');
+  const tablet = await startDevice('mama');
+  await chatWith(tablet, 'papa').click();
+  await press(tablet, 'Позвонить');
+  await papa.getByText('Вам звонили с нового устройства: mama').waitFor();
+  expect(await papa.getByRole('button', { name: 'Ответить' }).count()).toBe(0);
+});
+
 it('rings on every device until one answers or declines, and is missed when none does', async () => {
   const [phone, tablet] = [await startDevice('papa'), await startDevice('papa')];
   const mama = await startDevice('mama');

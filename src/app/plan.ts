@@ -1,5 +1,6 @@
 import { unlockAlerts } from '../alerts/unlock';
 import { callController } from '../calls/controller';
+import { explainLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
@@ -133,7 +134,11 @@ export function fillPlan(): void {
       createSealedControlRoute({
         controlNs: CONTROL_NS,
         unwrapCarbon,
-        openControl: sealedControls.openControl,
+        openControl: (message) =>
+          sealedControls.openControl(message).catch((error) => {
+            explainLockedCall(message);
+            throw error;
+          }),
         routes: SEALED_CONTROLS,
       }),
       // What came unsealed ends here.

@@ -103,6 +103,8 @@ it('finds a server again that was killed, and one whose line broke', async () =>
   await logIn(mama);
   await server.stopProsody('SIGKILL');
   await becomes('reconnecting');
+  // The user is about to type another address, and the password must not go there yet.
+  useSettings.getState().patch({ xmppWsUrl: 'ws://127.0.0.1:9/xmpp' });
   await server.startProsody();
   await becomes('online');
   await vi.waitFor(() => expect(names()).toEqual(['Папа']));

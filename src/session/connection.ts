@@ -34,6 +34,8 @@ export interface LoginRequest {
   user: string;
   password: string;
   domain?: string;
+  /** Where the server is; else the settings say it. */
+  service?: string;
   /** Whether this login has worked before; one that was just typed hasn't. */
   verified?: boolean;
 }
@@ -106,10 +108,11 @@ export function installPushWake(): void {
 async function connect({ user, password, verified = true, ...login }: LoginRequest): Promise<void> {
   const domain = login.domain || DEFAULT_CHAT_DOMAIN;
   const jid = accountJid(user, domain);
+  const service = login.service ?? storedServerAddress(domain, useSettings.getState());
   // All at once: a reconnect of the login before must not fire while this one waits.
   setIntentionalStop(false);
   clearReconnectTimer();
-  setLastLogin({ user, password, domain, verified });
+  setLastLogin({ user, password, domain, service, verified });
   nextConnection();
   const vacated = makeRoomFor(jid);
   const guard = sessionGuard();
@@ -118,7 +121,6 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
 
   void runSteps(sessionPlan.connecting, jid);
   const username = jidLocal(jid);
-  const service = storedServerAddress(domain, useSettings.getState());
   const passwordLength = password.length;
   appLog.info('xmpp', 'connectXmpp start', { username, domain, service, passwordLength });
   await closeCurrentClient();

@@ -10,6 +10,8 @@ export interface LastLogin {
   user: string;
   password: string;
   domain: string;
+  /** The server's address at the login. The settings may name another one, half of it typed. */
+  service?: string;
   /** false for a login that was typed and has not worked yet: nobody is signed in by trying again. */
   verified?: boolean;
 }

@@ -13,7 +13,8 @@ const CONTENT_SECURITY_POLICY = [
   "font-src 'self' data:",
   "img-src 'self' data: blob:",
   "media-src 'self' data: blob:",
-  "connect-src 'self' data: blob: https: wss: ws:",
+  // A relay for the passport may run on this computer, without a certificate.
+  "connect-src 'self' data: blob: https: wss: ws: http://127.0.0.1:* http://localhost:*",
   "base-uri 'none'",
   "form-action 'none'",
 ].join('; ');

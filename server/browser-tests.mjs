@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { startFileServer } from './file-server.mjs';
 import { startHousehold } from './household.mjs';
+import { startRelay } from './relay.mjs';
 
 /** Every server's name leads to this machine; the port tells which server is meant. */
 export const HOUSEHOLD_FLAGS = [
@@ -21,6 +22,7 @@ let shared = null;
 export async function household(_context, handle, method, ...args) {
   if (method === 'start') return hold(await startHousehold(...args));
   if (method === 'files') return hold(await startFileServer(...args));
+  if (method === 'relay') return hold(await startRelay());
   if (method === 'memory') return chromiumMemoryMb();
   if (method === 'shared') {
     shared ??= startHousehold().then(hold);

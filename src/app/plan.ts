@@ -60,6 +60,7 @@ import { flushDelayedWrites } from '../platform/delayed-write';
 import { askPersistentStorage } from '../platform/persistent-storage';
 import { syncRadarAccount } from '../platform/radar';
 import { useSettings } from '../platform/settings';
+import { forgetBinding } from '../services/relay/binding';
 import { compareClocks } from '../session/compare-clocks';
 import { closeBeforeQuit, installPushWake } from '../session/connection';
 import { type OnlineSession, type StanzaRoute, sessionPlan } from '../session/plan';
@@ -122,7 +123,7 @@ export function fillPlan(): void {
       removeToasts,
     ],
     goodbye: [leaveCall],
-    logout: [failQueuedTexts, clearAllChatDrafts],
+    logout: [failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
     presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],

@@ -44,6 +44,8 @@ export const SETTINGS = defineSettings({
     'plain',
   ],
   passportRelayUrl: ['', readTrimmed, 'profile', 'mirrored', 'plain'],
+  /** What the relay knows each account by, as a JSON record. */
+  passportTokens: ['', readText, 'profile', 'mirrored', 'sealed'],
   audioInputId: ['default', readText, 'profile', 'mirrored', 'plain'],
   audioOutputId: ['default', readText, 'profile', 'mirrored', 'plain'],
   videoInputId: ['default', readText, 'profile', 'mirrored', 'plain'],

@@ -11,6 +11,17 @@ export interface TestFileServer {
   stop(): Promise<void>;
 }
 
+/** The relay of the maker's bots; server/relay.mjs explains its methods. */
+export interface TestRelay {
+  url: string;
+  asked(): Promise<string[]>;
+  confirm(code: string, token: string, telegram?: object): Promise<void>;
+  refuse(code: string): Promise<void>;
+  report(token: string, report: object | null): Promise<void>;
+  be(changed: { delayMs?: number; status?: number }): Promise<void>;
+  stop(): Promise<void>;
+}
+
 declare module 'vitest/internal/browser' {
   interface BrowserCommands {
     household(handle: string | null, method: string, ...args: unknown[]): Promise<unknown>;
@@ -19,6 +30,10 @@ declare module 'vitest/internal/browser' {
 
 export async function startFileServer(answers: Record<string, object>): Promise<TestFileServer> {
   return (await callHousehold(null, 'files', answers)) as TestFileServer;
+}
+
+export async function startRelay(): Promise<TestRelay> {
+  return (await callHousehold(null, 'relay')) as TestRelay;
 }
 
 /** What this browser holds in memory, with all its processes. */

@@ -2,10 +2,30 @@ import { useSession } from '../../chats/store';
 import type { ConnState } from '../../chats/types';
 import { bareJid, jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
-import { PlanetAvatar } from '../../visuals/avatar';
-import { AssistantLauncher } from '../assistant/AssistantLauncher';
+import { HelpPopover } from '../../kit/HelpPopover';
+import { openOutside } from '../../kit/open-outside';
+import { OrbitStage } from '../../visuals/stage/OrbitStage';
+import { VPN_BOT_LINK } from '../outside';
+import {
+  accountBinding,
+  type BindRequest,
+  useBinding,
+  usePassportSnapshot,
+  useTelegramHandle,
+} from '../relay/binding';
+import { useRelayConfigured } from '../relay/relay';
+import { passportTexts } from '../relay/texts';
+import { useTelegramBind } from '../relay/use-telegram-bind';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';
+
+const SHOWN_STATS = 4;
+const REQUEST_TIME = new Intl.DateTimeFormat('ru', {
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+});
 
 interface PassportScreenProps {
   displayName: string;
@@ -13,47 +33,97 @@ interface PassportScreenProps {
   /** The own JID, or "" for a guest. */
   jid: string;
   onLogout: () => void;
-  onSettings: () => void;
+  /** Left out where there is nothing to set. */
+  onSettings?: () => void;
 }
 
 type ChipState = 'ok' | 'wait' | 'off';
 
-/** Who the user is here, and whether the application is all right. */
+/** Who the user is here, what the maker's bots know, and whether the application is all right. */
 export function PassportScreen({ displayName, domain, jid, ...actions }: PassportScreenProps) {
   const conn = useSession((session) => session.conn);
+  const handle = useTelegramHandle();
+  const request = useBinding((binding) => binding.request);
+  const hasRelay = useRelayConfigured();
+  const { state, note } = useTelegramBind();
+  const { beginRequest, cancelRequest } = accountBinding();
   const [network, networkText] = networkChip(conn);
+  const [telegram, telegramText] = telegramChip(handle, request, state === 'waiting');
+  const canBind = jid !== '' && hasRelay && VPN_BOT_LINK !== '' && !handle;
   // Others reach the account, not this one connection of it.
   const address = bareJid(jid) || domain;
   return (
     <section className="passport" aria-label="Паспорт">
+      <OrbitStage />
       <article className="passport-card">
         <p className="passport-kicker">ORVANTA · ПАСПОРТ</p>
-        <PlanetAvatar name={displayName} jid={address} size={112} />
-        <div>
-          <h2>{displayName || 'Без имени'}</h2>
-          {address && (
-            <p className="passport-id" title="Адрес в сети Kinvora">
-              <span>ID</span>{' '}
-              <b translate="no">
-                {jidLocal(address)}
-                <wbr />
-                {address.slice(jidLocal(address).length)}
-              </b>
-            </p>
-          )}
+        <h2>{displayName || 'Без имени'}</h2>
+        {address && (
+          <p className="passport-id" title="Адрес в сети Kinvora">
+            <span>ID</span>{' '}
+            <b translate="no">
+              {jidLocal(address)}
+              <wbr />
+              {address.slice(jidLocal(address).length)}
+            </b>
+          </p>
+        )}
+        <div className="passport-state">
           <ul className="passport-chips" aria-label="Состояние">
             <li className={`passport-chip ${network}`}>Сеть: {networkText}</li>
+            <li className={`passport-chip ${telegram}`}>Telegram: {telegramText}</li>
           </ul>
+          <HelpPopover title="Как работает привязка Telegram" support>
+            <p>{passportTexts(hasRelay).passportHelp}</p>
+            {note && <p>{note}</p>}
+          </HelpPopover>
         </div>
+        {request && (
+          <p className="passport-note">
+            Запрос открыт{request.at !== null && ` ${REQUEST_TIME.format(request.at)}`}
+          </p>
+        )}
         <div className="passport-actions">
-          <Button kind="primary" icon="settings" onClick={actions.onSettings}>
-            Параметры
-          </Button>
+          {canBind && (
+            <Button kind="primary" onClick={() => openOutside(beginRequest())}>
+              {request ? 'Открыть запрос заново' : 'Привязать Telegram'}
+            </Button>
+          )}
+          {request && <Button onClick={cancelRequest}>Отменить запрос</Button>}
+          {actions.onSettings && (
+            <Button icon="settings" onClick={actions.onSettings}>
+              Параметры
+            </Button>
+          )}
           <Button onClick={actions.onLogout}>Выйти</Button>
-          <AssistantLauncher variant="hero" />
         </div>
+        <BotReports />
       </article>
       <AppStatePanel />
+    </section>
+  );
+}
+
+function BotReports() {
+  const services = Object.entries(usePassportSnapshot()?.services ?? {});
+  if (services.length === 0) return null;
+  return (
+    <section className="passport-bots" aria-label="Из ботов Telegram">
+      <p className="passport-kicker">ИЗ БОТОВ TELEGRAM</p>
+      {services.map(([key, { title, stats }]) => (
+        <div key={key}>
+          <b>{title}</b>
+          <dl>
+            {stats.slice(0, SHOWN_STATS).map(({ label, value }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a bot may use a label twice
+              <div key={index}>
+                <dt>{label}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+        </div>
+      ))}
     </section>
   );
 }
@@ -68,4 +138,14 @@ function networkChip(conn: ConnState): [ChipState, string] {
     default:
       return ['off', 'нет связи'];
   }
+}
+
+function telegramChip(
+  handle: string,
+  request: BindRequest | null,
+  isWaiting: boolean,
+): [ChipState, string] {
+  if (handle) return ['ok', `подтверждён · ${handle}`];
+  if (request) return ['wait', isWaiting ? 'ждём ответ бота' : 'запрос открыт'];
+  return ['off', 'не привязан'];
 }

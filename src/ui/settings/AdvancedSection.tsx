@@ -10,6 +10,7 @@ export function AdvancedSection() {
   const turnHost = useSettings((settings) => settings.turnHost);
   const turnUser = useSettings((settings) => settings.turnUser);
   const turnPassword = useSettings((settings) => settings.turnPassword);
+  const passportRelayUrl = useSettings((settings) => settings.passportRelayUrl);
   const { patch } = useSettings.getState();
   const domain = xmppDomain || DEFAULT_CHAT_DOMAIN;
 
@@ -20,6 +21,14 @@ export function AdvancedSection() {
 
   return (
     <>
+      <h3 className="settings-heading">Паспорт и боты Telegram</h3>
+      <AddressRow
+        title="Сервер привязки"
+        description="Через него боты (магазин, VPN) подтверждают привязку и присылают вашу статистику. Пусто – не подключён."
+        value={passportRelayUrl}
+        placeholder="https://…"
+        onChange={(text) => patch({ passportRelayUrl: text.trim() })}
+      />
       <h3 className="settings-heading">Сервер (перезайти после смены)</h3>
       <AddressRow
         title="XMPP домен"

@@ -1,0 +1,89 @@
+import { isRecord } from '../../common/record';
+import { useSettings } from '../../platform/settings';
+import {
+  type PassportSnapshot,
+  parseSnapshot,
+  readTelegram,
+  type TelegramAccount,
+} from './snapshot';
+
+/** A relay that has said nothing for so long is asked again. */
+const ANSWER_LIMIT_MS = 20_000;
+const BIND_CODE = /^bind_[\da-f]{24}$/;
+
+export type BindPollResult =
+  | { status: 'confirmed'; token: string; telegram: TelegramAccount }
+  | { status: 'pending' }
+  /** Used, or too old. */
+  | { status: 'gone' }
+  | { status: 'offline'; error: string };
+
+/** Whether there is an address that a relay can have. */
+export function relayConfigured(relayUrl: string): boolean {
+  return relayBaseUrl(relayUrl) !== null;
+}
+
+export function useRelayConfigured(): boolean {
+  return useSettings((settings) => relayConfigured(settings.passportRelayUrl));
+}
+
+/** Asks whether the bot has confirmed the code. */
+export async function pollBind(
+  relayUrl: string,
+  code: string,
+  signal?: AbortSignal,
+): Promise<BindPollResult> {
+  const base = relayBaseUrl(relayUrl);
+  if (!base) return { status: 'offline', error: 'Сервер привязки не подключён' };
+  if (!BIND_CODE.test(code)) return { status: 'gone' };
+  try {
+    const answer = await ask(`${base}/v1/bind/${code}`, { signal });
+    if (answer.status === 410 || answer.status === 400) return { status: 'gone' };
+    if (!answer.ok) {
+      return { status: 'offline', error: `Сервер привязки ответил ${answer.status}` };
+    }
+    const body: unknown = await answer.json();
+    if (!isRecord(body) || body.status !== 'confirmed') return { status: 'pending' };
+    const { status, token, telegram } = body;
+    if (typeof token !== 'string' || !token) return { status: 'pending' };
+    return { status, token, telegram: readTelegram(telegram) };
+  } catch {
+    return { status: 'offline', error: 'Сервер привязки не отвечает' };
+  }
+}
+
+/** null when there is no answer for now. */
+export async function fetchSnapshot(
+  relayUrl: string,
+  token: string,
+  signal?: AbortSignal,
+): Promise<PassportSnapshot | 'revoked' | null> {
+  const base = relayBaseUrl(relayUrl);
+  if (!base || !token) return null;
+  try {
+    const headers = { authorization: `Bearer ${token}` };
+    const answer = await ask(`${base}/v1/passport`, { signal, headers });
+    if (answer.status === 401) return 'revoked';
+    return answer.ok ? parseSnapshot(await answer.json()) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Codes and tokens go through the air only sealed; on this computer they needn't be. */
+function relayBaseUrl(relayUrl: string): string | null {
+  const base = relayUrl.trim().replace(/\/+$/, '');
+  const isUsable =
+    /^https:\/\/[^\s/]/.test(base) ||
+    /^http:\/\/(?:127\.0\.0\.1|localhost)(?::\d+)?(?:\/|$)/.test(base);
+  return isUsable ? base : null;
+}
+
+function ask(url: string, { signal, headers }: RequestInit): Promise<Response> {
+  const limit = AbortSignal.timeout(ANSWER_LIMIT_MS);
+  return fetch(url, {
+    cache: 'no-store',
+    headers,
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+}

@@ -1,0 +1,21 @@
+import { SHOP_BOT_HANDLE } from '../outside';
+
+/** What people read about the binding, with a relay and without. */
+export function passportTexts(relayConfigured: boolean) {
+  if (relayConfigured) {
+    return {
+      vpnMeta: 'Telegram не привязан',
+      vpnHelp: 'Привяжите Telegram в паспорте – тогда здесь будет ваша подписка из бота.',
+      shopNoTelegram: 'Привяжите Telegram в паспорте – здесь появятся покупки.',
+      passportHelp:
+        'Кнопка открывает бота со ссылкой-кодом. Бот подтверждает код, приложение забирает ответ и дальше показывает из ботов подписку, покупки и статистику. Токены ботов в приложение не попадают.',
+    };
+  }
+  return {
+    vpnMeta: 'Подписка и оплата – в боте',
+    vpnHelp: 'Срок и линия вашей подписки – в боте, сюда они пока не приходят.',
+    shopNoTelegram: SHOP_BOT_HANDLE && `Ваши покупки и заказы – в боте ${SHOP_BOT_HANDLE}.`,
+    passportHelp:
+      'Сервер привязки не подключён, поэтому привязать Telegram пока нельзя. Подписка и покупки – в самих ботах.',
+  };
+}

@@ -28,16 +28,20 @@ async function restart(): Promise<void> {
   await vi.waitFor(() => expect(accountNotes().store.getState().isLoaded).toBe(true));
 }
 
-it('has what was typed in the last moment before the page ended, and in its order', async () => {
-  await restart();
-  const { change } = accountNotes();
-  change({ ...EMPTY_VAULT, notes: [note('b', 'Сливки'), note('a', 'Вишня')] });
-  await accountNotes().flush();
-  change({ ...EMPTY_VAULT, notes: [note('b', 'Сливки и хлеб'), note('a', 'Вишня')] });
-  window.dispatchEvent(new PageTransitionEvent('pagehide'));
-  await restart();
-  expect(texts()).toEqual(['Сливки и хлеб', 'Вишня']);
-});
+it.each(['an account', 'a guest'])(
+  'has what %s typed in the last moment before the page ended, in its order',
+  async (who) => {
+    if (who === 'a guest') jid = bareJid('');
+    await restart();
+    const { change } = accountNotes();
+    change({ ...EMPTY_VAULT, notes: [note('b', 'Сливки'), note('a', 'Вишня')] });
+    await accountNotes().flush();
+    change({ ...EMPTY_VAULT, notes: [note('b', 'Сливки и хлеб'), note('a', 'Вишня')] });
+    window.dispatchEvent(new PageTransitionEvent('pagehide'));
+    await restart();
+    expect(texts()).toEqual(['Сливки и хлеб', 'Вишня']);
+  },
+);
 
 it('keeps what another window has written meanwhile', async () => {
   await restart();

@@ -1,6 +1,8 @@
 import { create, useStore } from 'zustand';
 import { type Account, perAccount } from '../chats/account';
+import { accountRecord } from '../chats/account-record';
 import { serverNow } from '../chats/server-clock';
+import { bareJid } from '../common/jid';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { Failure } from '../platform/failure';
 import { createIndexedTable } from '../platform/indexed-table';
@@ -17,6 +19,8 @@ import {
 } from './vault';
 
 const SAVE_DELAY_MS = 400;
+/** Whose notes a guest writes. */
+const NO_ACCOUNT = bareJid('local');
 
 interface NotesState {
   vault: NotesVault;
@@ -43,11 +47,12 @@ export function notesSaved(): Promise<void> {
  * Each note lies on the disk by itself, so a change costs one of them, however many there are. What
  * the disk has yet to take stands in a small record that is written at once.
  */
-function openNotes({ jid, record }: Account) {
+function openNotes({ jid }: Account) {
+  const owner = jid || NO_ACCOUNT;
   const store = create<NotesState>(() => ({ vault: EMPTY_VAULT, isLoaded: false, problem: null }));
-  const table = createIndexedTable<Entry>(`orvanta-notes:${jid}`);
-  const order = record('orvanta.zerorev.order:', readIds);
-  const journal = record('orvanta.zerorev.journal:', parseVault);
+  const table = createIndexedTable<Entry>(`orvanta-notes:${owner}`);
+  const order = accountRecord(owner, 'orvanta.zerorev.order:', readIds);
+  const journal = accountRecord(owner, 'orvanta.zerorev.journal:', parseVault);
   const unsaved = new Map<string, Entry>();
   let isOrdered = true;
   let writing: Promise<void> = Promise.resolve();
@@ -58,7 +63,7 @@ function openNotes({ jid, record }: Account) {
   });
 
   async function load(): Promise<void> {
-    const older = readOlderVault(jid);
+    const older = readOlderVault(owner);
     const stored = toVault(await table.entries(), order.read());
     const all = mergeVaults(mergeVaults(journal.read(), stored), older.vault);
     const { vault } = store.getState();

@@ -30,9 +30,12 @@ import { type SelfCheckItem, selfCheckText } from '../self-check/report';
 import { runSelfCheck } from '../self-check/self-check';
 import './AppStatePanel.css';
 
+const NO_ACCOUNT = 'Без аккаунта связь с сервером не нужна, сервисы открываются и так.';
+
 /** Whether the application is all right, why it is not, and what can be done about it. */
 export function AppStatePanel() {
   const view = useStatusView();
+  const isGuest = useAppStatus(({ conn }) => conn === 'idle');
   const failure = useAppStatus(({ update, readyVer }) => updateFailureText(update, readyVer));
   const hasKeyQuestion = useBackupGate(({ gate }) => gate?.isPostponed === true);
   const [isJournalOpen, setJournalOpen] = useState(false);
@@ -50,7 +53,9 @@ export function AppStatePanel() {
           {STATUS_LABELS[state]}
           {version}
         </b>
-        <HelpPopover title="Почему так">{statusExplanation(view)}</HelpPopover>
+        <HelpPopover title="Почему так">
+          {isGuest && state === 'ok' ? NO_ACCOUNT : statusExplanation(view)}
+        </HelpPopover>
       </header>
       {failure && <p className="app-state-failure">{failure}</p>}
       {state === 'human' && <p>{view.human}</p>}

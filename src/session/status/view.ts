@@ -57,7 +57,8 @@ export function deriveStatus(fields: StatusFields): StatusView {
   const isTrying = conn === 'online' || conn === 'connecting' || conn === 'reconnecting';
   if (isAuthErrorText(sessionError) && !isTrying) return { state: 'human', update, human };
   if (netDown) return { state: 'offline', update: null, human };
-  if (conn !== 'online') return { state: 'connecting', update, human };
+  // Without an account nobody is connecting.
+  if (conn !== 'online' && conn !== 'idle') return { state: 'connecting', update, human };
   if (human) return { state: 'human', update, human };
   if (update) return { state: 'update', update, human: null };
   return { state: 'ok', update: null, human: null };

@@ -7,6 +7,7 @@ import { followCalls } from '../../calls/ui/call-view';
 import { ringForCalls } from '../../calls/ui/ring';
 import { useSession } from '../../chats/store';
 import { registerBackHandler } from '../../kit/back-stack';
+import { setGuestMode, useGuestMode } from '../../services/guest-mode';
 import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
@@ -19,6 +20,7 @@ import { SettingsDialog } from '../settings/SettingsDialog';
 import { followAccount } from './account-life';
 import { BootCover } from './BootCover';
 import { leaveView } from './back';
+import { GuestShell } from './GuestShell';
 import { LockScreenShell } from './LockScreenShell';
 import { followLockScreen, useLockScreen } from './lock-screen';
 import { MainArea } from './MainArea';
@@ -62,6 +64,7 @@ export function AppShell() {
   const account = useSession((session) => session.jid);
   const conn = useSession((session) => session.conn);
   const error = useSession((session) => session.error);
+  const isGuest = useGuestMode();
   const isLocked = useLockScreen((lockScreen) => lockScreen.isLocked);
   useStatusFeeds(conn, useIsOffline(), error);
   useEffect(() => {
@@ -72,7 +75,8 @@ export function AppShell() {
   }, []);
 
   if (account && isLocked) return <LockScreenShell />;
-  return account ? <SignedInShell key={account} /> : <LoginScreen />;
+  if (account) return <SignedInShell key={account} />;
+  return isGuest ? <GuestShell /> : <LoginScreen onGuest={() => setGuestMode(true)} />;
 }
 
 function SignedInShell() {

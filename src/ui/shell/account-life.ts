@@ -3,15 +3,17 @@ import { useSession } from '../../chats/store';
 import { closePrompt } from '../../kit/prompt';
 import { dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
+import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
 import { useNavigation } from './navigation';
 import { closeAllOverlays } from './overlays';
 
 /** Whoever signs in starts at the beginning and sees nothing of whoever was here before. */
 export function followAccount(): () => void {
-  function greet(isSignedIn: boolean): void {
+  function nameWindow(isSignedIn: boolean): void {
     void getBridge().windowTitleBar?.(isSignedIn ? 'space' : 'login');
-    if (isSignedIn) return;
+  }
+  function clear(): void {
     useSession.getState().setActive(null);
     useNavigation.getState().show(HOME_SCREEN);
     closeAllOverlays();
@@ -20,8 +22,11 @@ export function followAccount(): () => void {
     useSettings.getState().setOpen(false);
   }
 
-  greet(Boolean(useSession.getState().jid));
+  nameWindow(Boolean(useSession.getState().jid));
   return useSession.subscribe(({ jid }, before) => {
-    if (Boolean(jid) !== Boolean(before.jid)) greet(Boolean(jid));
+    if (Boolean(jid) === Boolean(before.jid)) return;
+    nameWindow(Boolean(jid));
+    if (jid) setGuestMode(false);
+    else clear();
   });
 }

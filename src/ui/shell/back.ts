@@ -4,6 +4,7 @@ import { offerBack } from '../../kit/back-stack';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
+import { isGuestMode } from '../../services/guest-mode';
 import { useChatView } from '../chat/chat-view';
 import { backTarget, useNavigation } from './navigation';
 
@@ -40,6 +41,11 @@ export function leaveView(): boolean {
   // What lies over the shell goes first, and the chain knows how to close it.
   if (useSettings.getState().open) return false;
   const { screen, screenBeforeRooms, show } = useNavigation.getState();
+  if (isGuestMode()) {
+    // The services are a guest's home.
+    show('services');
+    return screen !== 'services';
+  }
   if (screen === 'chats') return useChatView.getState().closeTopPart();
   // The rooms know their own way back.
   const target = screen === 'rooms' ? null : backTarget(screen, screenBeforeRooms);

@@ -1,5 +1,6 @@
 import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
+import { isGuestMode } from '../../services/guest-mode';
 import { isScreenId, type ScreenId } from '../../services/registry';
 import { useNavigation } from './navigation';
 import { hasScreen } from './screens';
@@ -60,7 +61,8 @@ function takeHotkey(event: KeyboardEvent): void {
   const isCovered =
     useSettings.getState().open ||
     document.querySelector('[aria-modal="true"], dialog[open]') !== null;
-  if (isCovered || !useSession.getState().jid || !hasScreen('services')) return;
+  const isInside = useSession.getState().jid !== null || isGuestMode();
+  if (isCovered || !isInside || !hasScreen('services')) return;
   event.preventDefault();
   goTo('services');
 }

@@ -4,25 +4,35 @@ const KEPT_MS = 10 * 60_000;
 
 /** Remembers what one account has accepted, because a sealed text opens as often as it is sent. */
 export function createReplayGuard(now: () => number) {
-  const acceptedAt = new Map<string, number>();
+  /** By sender, the oldest first: whoever says too much silences nobody else. */
+  const accepted = new Map<string, Map<string, number>>();
   let owner = '';
+
+  function forgetOld(): void {
+    for (const [sender, nonces] of accepted) {
+      for (const [nonce, time] of nonces) {
+        if (now() - time <= KEPT_MS) break;
+        nonces.delete(nonce);
+      }
+      if (nonces.size === 0) accepted.delete(sender);
+    }
+  }
 
   return {
     /** Another account has other peers: what was accepted before says nothing about them. */
     belongsTo(account: string): void {
-      if (account !== owner) acceptedAt.clear();
+      if (account !== owner) accepted.clear();
       owner = account;
     },
 
-    has: (sender: string, nonce: string): boolean => acceptedAt.has(`${sender}:${nonce}`),
+    has: (sender: string, nonce: string): boolean => accepted.get(sender)?.has(nonce) ?? false,
 
-    /** False when there is no room to remember one more, which then must not be accepted. */
+    /** False when the sender has no room for one more, which then must not be accepted. */
     accept(sender: string, nonce: string): boolean {
-      for (const [key, time] of acceptedAt) {
-        if (now() - time > KEPT_MS) acceptedAt.delete(key);
-      }
-      if (acceptedAt.size >= MAX_ENTRIES) return false;
-      acceptedAt.set(`${sender}:${nonce}`, now());
+      forgetOld();
+      const nonces = accepted.get(sender) ?? new Map<string, number>();
+      if (nonces.size >= MAX_ENTRIES) return false;
+      accepted.set(sender, nonces.set(nonce, now()));
       return true;
     },
   };

@@ -57,6 +57,7 @@ it('answers in the form that was asked for', async () => {
   const { url } = await serve({
     '/json': json,
     '/page': { text: '<html>' },
+    '/endless': { text: `[${'{},'.repeat(2_000_000)}{}]` },
     '/gone': { status: 404, text: '{"why":"expired"}' },
     '/empty': { status: 503 },
   });
@@ -74,6 +75,10 @@ it('answers in the form that was asked for', async () => {
   });
   expect(await netFetch(`${url}/page`)).toEqual({
     ...{ ok: false, error: 'Invalid JSON from Telegram', text: '<html>' },
+  });
+  expect(await netFetch(`${url}/endless`)).toMatchObject({
+    ok: false,
+    error: 'Invalid JSON from Telegram',
   });
   expect(await netFetch(`${url}/gone`)).toEqual({
     ...{ ok: false, status: 404, error: 'HTTP 404: {"why":"expired"}' },

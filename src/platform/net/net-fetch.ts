@@ -2,7 +2,7 @@ import { getHostBridge, hasDesktopHost } from '../../bridge/bridge';
 import { getMobileRuntime } from '../../bridge/mobile';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { bytesToBase64 } from '../../common/bytes';
-import { describeRefusal, NET_FETCH_MAX_BYTES } from '../../common/net-answer';
+import { describeRefusal, NET_FETCH_MAX_BYTES, parseJson } from '../../common/net-answer';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { collectBytes } from './collect-bytes';
 import { FetchFileError } from './fetched-file';
@@ -56,9 +56,9 @@ async function browserNetFetch(
     }
     const text = new TextDecoder().decode(body);
     if (!ok) return { ok, ...describeRefusal(status, text), ...head };
-    return responseType === 'text'
-      ? { ok, text, ...head }
-      : { ok, json: JSON.parse(text), ...head };
+    if (responseType === 'text') return { ok, text, ...head };
+    const parsed = parseJson(text);
+    return parsed ? { ok, ...parsed, ...head } : { ok: false, error: 'Invalid JSON', ...head };
   });
 }
 

@@ -41,13 +41,13 @@ it('never lets a wide list push itself out of the window', () => {
 });
 
 it('opens only screens that exist', () => {
-  Object.assign(SCREENS, { rooms: () => null, services: () => null });
+  Object.assign(SCREENS, { rooms: () => null, services: () => null, link: undefined });
   const stop = followWindowEvents();
   const ask = (detail: unknown) => {
     window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail }));
     return useNavigation.getState().screen;
   };
-  expect(['services', 'nowhere', 'shop', 'rooms'].map(ask)).toEqual([
+  expect(['services', 'nowhere', 'link', 'rooms'].map(ask)).toEqual([
     'services',
     'services',
     'services',

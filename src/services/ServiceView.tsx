@@ -4,7 +4,8 @@ import { IconButton } from '../kit/IconButton';
 import { appLog } from '../platform/log';
 import { useFetchedPart } from './fetched-part';
 import { loadPage } from './pages';
-import { findService, type ServiceId } from './registry';
+import { findService, type ServiceId, serviceLead } from './registry';
+import { useRelayConfigured } from './relay/relay';
 import './ServiceView.css';
 
 interface ServiceViewProps {
@@ -16,7 +17,9 @@ interface ServiceViewProps {
 export function ServiceView({ id, onBack }: ServiceViewProps) {
   const [Page, setPage] = useState(() => loadPage(id));
   const ServiceScene = useFetchedPart(loadScene);
-  const { title, kicker, lead, scene } = findService(id);
+  const service = findService(id);
+  const { title, kicker, scene } = service;
+  const lead = serviceLead(service, useRelayConfigured());
   return (
     <section className="service">
       <header>

@@ -3,7 +3,8 @@ import { isMobileShell } from '../platform/detect';
 import { Icon } from '../visuals/icons';
 import { useFetchedPart } from './fetched-part';
 import { PAGED_SERVICES } from './pages';
-import { type ServiceId, servicesFor } from './registry';
+import { type ServiceId, serviceLead, servicesFor } from './registry';
+import { useRelayConfigured } from './relay/relay';
 import './ServicesScreen.css';
 
 const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
@@ -11,6 +12,7 @@ const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
 /** All services that have a page. */
 export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) {
   const EarnBanner = useFetchedPart(loadBanner);
+  const hasRelay = useRelayConfigured();
   const isPhone = isMobileShell();
   // The banner stands for the partner programme.
   const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(
@@ -33,13 +35,13 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) 
         {EarnBanner && <EarnBanner onOpen={() => onOpen('partner')} />}
       </div>
       <ul aria-label="Все сервисы">
-        {services.map(({ id, title, icon, lead }) => (
-          <li key={id}>
-            <button type="button" onClick={() => onOpen(id)}>
-              <Icon name={icon} size={20} />
+        {services.map((service) => (
+          <li key={service.id}>
+            <button type="button" onClick={() => onOpen(service.id)}>
+              <Icon name={service.icon} size={20} />
               <span>
-                <b>{title}</b>
-                <small>{lead}</small>
+                <b>{service.title}</b>
+                <small>{serviceLead(service, hasRelay)}</small>
               </span>
               <Icon name="arrow-left" size={16} />
             </button>

@@ -1,11 +1,15 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { filterSosTasks, SOS_COMPANY_TASKS, SOS_PEOPLE_TASKS } from './hub/sos-tasks';
 import { VPN_LINES, VPN_PERIODS, vpnPrice } from './hub/vpn-catalogue';
 import { EXAMPLE_CABINET } from './partner/cabinet';
 import { PartnerHub } from './partner/PartnerHub';
 import type { ServiceId } from './registry';
+import { accountBinding, forgetBinding } from './relay/binding';
+import { parseSnapshot } from './relay/snapshot';
 import { ServiceView } from './ServiceView';
 
 let root: Root | null = null;
@@ -66,6 +70,42 @@ it('names the price of the chosen period', async () => {
   await expect.poll(readPage).toContain('271 ₽ в месяц');
   await page.getByText('12 месяцев').click();
   await expect.poll(readPage).toContain('2 179 ₽ · 182 ₽ в месяц');
+});
+
+it.each<[ServiceId, string, string, string]>([
+  [
+    'vpn',
+    'Подписка и оплата – в боте',
+    'Telegram @mama_home',
+    'Из бота: VPNЛинияИстренаБот обновил: вчера',
+  ],
+  [
+    'shop',
+    'Ваши покупки и заказы – в боте @household_shop_bot.',
+    'Telegram @mama_home. Бот ещё не отдал заказы в этот профиль.',
+    'Из бота: МагазинКлюч игрыактивен10 сентябряБот обновил: 10 сент.',
+  ],
+])('shows on an open page %s what a binding brings', async (id, unbound, bound, report) => {
+  useSession.setState({ jid: bareJid('mama@household.test') });
+  open(id);
+  await expect.poll(readPage).toContain(unbound);
+  accountBinding().confirm('token', { id: 7, username: 'mama_home' });
+  await expect.poll(readPage).toContain(bound);
+  const services = {
+    vpn: { title: 'VPN', stats: [{ label: 'Линия', value: 'Истрена' }], updatedAt: 'вчера' },
+    shop: {
+      title: 'Магазин',
+      items: [{ title: 'Ключ игры', meta: 'активен', at: '10 сентября' }],
+      updatedAt: '2026-09-10T09:05:00',
+    },
+  };
+  const snapshot = parseSnapshot({ services });
+  if (snapshot) accountBinding().saveSnapshot(snapshot);
+  await expect.poll(readPage).toContain(report);
+  forgetBinding();
+  await expect.poll(readPage).toContain(unbound);
+  expect(readPage()).not.toContain('Из бота');
+  useSession.getState().reset();
 });
 
 it.each([

@@ -112,6 +112,11 @@ export function findService(id: ServiceId): ServiceEntry {
   return SERVICES.find((entry) => entry.id === id) as ServiceEntry;
 }
 
+/** What its line says, also with what the bots report where a relay brings it. */
+export function serviceLead({ lead, relayLead }: ServiceEntry, relayConfigured: boolean): string {
+  return (relayConfigured && VPN_BOT_LINK && relayLead) || lead;
+}
+
 export function isServiceScreen(screen: unknown): screen is ServiceId {
   return SERVICES.some(({ id }) => id === screen);
 }

@@ -4,7 +4,9 @@ import { openOutside } from '../../kit/open-outside';
 import { SUPPORT_CHAT_URL } from '../../platform/build';
 import { Icon } from '../../visuals/icons';
 import { SHOP_BOT_HANDLE, SHOP_BOT_LINK } from '../outside';
+import { BotSummary } from './BotSummary';
 import { PAY_IN_BOT_TEXT } from './texts';
+import { type Passport, usePassport } from './use-passport';
 import '../page.css';
 import './ShopHub.css';
 
@@ -21,14 +23,17 @@ const SHOP_GOODS_KINDS = [
 
 /** What the shop's bot sells. */
 export function ShopHub() {
+  const passport = usePassport('shop');
+  const orders = explainOrders(passport);
   return (
     <div className="service-page shop">
-      {SHOP_BOT_LINK && (
+      {orders && (
         <p className="service-card shop-orders">
           <Icon name="bag" size={28} />
-          <span>Ваши покупки и заказы – в боте {SHOP_BOT_HANDLE}.</span>
+          <span>{orders}</span>
         </p>
       )}
+      {passport.summary && <BotSummary summary={passport.summary} />}
       <h3>Что бывает{SHOP_BOT_LINK && ' в боте'}</h3>
       <ul className="shop-goods">
         {SHOP_GOODS_KINDS.map((kind) => (
@@ -53,4 +58,12 @@ export function ShopHub() {
       </div>
     </div>
   );
+}
+
+function explainOrders({ handle, summary, texts }: Passport): string {
+  if (!handle) return texts.shopNoTelegram;
+  const orders = summary
+    ? `Покупки – по данным бота ${SHOP_BOT_HANDLE}`.trimEnd()
+    : 'Бот ещё не отдал заказы в этот профиль. Чужие чеки не рисуем';
+  return `Telegram @${handle}. ${orders}.`;
 }

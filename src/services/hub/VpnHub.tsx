@@ -5,7 +5,9 @@ import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { formatInteger } from '../formats';
 import { VPN_BOT_LINK, VPN_SITE_PAGE } from '../outside';
+import { BotSummary } from './BotSummary';
 import { PAY_IN_BOT_TEXT } from './texts';
+import { type Passport, usePassport } from './use-passport';
 import {
   VPN_FACTS,
   VPN_HEADLINE_STATS,
@@ -23,6 +25,7 @@ const PERIODS = VPN_PERIODS.map(({ label, hint }) => ({ id: label, name: label, 
 
 /** The VPN's lines and prices; it is sold in its bot. */
 export function VpnHub() {
+  const passport = usePassport('vpn');
   const [label, setLabel] = useState('1 месяц');
   const period = VPN_PERIODS.find((one) => one.label === label);
   return (
@@ -31,7 +34,7 @@ export function VpnHub() {
         <div className="vpn-orbit" aria-hidden="true" />
         <p className="service-kicker">{VPN_LINES.map(({ name }) => name).join(' · ')}</p>
         <h3>{VPN_LEAD_TEXTS.leadStrong}</h3>
-        <Subscription />
+        <Subscription {...passport} />
         <ul>
           {VPN_HEADLINE_STATS.map((stat) => (
             <li key={stat.label}>
@@ -40,6 +43,7 @@ export function VpnHub() {
           ))}
         </ul>
       </section>
+      {passport.summary && <BotSummary summary={passport.summary} />}
       <Choice label="Срок подписки" options={PERIODS} value={label} onChange={setLabel} />
       <div className="vpn-lines">
         {period && VPN_LINES.map((line) => <LineCard key={line.id} line={line} period={period} />)}
@@ -70,19 +74,29 @@ export function VpnHub() {
   );
 }
 
-function Subscription() {
-  if (!VPN_BOT_LINK) return null;
+function Subscription({ handle, summary, texts }: Passport) {
+  // Then nothing leads to a subscription.
+  if (!handle && !VPN_BOT_LINK) return null;
   return (
     <p className="vpn-subscription">
-      Подписка и оплата – в боте{' '}
+      {handle ? `Telegram @${handle}` : texts.vpnMeta}{' '}
       <HelpPopover title="Подписка и оплата" support>
-        <p>Срок и линия вашей подписки – в боте, сюда они пока не приходят.</p>
-        <p>
-          {VPN_LEAD_TEXTS.trialDays}. {PAY_IN_BOT_TEXT}
-        </p>
+        <p>{explainSubscription({ handle, summary, texts })}</p>
+        {VPN_BOT_LINK && (
+          <p>
+            {VPN_LEAD_TEXTS.trialDays}. {PAY_IN_BOT_TEXT}
+          </p>
+        )}
       </HelpPopover>
     </p>
   );
+}
+
+function explainSubscription({ handle, summary, texts }: Passport): string {
+  if (!handle) return texts.vpnHelp;
+  return summary
+    ? 'Подписка – по данным бота.'
+    : 'Бот ещё не прислал срок и линию: ниже каталог, а не статус подключения.';
 }
 
 function LineCard({ line, period }: { line: VpnLine; period: VpnPeriod }) {

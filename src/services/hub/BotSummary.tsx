@@ -1,0 +1,47 @@
+import type { PassportService } from '../relay/snapshot';
+import './BotSummary.css';
+
+const updateTime = new Intl.DateTimeFormat('ru', {
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** What a bot reports of the user. */
+export function BotSummary({ summary }: { summary: PassportService }) {
+  const label = `Из бота: ${summary.title}`;
+  return (
+    <section className="service-card bot-summary" aria-label={label}>
+      <h3>{label}</h3>
+      {summary.stats.length > 0 && (
+        <dl>
+          {summary.stats.map((stat) => (
+            <div key={stat.label}>
+              <dt>{stat.label}</dt>
+              <dd>{stat.value}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {summary.items.length > 0 && (
+        <ul>
+          {summary.items.map(({ title, meta, at }) => (
+            <li key={`${title} ${meta} ${at}`}>
+              <b>{title}</b>
+              {meta && <span>{meta}</span>}
+              {at && <time>{at}</time>}
+            </li>
+          ))}
+        </ul>
+      )}
+      {summary.updatedAt && <small>Бот обновил: {formatMoment(summary.updatedAt)}</small>}
+    </section>
+  );
+}
+
+/** Whatever else a bot writes there is shown as it is. */
+function formatMoment(text: string): string {
+  const moment = new Date(text);
+  return Number.isNaN(moment.getTime()) ? text : updateTime.format(moment);
+}

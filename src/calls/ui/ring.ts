@@ -11,6 +11,8 @@ const RING_MS = 2_000;
 
 /** Lets an incoming call be heard and seen wherever the user is; gives the end of that. */
 export function ringForCalls(): () => void {
+  /** A call that has failed ends once more when it is closed. */
+  let failed = '';
   let ringing: { id: string; timer: ReturnType<typeof setInterval>; peer: string } | null = null;
 
   function silence(): void {
@@ -27,7 +29,8 @@ export function ringForCalls(): () => void {
     const { id, state, direction, peerJid } = event.session;
     if (ringing?.id === id && state === 'ringing') return;
     silence();
-    if (state === 'ended' || state === 'failed') playHangupSound();
+    if (state === 'failed' || (state === 'ended' && failed !== id)) playHangupSound();
+    if (state === 'failed') failed = id;
     if (direction !== 'incoming' || state !== 'ringing') return;
     // A call rings also for those who want to hear nothing of messages.
     const force = true;

@@ -160,7 +160,21 @@ it('tells whoever was talking that somebody else has called', async () => {
 
 it('says what is wrong with a microphone', async () => {
   const { papa, other } = await twoPeople();
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await reach(here, 'active');
   const refusal = new DOMException('', 'NotFoundError');
+  const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+  endFromOutside(tracks[0]);
+  const note = () => callController.current?.note;
+  await vi.waitFor(() => expect(note()).toContain('вас не слышно'), LIMIT);
+  capture.mockRestore();
+  navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
+  await vi.waitFor(() => expect(note()).toBeUndefined(), LIMIT);
+  await callController.hangup();
+  await reach(other, undefined);
+
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
   await callController.startOutgoing(papa.jid, ['audio']);
   expect(callController.current?.error).toContain('Микрофон не найден');

@@ -24,6 +24,7 @@ const MIC_PROMPT_MS = 1_000;
 const SILENT_THERE =
   'у собеседника ничего не зазвонило: он не в сети, не принял вас в контакты или не сверил отпечаток этого устройства';
 const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы';
+const MIC_LOST_NOTE = 'Микрофон отключился, и вас не слышно. Подключите его или другой.';
 
 const END_REASONS: Readonly<Record<string, string>> = {
   busy: 'он в другом звонке',
@@ -60,10 +61,11 @@ export class Call {
       role: this.isOutgoing ? 'initiator' : 'responder',
       life: this.life.signal,
       send: (action, children) => this.sendJingle(action, children),
-      onMicrophone: () => {
+      onMicrophone: (isOpen) => {
         this.timers.stop('prompt');
         this.timers.stop('microphone');
-        if (this.session.note) this.update({ note: undefined });
+        const note = isOpen ? undefined : MIC_LOST_NOTE;
+        if (note !== this.session.note) this.update({ note });
       },
       onLocalStream: (stream) => emit({ type: 'local-stream', stream }),
       onRemoteStream: (stream) => emit({ type: 'remote-stream', stream }),

@@ -29,8 +29,8 @@ export interface CallLineOptions {
   /** Ends microphone, connection and timers. */
   life: AbortSignal;
   send(action: string, children: readonly XmlElement[]): Promise<void>;
-  /** The user has allowed it. */
-  onMicrophone(): void;
+  /** It has opened, or is gone and nothing stands in for it. */
+  onMicrophone(isOpen: boolean): void;
   onLocalStream(stream: MediaStream): void;
   onRemoteStream(stream: MediaStream): void;
   onIceState(state: RTCIceConnectionState): void;
@@ -143,7 +143,10 @@ export class CallLine {
   private async openMedia(): Promise<Prepared> {
     const { life, onMicrophone, onLocalStream } = this.options;
     const opening = openMicrophone(life);
-    opening.then(onMicrophone, () => {});
+    opening.then(
+      () => onMicrophone(true),
+      () => {},
+    );
     const [stream, iceServers] = await Promise.all([opening, composeIceServers()]);
     life.throwIfAborted();
     this.stream = stream;
@@ -160,9 +163,13 @@ export class CallLine {
       stream,
       life,
       onReopening: (reason) => logCallStep('info', `микрофон: открываем заново (${reason})`),
-      onLost: () => logCallStep('warn', 'микрофон заменить не вышло'),
+      onLost: () => {
+        logCallStep('warn', 'микрофон заменить не вышло');
+        onMicrophone(false);
+      },
       onReopened: (track) => {
         logCallStep('ok', 'микрофон заменён');
+        onMicrophone(true);
         void this.sound.setMicrophone(track);
         onLocalStream(stream);
       },

@@ -77,6 +77,25 @@ it.each(['here', 'there', 'on both sides'])(
   },
 );
 
+it('brings back an edit and a deletion that did not open', async () => {
+  const { mama, papa } = await householdAccounts();
+  const other = await openClientFrame();
+  const { client } = other;
+  await client.logIn(papa);
+  await logIn(mama);
+  const heard = () => messagesWith(papa).map(({ body }) => body);
+  for (const text of ['Ужин в шесть', 'Не то']) await client.sendChatMessage(mama.jid, text);
+  await vi.waitFor(() => expect(heard()).toEqual(['Ужин в шесть', 'Не то']), LIMIT);
+
+  const [dinner = '', slip = ''] = messagesWith(papa).map(({ id }) => id);
+  await loseSessions(papa.jid);
+  await client.correctMessage(mama.jid, dinner, 'Ужин в семь');
+  await client.correctMessage(mama.jid, dinner, 'Ужин в восемь');
+  await client.retractMessage(mama.jid, slip);
+  await vi.waitFor(() => expect(heard()).toEqual(['Ужин в восемь', 'Сообщение удалено']), LIMIT);
+  other.remove();
+});
+
 it('sends a message again to nobody whom the user has not approved', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await start(papa, 'phone');

@@ -10,6 +10,7 @@ import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
 import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations';
 import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
+import { correctMessage, retractMessage } from '../../messaging/sending/message-actions';
 import { blobUrlFor } from '../../messaging/sending/own-files';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
@@ -35,11 +36,13 @@ export {
   addContact,
   blobUrlFor,
   callController,
+  correctMessage,
   createMucRoom,
   hasNoDevices,
   inviteToRoom,
   isMucSendReady,
   removeFromRoom,
+  retractMessage,
   sendChatMessage,
   sendFileMessage,
   useUploads,

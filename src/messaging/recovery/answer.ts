@@ -18,6 +18,8 @@ import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { whenCaughtUp } from '../archive/sync-point';
 import { writtenAs } from '../sending/own-message';
+import { encodeMessageAction } from '../sending/payloads';
+import { latestSentChange } from '../sending/sent-changes';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
 
@@ -76,18 +78,40 @@ async function answer(person: BareJid, messageId: string): Promise<boolean> {
   const { limits } = answering();
   const guard = sessionGuard();
   await loadChatHistory(person);
-  const isWanted = () => selectRecoverableMessage(person, messageId) !== undefined;
+  const isWanted = () => selectRepetition(person, messageId) !== undefined;
   if (!isWanted() || !(await limits.turn(person, messageId))) return true;
-  const message = selectRecoverableMessage(person, messageId);
-  if (!message) return true;
-  const id = `omrep-${crypto.randomUUID()}`;
-  const text = encodeRecoveryContent(replacementOf(message, messageId));
+  const repetition = selectRepetition(person, messageId);
+  if (!repetition) return true;
+  const { id, text } = repetition;
   // Like every message, it is sealed only for devices that the user trusts.
   const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
   const client = getXmpp();
   if (!client || !guard.current()) return false;
   if (!sealed || !isWanted()) return true;
   return sendAndConfirm(client, xml('message', { type: 'chat', to: person, id }, sealed));
+}
+
+/** What is sent again for this id, and under which. */
+function selectRepetition(
+  person: BareJid,
+  messageId: string,
+): { id: string; text: string } | undefined {
+  const message = selectRecoverableMessage(person, messageId);
+  if (message) {
+    const text = encodeRecoveryContent(replacementOf(message, messageId));
+    return { id: `omrep-${crypto.randomUUID()}`, text };
+  }
+  const change = latestSentChange(person, messageId);
+  if (!change) return undefined;
+  const { kind, targetId } = change;
+  const body = selectRecoverableMessage(person, targetId)?.body;
+  // Only under its own id it takes away the lock that stands for it.
+  if (kind === 'retract') {
+    return { id: messageId, text: encodeMessageAction({ v: 1, kind, targetId }) };
+  }
+  return body === undefined
+    ? undefined
+    : { id: messageId, text: encodeMessageAction({ v: 1, kind, targetId, body }) };
 }
 
 /** The own message to this person that may be sent again. */

@@ -14,6 +14,7 @@ import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
 import { changeOwnText, isPendingText, rewordQueuedText } from './active-outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
+import { noteSentChange } from './sent-changes';
 import { checkCharacters, sendAndConfirm } from './transmit';
 
 /** What went wrong before anything was sent. */
@@ -163,6 +164,7 @@ async function sendAction(
   const wasTaken = await sendAndConfirm(client, build(isGroup ? 'groupchat' : 'chat', sealed));
   if (!guard.sameAccount()) throw new Failure('change_of_other_account');
   if (!wasTaken) throw new Failure('line_lost');
+  if (!isGroup) noteSentChange({ id, peer, ...action });
 }
 
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */

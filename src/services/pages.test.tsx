@@ -27,6 +27,8 @@ function show(screen: React.ReactNode) {
 
 const open = (id: ServiceId) => show(<ServiceView id={id} onBack={() => {}} />);
 
+const BOUGHT = { title: 'Ключ игры', meta: 'активен', at: '10 сентября' };
+
 /** All words of the page, with plain spaces. */
 const readPage = () => document.body.textContent.replace(/\s+/g, ' ');
 
@@ -83,7 +85,7 @@ it.each<[ServiceId, string, string, string]>([
     'shop',
     'Ваши покупки и заказы – в боте @household_shop_bot.',
     'Telegram @mama_home. Бот ещё не отдал заказы в этот профиль.',
-    'Из бота: МагазинКлюч игрыактивен10 сентябряБот обновил: 10 сент.',
+    'Ключ игрыактивен10 сентябряКлюч игрыактивен10 сентябряБот обновил: 10 сент., 09:05',
   ],
 ])('shows on an open page %s what a binding brings', async (id, unbound, bound, report) => {
   useSession.setState({ jid: bareJid('mama@household.test') });
@@ -95,7 +97,7 @@ it.each<[ServiceId, string, string, string]>([
     vpn: { title: 'VPN', stats: [{ label: 'Линия', value: 'Истрена' }], updatedAt: 'вчера' },
     shop: {
       title: 'Магазин',
-      items: [{ title: 'Ключ игры', meta: 'активен', at: '10 сентября' }],
+      items: [BOUGHT, BOUGHT],
       updatedAt: '2026-09-10T09:05:00',
     },
   };

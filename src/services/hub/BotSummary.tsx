@@ -16,8 +16,9 @@ export function BotSummary({ summary }: { summary: PassportService }) {
       <h3>{label}</h3>
       {summary.stats.length > 0 && (
         <dl>
-          {summary.stats.map((stat) => (
-            <div key={stat.label}>
+          {summary.stats.map((stat, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a bot may send the same twice
+            <div key={index}>
               <dt>{stat.label}</dt>
               <dd>{stat.value}</dd>
             </div>
@@ -26,8 +27,9 @@ export function BotSummary({ summary }: { summary: PassportService }) {
       )}
       {summary.items.length > 0 && (
         <ul>
-          {summary.items.map(({ title, meta, at }) => (
-            <li key={`${title} ${meta} ${at}`}>
+          {summary.items.map(({ title, meta, at }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two purchases may read the same
+            <li key={index}>
               <b>{title}</b>
               {meta && <span>{meta}</span>}
               {at && <time>{at}</time>}

@@ -41,6 +41,8 @@ beforeEach(() => {
 });
 
 describe('a sealed control', () => {
+  const CONTEXT = 'Control context does not match';
+
   it('arrives as it was sealed, once', async () => {
     const sent = await sendTo(PAPA, 'chat', 'call', propose());
     expect(String(sent)).not.toContain('propose');
@@ -60,6 +62,16 @@ describe('a sealed control', () => {
     const opened = await controls.openControl(sent);
     expect(opened && controls.controlAge(opened)).toBe(100 * SIX_MINUTES_MS);
   });
+
+  it.each([null, '-5', -1e20])(
+    'tells of no call from a time that never was: %s',
+    async (issuedAt) => {
+      const sent = await sendTo(PAPA, 'chat', 'call', propose());
+      actAs(PAPA);
+      const forged = sealEnvelope(sent, { ...openEnvelope(sent), issuedAt });
+      await expect(controls.openControl(forged)).rejects.toThrow(CONTEXT);
+    },
+  );
 
   it('reaches a room, but not its own sender', async () => {
     const sent = await sendTo(ROOM, 'groupchat', 'music', music());
@@ -95,7 +107,6 @@ describe('a sealed control', () => {
     expect((await opening)?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
   });
 
-  const CONTEXT = 'Control context does not match';
   const KIND = 'Control kind does not match';
   const muteRequest = { name: 'mute-request', attrs: { xmlns: CABIN_MOD_NS }, children: [] };
   const forgeries = [

@@ -127,7 +127,8 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     }
     const envelope: unknown = JSON.parse(text);
     // Whoever comes back is told of calls, however old: those no longer ring, but were missed.
-    const isLateCall = (at: number) => kind === 'call' && type === 'chat' && at < now();
+    const isLateCall = (at: unknown) =>
+      kind === 'call' && type === 'chat' && typeof at === 'number' && at > 0 && at < now();
     if (
       !isMeantFor(context, envelope) ||
       !(isFresh(envelope.issuedAt, now()) || isLateCall(envelope.issuedAt))

@@ -1,13 +1,13 @@
 import { serverNow } from '../chats/server-clock';
-import { newStanzaId } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import { type BareJid, bareJid } from '../common/jid';
+import { bareJid } from '../common/jid';
+import type { CallSession } from './types';
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' };
 
-/** A line in the chat that only this device has. */
+/** A line in the chat that only this device has, one for each call: servers may repeat themselves. */
 export function noteCallEvent(
-  peer: BareJid,
+  call: Pick<CallSession, 'id' | 'peerJid'>,
   callEvent: keyof typeof TEXTS,
   ts = serverNow(),
 ): void {
@@ -15,7 +15,7 @@ export function noteCallEvent(
   if (!jid) return;
   const own = bareJid(jid);
   const mine = callEvent === 'no-answer';
-  const [from, to] = mine ? [own, peer] : [peer, own];
-  const id = newStanzaId('callev');
+  const [from, to] = mine ? [own, call.peerJid] : [call.peerJid, own];
+  const id = `callev-${call.id}`;
   addMessage({ id, from, to, mine, callEvent, body: TEXTS[callEvent], ts });
 }

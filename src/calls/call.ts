@@ -1,4 +1,5 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import { ownValue } from '../common/record';
 import type { MediaEngine } from '../media/engine';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push';
@@ -129,7 +130,7 @@ export class Call {
         const seconds = Math.round(noAnswerMs / 1000);
         if (this.session.state === 'proposing') logCallStep('warn', SILENT_THERE);
         logCallStep('warn', `не ответили за ${seconds} секунд – звонок отозван`);
-        noteCallEvent(peerJid, 'no-answer');
+        noteCallEvent(this.session, 'no-answer');
         void this.leave('Не ответили');
       });
     });
@@ -157,7 +158,7 @@ export class Call {
 
   /** Nobody took it on any device. */
   miss(): void {
-    noteCallEvent(this.session.peerJid, 'missed');
+    noteCallEvent(this.session, 'missed');
     this.end('ended', 'Пропущенный звонок');
   }
 
@@ -246,7 +247,7 @@ export class Call {
     const isPlain = reason === 'success' || reason === 'unknown';
     this.end(
       isFailure ? 'failed' : 'ended',
-      isPlain ? undefined : `Собеседник завершил: ${END_REASONS[reason] ?? reason}`,
+      isPlain ? undefined : `Собеседник завершил: ${ownValue(END_REASONS, reason) ?? reason}`,
     );
   }
 

@@ -151,10 +151,14 @@ class CallController {
     const { from = '' } = iq.attrs;
     const { action, sid = '' } = jingle?.attrs ?? {};
     if (!jingle || !action) return false;
-    logCallStep('info', `← ${action}`, { sid, from });
     const { call } = this;
-    if (call?.session.id === sid && !call.isOver) {
-      if (bareJid(from) === call.session.peerJid) call.takeJingle(from, jingle);
+    const sender = bareJid(from);
+    const isOfCall = call?.session.id === sid && !call.isOver && call.session.peerJid === sender;
+    // Strangers neither get an answer nor fill the report.
+    if (!isOfCall && !isFriend(sender)) return false;
+    logCallStep('info', `← ${action}`, { sid, from });
+    if (isOfCall) {
+      call.takeJingle(from, jingle);
     } else if (SIGNS_OF_LIFE.includes(action)) {
       // The line may have been down when it was hung up here.
       void sendTerminate(from, sid, this.isBusy() ? 'busy' : 'success');

@@ -10,10 +10,10 @@ const MOST = 50;
  * of them is said later, and whoever gave up was missed.
  */
 export function createLateCalls() {
-  const calls = new Map<string, { peer: BareJid; ts: number }>();
+  const calls = new Map<string, { peerJid: BareJid; ts: number }>();
   return {
-    add(id: string, peer: BareJid, ageMs = 0): void {
-      calls.set(id, { peer, ts: serverNow() - ageMs });
+    add(id: string, peerJid: BareJid, ageMs = 0): void {
+      calls.set(id, { peerJid, ts: serverNow() - ageMs });
       const [oldest = ''] = calls.keys();
       if (calls.size > MOST) calls.delete(oldest);
     },
@@ -22,9 +22,9 @@ export function createLateCalls() {
     settle(id: string, sender: BareJid, signal: string): void {
       const call = calls.get(id);
       if (!call || !['accept', 'reject', 'retract'].includes(signal)) return;
-      if (signal === 'retract' && sender !== call.peer) return;
+      if (signal === 'retract' && sender !== call.peerJid) return;
       calls.delete(id);
-      if (signal === 'retract') noteCallEvent(call.peer, 'missed', call.ts);
+      if (signal === 'retract') noteCallEvent({ id, ...call }, 'missed', call.ts);
     },
   };
 }

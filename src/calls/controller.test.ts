@@ -1,0 +1,27 @@
+import { beforeEach, expect, it } from 'vitest';
+import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
+import { callController } from './controller';
+import { createLateCalls } from './late-calls';
+import { callReportLines } from './report';
+
+const MAMA = bareJid('mama@household.test');
+
+beforeEach(() => useSession.setState({ jid: bareJid('papa@household.test') }));
+
+it('notes a missed call once, however often the server tells of it', () => {
+  for (const ageMs of [60_000, 90_000]) {
+    const calls = createLateCalls();
+    calls.add('call-1', MAMA, ageMs);
+    calls.settle('call-1', MAMA, 'retract');
+  }
+  expect(useSession.getState().messagesWith(MAMA)).toMatchObject([{ callEvent: 'missed' }]);
+});
+
+it('lets no stranger write into the report of a call', () => {
+  const jingle = xml('jingle', { xmlns: NS.JINGLE, action: 'session-initiate', sid: 's1' });
+  const from = 'stranger@household.test/phone';
+  expect(callController.handleIq(xml('iq', { type: 'set', from }, jingle))).toBe(false);
+  expect(callReportLines()).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import { useDeferredValue, useEffect, useState } from 'react';
+import { currentAccount } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
 import { Button } from '../kit/Button';
 import { HelpPopover } from '../kit/HelpPopover';
@@ -68,8 +69,10 @@ export function NotesScreen() {
             связей строится граф.
           </p>
           <p>
-            Заметки видны только в вашем аккаунте. Удалённые лежат в корзине {TRASH_DAYS} дней.
-            Резервная копия переносит их вместе с чатами.
+            {currentAccount().jid
+              ? 'Заметки видны только в вашем аккаунте. Резервная копия переносит их вместе с чатами.'
+              : 'Без аккаунта заметки видны всем, кто откроет приложение на этом устройстве.'}{' '}
+            Удалённые лежат в корзине {TRASH_DAYS} дней.
           </p>
         </HelpPopover>
       </p>

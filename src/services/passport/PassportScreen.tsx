@@ -5,6 +5,7 @@ import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { OrbitStage } from '../../visuals/stage/OrbitStage';
+import { AssistantLauncher } from '../assistant/AssistantLauncher';
 import { VPN_BOT_LINK } from '../outside';
 import {
   accountBinding,
@@ -56,7 +57,10 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
     <section className="passport" aria-label="Паспорт">
       <OrbitStage />
       <article className="passport-card">
-        <p className="passport-kicker">ORVANTA · ПАСПОРТ</p>
+        <header>
+          <p className="passport-kicker">ORVANTA · ПАСПОРТ</p>
+          {jid && <AssistantLauncher variant="hero" />}
+        </header>
         <h2>{displayName || 'Без имени'}</h2>
         {address && (
           <p className="passport-id" title="Адрес в сети Kinvora">

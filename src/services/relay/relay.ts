@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/record';
+import { collectBytes } from '../../platform/net/collect-bytes';
 import { useSettings } from '../../platform/settings';
 import {
   type PassportSnapshot,
@@ -9,6 +10,8 @@ import {
 
 /** A relay that has said nothing for so long is asked again. */
 const ANSWER_LIMIT_MS = 20_000;
+/** Far more than any relay has to say. */
+const MOST_ANSWER_BYTES = 2 ** 20;
 const BIND_CODE = /^bind_[\da-f]{24}$/;
 
 export type BindPollResult =
@@ -42,7 +45,7 @@ export async function pollBind(
     if (!answer.ok) {
       return { status: 'offline', error: `Сервер привязки ответил ${answer.status}` };
     }
-    const body: unknown = await answer.json();
+    const body = await readJson(answer);
     if (!isRecord(body) || body.status !== 'confirmed') return { status: 'pending' };
     const { status, token, telegram } = body;
     if (typeof token !== 'string' || !token) return { status: 'pending' };
@@ -64,7 +67,7 @@ export async function fetchSnapshot(
     const headers = { authorization: `Bearer ${token}` };
     const answer = await ask(`${base}/v1/passport`, { signal, headers });
     if (answer.status === 401) return 'revoked';
-    return answer.ok ? parseSnapshot(await answer.json()) : null;
+    return answer.ok ? parseSnapshot(await readJson(answer)) : null;
   } catch {
     return null;
   }
@@ -86,4 +89,9 @@ function ask(url: string, { signal, headers }: RequestInit): Promise<Response> {
     headers,
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
+}
+
+async function readJson({ body }: Response): Promise<unknown> {
+  const bytes = await collectBytes(body ?? [], undefined, { maxBytes: MOST_ANSWER_BYTES });
+  return JSON.parse(new TextDecoder().decode(bytes));
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { relayConfigured } from './relay';
+import { startRelay } from '../../platform/testing/servers';
+import { fetchSnapshot, relayConfigured } from './relay';
 import { parseSnapshot } from './snapshot';
 
 it.each([
@@ -50,4 +51,15 @@ it('takes of a report what a screen can show', () => {
     updatedAt: '',
   });
   expect(parseSnapshot([])).toBeNull();
+  const crowd = Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`bot-${at}`, {}]));
+  expect(Object.keys(parseSnapshot({ services: crowd })?.services ?? {})).toHaveLength(24);
+});
+
+it('reads no endless answer', async () => {
+  const relay = await startRelay();
+  await relay.report('token', { services: { vpn: { title: 'VPN' } } });
+  expect(await fetchSnapshot(relay.url, 'token')).toMatchObject({ services: { vpn: {} } });
+  await relay.report('token', { services: {}, more: 'x'.repeat(2 ** 21) });
+  expect(await fetchSnapshot(relay.url, 'token')).toBeNull();
+  await relay.stop();
 });

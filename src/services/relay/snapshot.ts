@@ -1,6 +1,8 @@
 import { isRecord } from '../../common/record';
 
 const SERVICE_KEY = /^[a-z][a-z-\d]{1,23}$/;
+/** Many times what the maker offers. */
+const MOST_SERVICES = 24;
 
 /** What the maker's bots know of the user. */
 export interface PassportSnapshot {
@@ -32,9 +34,12 @@ export function parseSnapshot(value: unknown): PassportSnapshot | null {
   return {
     telegram: readTelegram(telegram, 32),
     services: Object.fromEntries(
-      Object.entries(isRecord(services) ? services : {}).flatMap(([key, service]) =>
-        SERVICE_KEY.test(key) && isRecord(service) ? [[key, readService(key, service)]] : [],
-      ),
+      Object.entries(isRecord(services) ? services : {})
+        .filter((entry): entry is [string, Record<string, unknown>] => {
+          return SERVICE_KEY.test(entry[0]) && isRecord(entry[1]);
+        })
+        .slice(0, MOST_SERVICES)
+        .map(([key, service]) => [key, readService(key, service)]),
     ),
     updatedAt: clipField(updatedAt, 40),
   };

@@ -1,3 +1,4 @@
+import { SUPPORT_CHAT_URL } from '../platform/build';
 import type { IconName } from '../visuals/icons';
 import type { SceneKind } from '../visuals/scenes/draw-scene';
 import { SHOP_BOT_LINK, VPN_BOT_LINK } from './outside';
@@ -94,7 +95,9 @@ const SERVICES: readonly ServiceEntry[] = [
     icon: 'warning',
     iconSize: 20,
     kicker: 'Помощь',
-    lead: 'Выберите задачу – поможем компании или человеку.',
+    lead: SUPPORT_CHAT_URL
+      ? 'Выберите задачу – поможем компании или человеку.'
+      : 'С чем помогают компаниям и людям.',
     order: 50,
     ...EVERYWHERE,
     scene: 'pulse',

@@ -1,4 +1,5 @@
-import { SHOP_BOT_HANDLE } from '../outside';
+import { SUPPORT_CHAT_URL } from '../../platform/build';
+import { SHOP_BOT_HANDLE, VPN_BOT_LINK } from '../outside';
 import type { ScreenId } from '../registry';
 
 export type HelpTarget =
@@ -10,7 +11,7 @@ export interface HelpTopic {
   /** Beginnings of words, or of several in a row. */
   keywords: readonly string[];
   answer: string;
-  /** Says it instead where a relay brings the bots' data. */
+  /** Says it instead where Telegram can be bound. */
   relayAnswer?: string;
   target: HelpTarget;
   /** No jokes about it. */
@@ -18,7 +19,6 @@ export interface HelpTopic {
 }
 
 const screen = (id: ScreenId): HelpTarget => ({ kind: 'screen', screen: id });
-const shopBot = SHOP_BOT_HANDLE ? ` ${SHOP_BOT_HANDLE}` : '';
 
 /** Everything the assistant knows. Of two topics that fit equally, the first is meant. */
 export const HELP_TOPICS: readonly HelpTopic[] = [
@@ -28,7 +28,8 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     keywords: [
       ...['чат', 'сообщен', 'переписк', 'звон', 'позвон', 'видео', 'групп', 'файл', 'фото'],
       ...['голосов', 'написат', 'пишут', 'отправ', 'камер', 'стикер', 'кружоч', 'непрочитан'],
-      ...['добавить друг', 'добавить контакт', 'контакт'],
+      ...['добавить друг', 'добавить контакт', 'контакт', 'подруг', 'картинк', 'документ'],
+      ...['бесед', 'переписыв', 'наговор'],
     ],
     answer:
       'Чаты – переписка с семьёй на вашем домене, с шифрованием на устройствах. Звонок – кнопка трубки в шапке чата; там же видео, а с компьютера – показ экрана.',
@@ -61,8 +62,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
       ...['паспорт', 'профил', 'аккаунт', 'телеграм', 'telegram', 'привяз', 'id'],
       ...['выйти из', 'мой адрес', 'мой ник', 'мое имя', 'разлогин'],
     ],
-    answer:
-      'Паспорт – ваша карточка: имя, ID и связь; там же «Параметры». Открывается планетой слева внизу. Привязать Telegram пока нельзя: подписки и покупки – в самих ботах.',
+    answer: `Паспорт – ваша карточка: имя, ID и связь; там же «Параметры». Открывается планетой слева внизу. Привязать Telegram пока нельзя${VPN_BOT_LINK && ': подписки и покупки – в самих ботах'}.`,
     relayAnswer:
       'Паспорт – ваша карточка: имя, ID, связь и привязка Telegram; там же «Параметры». Открывается планетой слева внизу. Привязка нужна, чтобы подписки и покупки из ботов появлялись в приложении.',
     target: screen('passport'),
@@ -83,8 +83,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     id: 'vpn',
     title: 'VPN',
     keywords: ['vpn', 'впн', 'туннел', 'подписк', 'сервер', 'интернет', 'блокир', 'обход'],
-    answer:
-      'В разделе VPN – линии и цены. Оформление и оплата – в боте, приложение само туннель не включает.',
+    answer: `В разделе VPN – линии и цены.${VPN_BOT_LINK && ' Оформление и оплата – в боте.'} Приложение само туннель не включает.`,
     target: screen('vpn'),
     factual: true,
   },
@@ -111,8 +110,8 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     id: 'shop',
     title: 'Магазин',
     keywords: ['shop', 'магаз', 'купит', 'покуп', 'товар', 'подписк', 'гифт', 'подарочн'],
-    answer: `Магазин – цифровые товары. Покупка, оплата и история заказов – в боте${shopBot}.`,
-    relayAnswer: `Магазин – цифровые товары. Покупка и оплата в боте${shopBot}; с привязанным Telegram история покупок появится здесь.`,
+    answer: `Магазин – цифровые товары.${SHOP_BOT_HANDLE && ` Покупка, оплата и история заказов – в боте ${SHOP_BOT_HANDLE}.`}`,
+    relayAnswer: `Магазин – цифровые товары.${SHOP_BOT_HANDLE && ` Покупка и оплата в боте ${SHOP_BOT_HANDLE}; с привязанным Telegram история покупок появится здесь.`}`,
     target: screen('shop'),
     factual: true,
   },
@@ -123,8 +122,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
       ...['sos', 'сос', 'помощ', 'сломал', 'не работает', 'аудит', 'поддерж', 'техпод'],
       ...['не включается', 'завис', 'тормоз'],
     ],
-    answer:
-      'SOS – помощь людям с техникой и аудит для компаний. Выберите тему – откроется Telegram с готовым текстом, отправляете вы сами.',
+    answer: `SOS – помощь людям с техникой и аудит для компаний.${SUPPORT_CHAT_URL && ' Выберите тему – откроется Telegram с готовым текстом, отправляете вы сами.'}`,
     target: screen('sos'),
     factual: true,
   },
@@ -145,7 +143,16 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     keywords: [
       ...['шифр', 'ключ', 'omemo', 'омемо', 'безопас', 'приват', 'прочита', 'подслуш', 'отпечат'],
       ...['новый телефон', 'новом телефон', 'новый компьютер', 'новом компьютер', 'перенест'],
-      ...['замок', 'замочек'],
+      ...[
+        'замок',
+        'замочек',
+        'чита',
+        'читать мо',
+        'прочитает',
+        'расшифр',
+        'не расшифр',
+        'не провер',
+      ],
     ],
     answer:
       'Сообщения шифруются на устройствах участников. Ключи и доверие к устройствам – в Параметрах → «Шифрование».',
@@ -153,3 +160,10 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     factual: true,
   },
 ];
+
+/** All topics, with the answers that are true here. */
+export function helpTopicsFor(relayConfigured: boolean): readonly HelpTopic[] {
+  // Its bot confirms the binding.
+  if (!relayConfigured || !VPN_BOT_LINK) return HELP_TOPICS;
+  return HELP_TOPICS.map((topic) => ({ ...topic, answer: topic.relayAnswer ?? topic.answer }));
+}

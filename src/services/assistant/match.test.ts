@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { HELP_TOPICS } from './knowledge';
+import { HELP_TOPICS, helpTopicsFor } from './knowledge';
 import { matchHelpAnswer } from './match';
 
 /** As people type them, with the topic that helps; "" where the help knows nothing. */
@@ -51,6 +51,9 @@ const QUESTIONS: readonly [string, string][] = [
   ['как перенести всё на новый телефон', 'security'],
   ['это безопасно?', 'security'],
   ['что такое отпечаток устройства', 'security'],
+  ['кто ещё может читать нашу переписку', 'security'],
+  ['сообщение не расшифровалось', 'security'],
+  ['как послать картинку подруге', 'chats'],
   ['какая завтра погода', ''],
   ['сколько лет пушкину', ''],
   ['абырвалг 123', ''],
@@ -72,6 +75,13 @@ it('leads to no screen that isn’t there', () => {
   const topics = HELP_TOPICS.filter(({ id }) => id !== 'rooms');
   expect(ask('как войти в каюту', topics)).toMatchObject({ text: expect.stringContaining('нет') });
   expect(ask('как войти в каюту', topics)?.topic).toBeUndefined();
+});
+
+it('says that Telegram can be bound only where it can', () => {
+  const explain = (hasRelay: boolean) =>
+    ask('как привязать телеграм', helpTopicsFor(hasRelay))?.text;
+  expect(explain(false)).toContain('Привязать Telegram пока нельзя');
+  expect(explain(true)).toContain('Привязка нужна');
 });
 
 it('keeps to itself what it can’t know, and jokes only where it may', () => {

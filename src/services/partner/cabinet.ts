@@ -1,6 +1,6 @@
 /** What a partner's cabinet holds, the example that is shown until there is one, and its link. */
 
-import { PARTNER_SITE_URL } from '../outside';
+import { PARTNER_SITE_URL, VPN_BOT_LINK } from '../outside';
 
 export interface PartnerCabinet {
   origin: 'example' | 'live';
@@ -53,7 +53,7 @@ const REFERRAL_PATH = '/r/';
 const EXAMPLE_LINK_REASON =
   'Это пример – своей ссылки пока нет. Она появится, когда программа заработает.';
 
-const METHOD = 'звёздами в боте';
+const METHOD = `звёздами${VPN_BOT_LINK && ' в боте'}`;
 
 export const EXAMPLE_CABINET: PartnerCabinet = {
   origin: 'example',

@@ -78,7 +78,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
             <li className={`passport-chip ${telegram}`}>Telegram: {telegramText}</li>
           </ul>
           <HelpPopover title="Как работает привязка Telegram" support>
-            <p>{passportTexts(hasRelay).passportHelp}</p>
+            <p>{passportTexts(hasRelay && VPN_BOT_LINK !== '').passportHelp}</p>
             {note && <p>{note}</p>}
           </HelpPopover>
         </div>

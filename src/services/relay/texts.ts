@@ -1,4 +1,4 @@
-import { SHOP_BOT_HANDLE } from '../outside';
+import { SHOP_BOT_HANDLE, VPN_BOT_LINK } from '../outside';
 
 /** What people read about the binding, with a relay and without. */
 export function passportTexts(relayConfigured: boolean) {
@@ -15,7 +15,8 @@ export function passportTexts(relayConfigured: boolean) {
     vpnMeta: 'Подписка и оплата – в боте',
     vpnHelp: 'Срок и линия вашей подписки – в боте, сюда они пока не приходят.',
     shopNoTelegram: SHOP_BOT_HANDLE && `Ваши покупки и заказы – в боте ${SHOP_BOT_HANDLE}.`,
-    passportHelp:
-      'Сервер привязки не подключён, поэтому привязать Telegram пока нельзя. Подписка и покупки – в самих ботах.',
+    passportHelp: VPN_BOT_LINK
+      ? 'Сервер привязки не подключён, поэтому привязать Telegram пока нельзя. Подписка и покупки – в самих ботах.'
+      : 'Привязать Telegram пока нельзя.',
   };
 }

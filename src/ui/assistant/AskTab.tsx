@@ -2,9 +2,10 @@ import { useState } from 'react';
 import { create } from 'zustand';
 import { Button } from '../../kit/Button';
 import { useSettings } from '../../platform/settings';
-import { HELP_TOPICS, type HelpTarget, type HelpTopic } from '../../services/assistant/knowledge';
+import { type HelpTarget, type HelpTopic, helpTopicsFor } from '../../services/assistant/knowledge';
 import { type HelpAnswer, jokeLine, matchHelpAnswer } from '../../services/assistant/match';
 import { closeAssistant, speakAssistant } from '../../services/assistant/voice';
+import { useRelayConfigured } from '../../services/relay/relay';
 import { hasScreen } from '../shell/screens';
 
 const MAX_QUESTION = 300;
@@ -16,7 +17,7 @@ export function AskTab() {
   const { answer, counter } = useConversation();
   const [question, setQuestion] = useState('');
   const { orv } = useSettings();
-  const topics = HELP_TOPICS.filter(({ target }) => isThere(target));
+  const topics = helpTopicsFor(useRelayConfigured()).filter(({ target }) => isThere(target));
 
   function say(next: HelpAnswer | null): void {
     if (!next) return;

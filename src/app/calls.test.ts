@@ -158,6 +158,19 @@ it('tells whoever was talking that somebody else has called', async () => {
   await callController.hangup();
 });
 
+it('talks with nobody whose certificate is not the one he has announced', async () => {
+  const { papa, other } = await twoPeople();
+  const { prototype } = Reflect.get(window[window.length - 1] ?? {}, 'RTCCertificate');
+  const another = [{ algorithm: 'sha-256', value: '00:01' }];
+  vi.spyOn(prototype, 'getFingerprints').mockReturnValue(another);
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await reach(here, 'failed');
+  expect(callController.current?.error).toContain('кто-то третий');
+  await reach(other, 'failed');
+});
+
 it('says what is wrong with a microphone', async () => {
   const { papa, other } = await twoPeople();
   await callController.startOutgoing(papa.jid, ['audio']);

@@ -5,6 +5,7 @@ import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push';
 import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
+import { pledgeFor, sdpFingerprint } from './certificate';
 import { CallLine } from './line';
 import type { OwnVideo } from './own-video';
 import { logCallStep } from './report';
@@ -24,6 +25,7 @@ const MIC_WAIT_MS = 30_000;
 const MIC_PROMPT_MS = 1_000;
 const SILENT_THERE =
   'у собеседника ничего не зазвонило: он не в сети, не принял вас в контакты или не сверил отпечаток этого устройства';
+const BROKEN_PLEDGE = 'Звонок прерван: между вами мог оказаться кто-то третий';
 const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы';
 const MIC_LOST_NOTE = 'Микрофон отключился, и вас не слышно. Подключите его или другой.';
 
@@ -53,6 +55,8 @@ export class Call {
   /** The other side counts on this device. */
   private hasProceeded = false;
   private hasOffer = false;
+  /** What the device that has answered said of its certificate; older ones say nothing. */
+  private pledge: string | undefined;
 
   constructor(private readonly options: CallOptions) {
     const { session, device, emit } = options;
@@ -97,6 +101,11 @@ export class Call {
 
   get engine(): MediaEngine | undefined {
     return this.line.engine;
+  }
+
+  /** Whether nobody in the middle can have chosen his certificate by those of the two. */
+  get isPledged(): boolean {
+    return !this.isOutgoing || this.pledge !== undefined;
   }
 
   isWith(device: string): boolean {
@@ -168,9 +177,9 @@ export class Call {
     this.connect();
     void tellMyDevices('accept', id);
     await this.attempt(async () => {
-      await this.prepare();
+      const { pledge } = await this.prepare();
       this.hasProceeded = true;
-      await sendCallSignal(this.device, 'proceed', id);
+      await sendCallSignal(this.device, 'proceed', id, { certificate: pledge });
     });
   }
 
@@ -195,7 +204,7 @@ export class Call {
   }
 
   /** A device over there has answered. */
-  proceed(device: string): void {
+  proceed(device: string, pledge: string | undefined): void {
     const { id } = this.session;
     if (!this.isOutgoing || device === this.device) return;
     if (!this.isWaiting) {
@@ -204,6 +213,7 @@ export class Call {
       return;
     }
     this.device = device;
+    this.pledge = pledge;
     logCallStep('ok', `собеседник принял (proceed) с устройства ${device}`);
     this.connect();
     // His other devices stop ringing, also those that don't know this one yet.
@@ -219,7 +229,7 @@ export class Call {
     if (action === 'session-initiate') this.takeOffer(device, jingle);
     else if (!this.isWith(device)) return;
     else if (action === 'session-terminate') this.takeEnd(jingle);
-    else if (action === 'session-accept') void this.attempt(() => this.line.take(action, jingle));
+    else if (action === 'session-accept') void this.attempt(() => this.takeAnswer(jingle));
     else {
       // What goes wrong with a change leaves the call as it was.
       this.line.take(action, jingle).catch((error) => {
@@ -239,6 +249,13 @@ export class Call {
     });
   }
 
+  private async takeAnswer(jingle: XmlElement): Promise<void> {
+    await this.line.take('session-accept', jingle);
+    const shown = sdpFingerprint(this.engine?.pc.remoteDescription?.sdp);
+    if (this.pledge === undefined || this.pledge === (await pledgeFor(shown ?? ''))) return;
+    if (!this.isOver) this.fail(BROKEN_PLEDGE);
+  }
+
   private takeEnd(jingle: XmlElement): void {
     const [condition] = jingle.getChild('reason')?.getChildElements() ?? [];
     const reason = condition?.getName() ?? 'unknown';
@@ -252,12 +269,12 @@ export class Call {
   }
 
   /** The microphone may need the user's permission, and he a word about that. */
-  private async prepare(): Promise<void> {
+  private async prepare() {
     this.timers.start('prompt', MIC_PROMPT_MS, () => this.update({ note: MIC_PROMPT_NOTE }));
     this.timers.start('microphone', MIC_WAIT_MS, () => {
       this.fail(errorText(new Failure('microphone_unanswered')));
     });
-    await this.line.prepare();
+    return this.line.prepare();
   }
 
   private connect(): void {

@@ -9,6 +9,7 @@ import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { Call } from './call';
+import { sdpFingerprint } from './certificate';
 import { sampleStats } from './heartbeat';
 import { createLateCalls } from './late-calls';
 import type { OwnVideo } from './own-video';
@@ -61,9 +62,10 @@ class CallController {
     return sampleStats(this.call?.engine);
   }
 
-  /** Of both ends of the connection, once both are known. */
+  /** Of both ends of the connection, once both are known and a code made of them proves something. */
   dtlsFingerprints(): { local: string; remote: string } | null {
-    const { localDescription, remoteDescription } = this.call?.engine?.pc ?? {};
+    if (!this.call?.isPledged) return null;
+    const { localDescription, remoteDescription } = this.call.engine?.pc ?? {};
     const local = sdpFingerprint(localDescription?.sdp);
     const remote = sdpFingerprint(remoteDescription?.sdp);
     return local && remote ? { local, remote } : null;
@@ -191,7 +193,7 @@ class CallController {
       return;
     }
     if (sender === own) this.obeyOwnDevice(call, signal);
-    else if (sender === call.session.peerJid) this.obeyPeer(call, signal, from);
+    else if (sender === call.session.peerJid) this.obeyPeer(call, element, from);
   }
 
   /** Another device of the user has answered or declined. */
@@ -207,7 +209,8 @@ class CallController {
     }
   }
 
-  private obeyPeer(call: Call, signal: string, device: string): void {
+  private obeyPeer(call: Call, element: XmlElement, device: string): void {
+    const signal = element.getName();
     const isUnanswered = call.isOutgoing && call.isWaiting;
     switch (signal) {
       case 'request':
@@ -221,7 +224,7 @@ class CallController {
         if (isUnanswered) call.rings();
         return;
       case 'proceed':
-        call.proceed(device);
+        call.proceed(device, element.attrs.certificate);
         return;
       case 'busy':
         if (!isUnanswered) return;
@@ -356,11 +359,6 @@ function outgoingNoAnswerMs(devices: readonly string[]): number {
 
 function incomingNoAnswerMs(): number {
   return detectPlatform() === 'web' ? INCOMING_NO_ANSWER_WEB_MS : INCOMING_NO_ANSWER_MS;
-}
-
-function sdpFingerprint(sdp = ''): string | null {
-  const [, hash, value] = /^a=fingerprint:(\S+)\s+([\da-f:]+)\s*$/im.exec(sdp) ?? [];
-  return hash && value ? `${hash.toLowerCase()} ${value.toUpperCase()}` : null;
 }
 
 function sleep(ms: number): Promise<void> {

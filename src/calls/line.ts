@@ -11,6 +11,7 @@ import { askPhonePermissions } from '../media/phone';
 import { breakRecordings, openDevices } from '../media/recording';
 import { Failure } from '../platform/failure';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
+import { makeCertificate, type PledgedCertificate } from './certificate';
 import { reportConnection, reportServers } from './connection-report';
 import { reportHeartbeat } from './heartbeat';
 import { OwnSound } from './own-sound';
@@ -43,7 +44,7 @@ export interface CallLineOptions {
   onLost(error: string): void;
 }
 
-interface Prepared {
+interface Prepared extends PledgedCertificate {
   stream: MediaStream;
   iceServers: IceServer[];
 }
@@ -147,7 +148,11 @@ export class CallLine {
       () => onMicrophone(true),
       () => {},
     );
-    const [stream, iceServers] = await Promise.all([opening, composeIceServers()]);
+    const [stream, iceServers, certificate] = await Promise.all([
+      opening,
+      composeIceServers(),
+      makeCertificate(),
+    ]);
     life.throwIfAborted();
     this.stream = stream;
     const [microphone] = stream.getAudioTracks();
@@ -174,16 +179,17 @@ export class CallLine {
         onLocalStream(stream);
       },
     });
-    return { stream, iceServers };
+    return { stream, iceServers, ...certificate };
   }
 
-  private open({ stream, iceServers }: Prepared): JingleSession {
+  private open({ stream, iceServers, certificate }: Prepared): JingleSession {
     const { life, role, send, onRemoteStream, onIceState } = this.options;
     life.throwIfAborted();
     const report = reportConnection();
     const session = new JingleSession({
       ...report,
       iceServers,
+      certificate,
       role,
       send,
       limits: (track) => limitsOf(track, this.video.isScreenOn && track === this.video.track),

@@ -47,9 +47,14 @@ export async function sendPropose(
 }
 
 /** Resolves once it has left. */
-export async function sendCallSignal(to: string, signal: CallSignal, id: string): Promise<void> {
+export async function sendCallSignal(
+  to: string,
+  signal: CallSignal,
+  id: string,
+  attributes: Record<string, string> = {},
+): Promise<void> {
   const xmlns = signal === 'request' ? CALL_SIGNAL_NS : NS.JINGLE_MESSAGE;
-  await seal(to, xml(signal, { xmlns, id }));
+  await seal(to, xml(signal, { xmlns, id, ...attributes }));
 }
 
 /** For what nobody waits for; it resolves in any case. */

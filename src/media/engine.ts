@@ -19,6 +19,8 @@ export interface MediaEngineHooks {
 
 export interface MediaEngineOptions extends MediaEngineHooks {
   iceServers: RTCIceServer[];
+  /** Else the browser makes one. */
+  certificate?: RTCCertificate;
   /** How much of the line each track gets. */
   limits?(track: MediaStreamTrack): SenderLimits;
 }
@@ -40,8 +42,12 @@ export class MediaEngine {
   private early: RTCIceCandidateInit[] = [];
 
   constructor(private readonly options: MediaEngineOptions) {
-    const { iceServers } = options;
-    this.pc = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' });
+    const { iceServers, certificate } = options;
+    this.pc = new RTCPeerConnection({
+      iceServers,
+      bundlePolicy: 'max-bundle',
+      ...(certificate && { certificates: [certificate] }),
+    });
     this.pc.onicecandidate = ({ candidate }) => {
       // An empty one only says that there are no more.
       if (candidate?.candidate) options.onIceCandidate?.(candidate);

@@ -6,6 +6,9 @@ import { appLog } from '../platform/log';
  */
 const GATHER_MS = 300;
 
+/** More than any device has. Each is tried from every own address, and thousands stop the window. */
+const MOST_ADDRESSES = 150;
+
 export interface MediaEngineHooks {
   /** An own address was found. */
   onIceCandidate?(candidate: RTCIceCandidate): void;
@@ -40,6 +43,8 @@ export class MediaEngine {
   readonly remoteStream = new MediaStream();
   /** Addresses that came before the description that they belong to, or never get one. */
   private early: RTCIceCandidateInit[] = [];
+  /** How many came with and since the last description. */
+  private addressCount = 0;
 
   constructor(private readonly options: MediaEngineOptions) {
     const { iceServers, certificate } = options;
@@ -78,8 +83,10 @@ export class MediaEngine {
     return this.gatheredDescription();
   }
 
-  async setRemoteDescription(description: RTCSessionDescriptionInit): Promise<void> {
-    await this.pc.setRemoteDescription(description);
+  async setRemoteDescription({ type, sdp = '' }: RTCSessionDescriptionInit): Promise<void> {
+    this.addressCount = 0;
+    const bounded = sdp.replace(/^a=candidate:.*\r?\n/gm, (line) => (this.hasRoom() ? line : ''));
+    await this.pc.setRemoteDescription({ type, sdp: bounded });
     const waiting = this.early;
     this.early = [];
     await Promise.all(waiting.map((candidate) => this.addIceCandidate(candidate)));
@@ -88,6 +95,7 @@ export class MediaEngine {
 
   /** One that can't be used is passed over: there are others. */
   async addIceCandidate(candidate: RTCIceCandidateInit): Promise<void> {
+    if (!this.hasRoom()) return;
     const { usernameFragment } = candidate;
     const known = this.pc.remoteDescription?.sdp;
     if (!known || (usernameFragment && !known.includes(`ice-ufrag:${usernameFragment}`))) {
@@ -124,6 +132,11 @@ export class MediaEngine {
     this.pc.oniceconnectionstatechange = null;
     this.pc.ontrack = null;
     this.pc.close();
+  }
+
+  private hasRoom(): boolean {
+    this.addressCount += 1;
+    return this.addressCount <= MOST_ADDRESSES;
   }
 
   private takeTrack(track: MediaStreamTrack): void {

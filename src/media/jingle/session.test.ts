@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { type XmlElement, xml } from '../../chats/stanza';
+import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { digestCallStats } from '../call-stats';
+import { sdpIceCredentials } from './credentials';
 import type { JingleRole } from './directions';
 import { JingleSession } from './session';
 
@@ -33,6 +34,27 @@ it('keeps addresses that come before the offer', async () => {
   const { caller, callee } = makeSessions({ delayed: 'session-initiate' });
   await caller.initiate();
   await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
+});
+
+it('tries no more addresses than a device can have', async () => {
+  const { caller, callee } = makeSessions();
+  await caller.initiate();
+  await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
+  const { ufrag } = sdpIceCredentials(caller.engine.pc.localDescription?.sdp ?? '');
+  const candidates = Array.from({ length: 600 }, (_, index) => {
+    const place = { ip: '127.0.0.9', port: `${2000 + index}`, type: 'host' };
+    return xml('candidate', {
+      ...{ component: '1', foundation: `${index}`, protocol: 'udp', priority: '9' },
+      ...place,
+    });
+  });
+  const transport = xml('transport', { xmlns: NS.JINGLE_ICE_UDP, ufrag }, ...candidates);
+  callee.takeCandidates(xml('jingle', null, xml('content', { name: '0' }, transport)));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const stats = await callee.engine.readStats();
+  const tried = stats?.filter(({ type }) => type === 'remote-candidate').length;
+  expect(tried).toBeGreaterThan(100);
+  expect(tried).toBeLessThanOrEqual(200);
 });
 
 it('finds a new way without an end of the sound, whoever looks for it, and when both do', async () => {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import { create } from 'zustand';
+import { create, useStore } from 'zustand';
+import { perAccount } from '../../chats/account';
 import { Button } from '../../kit/Button';
 import { useSettings } from '../../platform/settings';
 import { type HelpTarget, type HelpTopic, helpTopicsFor } from '../../services/assistant/knowledge';
@@ -10,18 +11,20 @@ import { hasScreen } from '../shell/screens';
 
 const MAX_QUESTION = 300;
 
-/** Stays while the panel is closed. */
-const useConversation = create(() => ({ answer: null as HelpAnswer | null, counter: 0 }));
+/** Stays while the panel is closed, but nobody else sees what was asked. */
+const conversation = perAccount(() =>
+  create(() => ({ answer: null as HelpAnswer | null, counter: 0 })),
+);
 
 export function AskTab() {
-  const { answer, counter } = useConversation();
+  const { answer, counter } = useStore(conversation());
   const [question, setQuestion] = useState('');
   const { orv } = useSettings();
   const topics = helpTopicsFor(useRelayConfigured()).filter(({ target }) => isThere(target));
 
   function say(next: HelpAnswer | null): void {
     if (!next) return;
-    useConversation.setState({ answer: next, counter: counter + 1 });
+    conversation().setState({ answer: next, counter: counter + 1 });
     void speakAssistant(orv, 'reply');
   }
   function explain(topic: HelpTopic): void {

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { CloseButton } from '../../kit/IconButton';
-import { useEscape } from '../../kit/overlay';
+import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { AssistantRobot } from '../../services/assistant/AssistantRobot';
 import {
   ASSISTANT_TABS,
@@ -34,8 +34,8 @@ function OpenPanel() {
   const panelRef = useRef<HTMLElement>(null);
   const headingId = useId();
   useEscape(closeAssistant);
+  useBorrowedFocus(panelRef, (panel) => panel.focus());
   useEffect(() => {
-    panelRef.current?.focus();
     const hide = () => document.hidden && stopAssistantVoice();
     document.addEventListener('visibilitychange', hide);
     return () => document.removeEventListener('visibilitychange', hide);

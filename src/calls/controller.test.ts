@@ -1,10 +1,14 @@
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import { sealedControls } from '../omemo/sealing';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
 import { callReportLines } from './report';
+import { sendCallNotice } from './signals';
+
+vi.mock('./signals', { spy: true });
 
 const MAMA = bareJid('mama@household.test');
 
@@ -24,4 +28,15 @@ it('lets no stranger write into the report of a call', () => {
   const from = 'stranger@household.test/phone';
   expect(callController.handleIq(xml('iq', { type: 'set', from }, jingle))).toBe(false);
   expect(callReportLines()).toEqual([]);
+});
+
+it('tells only contacts that this device is there', () => {
+  useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
+  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
+  for (const from of ['stranger@household.test/phone', `${MAMA}/phone`]) {
+    const proceed = xml('proceed', { xmlns: NS.JINGLE_MESSAGE, id: 'over' });
+    callController.handleMessage(xml('message', { type: 'chat', from }, proceed));
+  }
+  const told = vi.mocked(sendCallNotice).mock.calls;
+  expect(told).toEqual([[`${MAMA}/phone`, 'finish', 'over']]);
 });

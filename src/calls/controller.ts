@@ -188,8 +188,8 @@ class CallController {
     const { call } = this;
     if (!call || call.isOver || call.session.id !== id) {
       this.lateCalls.settle(id, sender, signal);
-      // As in `handleIq`: nobody is there any more.
-      if (signal === 'proceed') void sendCallNotice(from, 'finish', id);
+      // As in `handleIq`: nobody is there any more. Strangers learn nothing of this device.
+      if (signal === 'proceed' && isFriend(sender)) void sendCallNotice(from, 'finish', id);
       return;
     }
     if (sender === own) this.obeyOwnDevice(call, signal);

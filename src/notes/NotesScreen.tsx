@@ -4,6 +4,7 @@ import { serverNow } from '../chats/server-clock';
 import { Button } from '../kit/Button';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
+import { errorText, Failure } from '../platform/failure';
 import { UNTITLED } from './export';
 import { LegacyQuestion } from './LegacyQuestion';
 import { NoteList } from './NoteList';
@@ -18,6 +19,7 @@ import './NotesScreen.css';
 export function NotesScreen() {
   const vault = useNotes((state) => state.vault);
   const isLoaded = useNotes((state) => state.isLoaded);
+  const isUnread = useNotes((state) => !state.isLoaded && state.problem !== null);
   const shownNotes = useDeferredValue(vault.notes);
   const [chosen, setChosen] = useState('');
   const [isTrashOpen, setTrashOpen] = useState(false);
@@ -30,6 +32,7 @@ export function NotesScreen() {
     const look = () => {
       if (document.visibilityState === 'visible') void refresh();
     };
+    if (accountNotes().store.getState().problem) look();
     document.addEventListener('visibilitychange', look);
     return () => {
       document.removeEventListener('visibilitychange', look);
@@ -58,7 +61,9 @@ export function NotesScreen() {
     setOpen(false);
   }
 
-  if (!isLoaded) return <p role="status">Открываем…</p>;
+  if (!isLoaded) {
+    return <p role="status">{isUnread ? errorText(new Failure('notes_unread')) : 'Открываем…'}</p>;
+  }
   return (
     <div className={isOpen ? 'notes open' : 'notes'}>
       <p className="notes-lead">

@@ -69,3 +69,16 @@ it('takes over the notes of an earlier version, and throws away nothing that it 
   await restart();
   expect(texts()).toEqual(['Вишня']);
 });
+
+it('reads later what can’t be read now', async () => {
+  const name = `orvanta-notes:${jid}`;
+  const request = indexedDB.open(name, 2);
+  await vi.waitFor(() => request.result.close());
+  enterAccount(jid);
+  const { store, refresh } = accountNotes();
+  await vi.waitFor(() => expect(store.getState().problem).toBe('error'));
+  expect(store.getState().isLoaded).toBe(false);
+  indexedDB.deleteDatabase(name);
+  await refresh();
+  expect(store.getState()).toMatchObject({ isLoaded: true, problem: null });
+});

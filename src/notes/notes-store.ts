@@ -57,17 +57,21 @@ function openNotes({ jid }: Account) {
   let isOrdered = true;
   let writing: Promise<void> = Promise.resolve();
   const saving = createDelayedWrite(save, SAVE_DELAY_MS);
-  const loading = load().catch((error) => {
-    appLog.error('notes', 'notes not read', error);
-    store.setState({ problem: 'error' });
-  });
+  let loading = tryToLoad();
+
+  function tryToLoad(): Promise<void> {
+    return load().catch((error) => {
+      appLog.error('notes', 'notes not read', error);
+      store.setState({ problem: 'error' });
+    });
+  }
 
   async function load(): Promise<void> {
     const older = readOlderVault(owner);
     const stored = toVault(await table.entries(), order.read());
     const all = mergeVaults(mergeVaults(journal.read(), stored), older.vault);
     const { vault } = store.getState();
-    store.setState({ vault: stored, isLoaded: true });
+    store.setState({ vault: stored, isLoaded: true, problem: null });
     change(purgeTrash(mergeVaults(vault, all), serverNow()));
     await flush();
     if (unsaved.size === 0) older.forget();
@@ -124,9 +128,12 @@ function openNotes({ jid }: Account) {
       await flush();
       return store.getState().problem;
     },
-    /** Takes what another window has written meanwhile. */
+    /** Takes what another window has written meanwhile, or what could not be read before. */
     async refresh(): Promise<void> {
+      const { isLoaded, problem } = store.getState();
+      if (!isLoaded && problem) loading = tryToLoad();
       await loading;
+      if (!store.getState().isLoaded) return;
       const stored = toVault(await table.entries(), order.read());
       const { vault } = store.getState();
       const merged = mergeVaults(vault, stored);

@@ -47,7 +47,7 @@ export function AskTab() {
       </div>
       <div aria-live="polite">
         {answer && (
-          <div className="assistant-answer">
+          <div key={counter} ref={bringIntoView} className="assistant-answer">
             <p>{answer.text}</p>
             {answer.aside && (
               <p>
@@ -78,6 +78,11 @@ export function AskTab() {
       </form>
     </>
   );
+}
+
+/** In a low window the topics alone fill the panel. */
+function bringIntoView(answer: HTMLElement | null): void {
+  answer?.scrollIntoView({ block: 'nearest' });
 }
 
 function OpenTopic({ topic }: { topic: HelpTopic }) {

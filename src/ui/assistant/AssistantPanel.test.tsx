@@ -6,7 +6,8 @@ import { bareJid } from '../../common/jid';
 import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
 import { AssistantPanel } from './AssistantPanel';
 
-it('gives the focus back, and shows nobody else what was asked', async () => {
+it('shows the answer in a low window, gives the focus back, and shows nobody else what was asked', async () => {
+  await page.viewport(720, 480);
   useSession.setState({ jid: bareJid('mama@household.test') });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(
@@ -20,7 +21,7 @@ it('gives the focus back, and shows nobody else what was asked', async () => {
   await launcher.click();
   await page.getByLabelText('Вопрос ОРВ').fill('где мои заметки');
   await userEvent.keyboard('{Enter}');
-  await expect.element(answer).toBeVisible();
+  await expect.element(answer).toBeInViewport({ ratio: 1 });
   await userEvent.keyboard('{Escape}');
   await expect.element(launcher).toHaveFocus();
   await userEvent.keyboard('{Enter}');

@@ -94,5 +94,5 @@ function plain(text: string): string {
 
 /** In the middle of a word a keyword is chance: there is a key in "включить". */
 function begins(words: string, start: string): boolean {
-  return words.includes(` ${start}`);
+  return `${words} `.includes(` ${start}`);
 }

@@ -5,7 +5,7 @@ import { appLog } from '../platform/log';
 import { useFetchedPart } from './fetched-part';
 import { loadPage } from './pages';
 import { findService, type ServiceId, serviceLead } from './registry';
-import { useRelayConfigured } from './relay/relay';
+import { useBindingOffered } from './relay/relay';
 import './ServiceView.css';
 
 interface ServiceViewProps {
@@ -19,7 +19,7 @@ export function ServiceView({ id, onBack }: ServiceViewProps) {
   const ServiceScene = useFetchedPart(loadScene);
   const service = findService(id);
   const { title, kicker, scene } = service;
-  const lead = serviceLead(service, useRelayConfigured());
+  const lead = serviceLead(service, useBindingOffered());
   return (
     <section className="service">
       <header>

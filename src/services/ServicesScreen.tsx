@@ -4,7 +4,7 @@ import { Icon } from '../visuals/icons';
 import { useFetchedPart } from './fetched-part';
 import { PAGED_SERVICES } from './pages';
 import { type ServiceId, serviceLead, servicesFor } from './registry';
-import { useRelayConfigured } from './relay/relay';
+import { useBindingOffered } from './relay/relay';
 import './ServicesScreen.css';
 
 const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
@@ -12,7 +12,7 @@ const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
 /** All services that have a page. */
 export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) {
   const EarnBanner = useFetchedPart(loadBanner);
-  const hasRelay = useRelayConfigured();
+  const canBind = useBindingOffered();
   const isPhone = isMobileShell();
   // The banner stands for the partner programme.
   const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(
@@ -41,7 +41,7 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) 
               <Icon name={service.icon} size={20} />
               <span>
                 <b>{service.title}</b>
-                <small>{serviceLead(service, hasRelay)}</small>
+                <small>{serviceLead(service, canBind)}</small>
               </span>
               <Icon name="arrow-left" size={16} />
             </button>

@@ -1,5 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
+import { useSettings } from '../platform/settings';
 import { helpTopicsFor } from './assistant/knowledge';
 import { servicesFor } from './registry';
 import { passportTexts } from './relay/texts';
@@ -17,7 +20,9 @@ vi.mock('../platform/build', async (load) => ({ ...(await load()), SUPPORT_CHAT_
 const OUTSIDE = /(?<!\p{L})бот|откроется Telegram|выберите задачу/iu;
 
 it('speaks of no bot and no helper that the build doesn’t name', async () => {
-  const answers = [false, true].flatMap(helpTopicsFor).map(({ answer }) => answer);
+  useSettings.setState({ passportRelayUrl: 'https://relay.test' });
+  useSession.setState({ jid: bareJid('mama@household.test') });
+  const answers = helpTopicsFor(false).map(({ answer }) => answer);
   expect(
     [...answers, passportTexts(false).passportHelp].filter((text) => OUTSIDE.test(text)),
   ).toEqual([]);
@@ -32,4 +37,5 @@ it('speaks of no bot and no helper that the build doesn’t name', async () => {
     expect(document.body.textContent).not.toMatch(OUTSIDE);
     root.unmount();
   }
+  useSession.getState().reset();
 });

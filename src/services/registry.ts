@@ -13,7 +13,7 @@ export interface ServiceEntry {
   kicker: string;
   /** One line that says what the service is for. */
   lead: string;
-  /** Says it instead where a relay is configured, because then the bot's data are shown too. */
+  /** Says it instead where Telegram can be bound, because then the bot's data are shown too. */
   relayLead?: string;
   order: number;
   mobile: boolean;
@@ -115,9 +115,9 @@ export function findService(id: ServiceId): ServiceEntry {
   return SERVICES.find((entry) => entry.id === id) as ServiceEntry;
 }
 
-/** What its line says, also with what the bots report where a relay brings it. */
-export function serviceLead({ lead, relayLead }: ServiceEntry, relayConfigured: boolean): string {
-  return (relayConfigured && VPN_BOT_LINK && relayLead) || lead;
+/** What its line says, also with what the bots report where Telegram can be bound. */
+export function serviceLead({ lead, relayLead }: ServiceEntry, canBind: boolean): string {
+  return (canBind && relayLead) || lead;
 }
 
 export function isServiceScreen(screen: unknown): screen is ServiceId {

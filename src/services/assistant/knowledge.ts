@@ -159,8 +159,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
 ];
 
 /** All topics, with the answers that are true here. */
-export function helpTopicsFor(relayConfigured: boolean): readonly HelpTopic[] {
-  // Its bot confirms the binding.
-  if (!relayConfigured || !VPN_BOT_LINK) return HELP_TOPICS;
+export function helpTopicsFor(canBind: boolean): readonly HelpTopic[] {
+  if (!canBind) return HELP_TOPICS;
   return HELP_TOPICS.map((topic) => ({ ...topic, answer: topic.relayAnswer ?? topic.answer }));
 }

@@ -1,6 +1,5 @@
-import { VPN_BOT_LINK } from '../outside';
 import { usePassportSnapshot, useTelegramHandle } from '../relay/binding';
-import { useRelayConfigured } from '../relay/relay';
+import { useBindingOffered } from '../relay/relay';
 import type { PassportService } from '../relay/snapshot';
 import { passportTexts } from '../relay/texts';
 
@@ -13,11 +12,9 @@ export interface Passport {
 }
 
 export function usePassport(service: 'vpn' | 'shop'): Passport {
-  const hasRelay = useRelayConfigured();
   return {
     handle: useTelegramHandle(),
     summary: usePassportSnapshot()?.services[service],
-    // The VPN's bot confirms the binding, so without it there is none to speak of.
-    texts: passportTexts(hasRelay && VPN_BOT_LINK !== ''),
+    texts: passportTexts(useBindingOffered()),
   };
 }

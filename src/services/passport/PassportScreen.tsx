@@ -6,7 +6,6 @@ import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { OrbitStage } from '../../visuals/stage/OrbitStage';
 import { AssistantLauncher } from '../assistant/AssistantLauncher';
-import { VPN_BOT_LINK } from '../outside';
 import {
   accountBinding,
   type BindRequest,
@@ -14,13 +13,14 @@ import {
   usePassportSnapshot,
   useTelegramHandle,
 } from '../relay/binding';
-import { useRelayConfigured } from '../relay/relay';
+import { useBindingOffered } from '../relay/relay';
 import { passportTexts } from '../relay/texts';
 import { useTelegramBind } from '../relay/use-telegram-bind';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';
 
 const SHOWN_STATS = 4;
+const GUEST_HELP = 'Без аккаунта привязать Telegram нельзя.';
 const REQUEST_TIME = new Intl.DateTimeFormat('ru', {
   day: 'numeric',
   month: 'short',
@@ -45,12 +45,11 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
   const conn = useSession((session) => session.conn);
   const handle = useTelegramHandle();
   const request = useBinding((binding) => binding.request);
-  const hasRelay = useRelayConfigured();
+  const canBind = useBindingOffered();
   const { state, note } = useTelegramBind();
   const { beginRequest, cancelRequest } = accountBinding();
   const [network, networkText] = networkChip(conn);
   const [telegram, telegramText] = telegramChip(handle, request, state === 'waiting');
-  const canBind = jid !== '' && hasRelay && VPN_BOT_LINK !== '' && !handle;
   // Others reach the account, not this one connection of it.
   const address = bareJid(jid) || domain;
   return (
@@ -78,7 +77,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
             <li className={`passport-chip ${telegram}`}>Telegram: {telegramText}</li>
           </ul>
           <HelpPopover title="Как работает привязка Telegram" support>
-            <p>{passportTexts(hasRelay && VPN_BOT_LINK !== '').passportHelp}</p>
+            <p>{jid ? passportTexts(canBind).passportHelp : GUEST_HELP}</p>
             {note && <p>{note}</p>}
           </HelpPopover>
         </div>
@@ -88,7 +87,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           </p>
         )}
         <div className="passport-actions">
-          {canBind && (
+          {canBind && !handle && (
             <Button kind="primary" onClick={() => openOutside(beginRequest())}>
               {request ? 'Открыть запрос заново' : 'Привязать Telegram'}
             </Button>

@@ -166,6 +166,8 @@ it('offers a guest nothing that needs an account', async () => {
   open();
   await expect.element(chip).toHaveTextContent('Telegram: не привязан');
   await expect.element(button('Привязать Telegram')).not.toBeInTheDocument();
+  await button('Как работает привязка Telegram').click();
+  await expect.element(page.getByText(/^Без аккаунта/)).toBeVisible();
 });
 
 it('takes over what older versions have stored', async () => {

@@ -1,6 +1,8 @@
+import { useSession } from '../../chats/store';
 import { isRecord } from '../../common/record';
 import { collectBytes } from '../../platform/net/collect-bytes';
 import { useSettings } from '../../platform/settings';
+import { VPN_BOT_LINK } from '../outside';
 import {
   type PassportSnapshot,
   parseSnapshot,
@@ -26,8 +28,11 @@ export function relayConfigured(relayUrl: string): boolean {
   return relayBaseUrl(relayUrl) !== null;
 }
 
-export function useRelayConfigured(): boolean {
-  return useSettings((settings) => relayConfigured(settings.passportRelayUrl));
+/** Whether Telegram can be bound: to an account, through the VPN's bot and a relay. */
+export function useBindingOffered(): boolean {
+  const hasAccount = useSession((session) => Boolean(session.jid));
+  const hasRelay = useSettings((settings) => relayConfigured(settings.passportRelayUrl));
+  return hasAccount && hasRelay && VPN_BOT_LINK !== '';
 }
 
 /** Asks whether the bot has confirmed the code. */

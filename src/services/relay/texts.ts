@@ -1,8 +1,8 @@
 import { SHOP_BOT_HANDLE, VPN_BOT_LINK } from '../outside';
 
-/** What people read about the binding, with a relay and without. */
-export function passportTexts(relayConfigured: boolean) {
-  if (relayConfigured) {
+/** What people read about the binding, where Telegram can be bound and where not. */
+export function passportTexts(canBind: boolean) {
+  if (canBind) {
     return {
       vpnMeta: 'Telegram не привязан',
       vpnHelp: 'Привяжите Telegram в паспорте – тогда здесь будет ваша подписка из бота.',

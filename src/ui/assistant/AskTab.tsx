@@ -6,7 +6,7 @@ import { useSettings } from '../../platform/settings';
 import { type HelpTarget, type HelpTopic, helpTopicsFor } from '../../services/assistant/knowledge';
 import { type HelpAnswer, jokeLine, matchHelpAnswer } from '../../services/assistant/match';
 import { closeAssistant, speakAssistant } from '../../services/assistant/voice';
-import { useRelayConfigured } from '../../services/relay/relay';
+import { useBindingOffered } from '../../services/relay/relay';
 import { hasScreen } from '../shell/screens';
 
 const MAX_QUESTION = 300;
@@ -20,7 +20,7 @@ export function AskTab() {
   const { answer, counter } = useStore(conversation());
   const [question, setQuestion] = useState('');
   const { orv } = useSettings();
-  const topics = helpTopicsFor(useRelayConfigured()).filter(({ target }) => isThere(target));
+  const topics = helpTopicsFor(useBindingOffered()).filter(({ target }) => isThere(target));
 
   function say(next: HelpAnswer | null): void {
     if (!next) return;

@@ -1,3 +1,4 @@
+import { perAccount } from '../../chats/account';
 import type { XmlElement } from '../../chats/stanza';
 import { NS } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -5,15 +6,20 @@ import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { childPreferring } from './stanza-readers';
 
+/** When the edit was written that a message shows. One that didn't open at first comes late. */
+const shownEdits = perAccount(() => new Map<string, number>());
+
 /** Changes the body of the message that an encrypted edit names, if its author sent the edit. */
 export function applyAuthenticatedCorrection(
   peer: BareJid,
   targetId: string,
   action: ChatMessage,
 ): boolean {
-  dropPlaceholder(peer, action);
+  const writtenAt = dropPlaceholder(peer, action);
   const target = findAuthenticTarget(peer, targetId, action);
   if (!target || target.retracted) return false;
+  if (writtenAt < (shownEdits().get(target.id) ?? 0)) return true;
+  shownEdits().set(target.id, writtenAt);
   useSession.getState().applyMessageCorrection(peer, target.id, action.body);
   return true;
 }
@@ -31,14 +37,17 @@ export function applyAuthenticatedRetraction(
   return true;
 }
 
-/** An action that did not open at first looked like a message, and would stand there locked forever. */
-function dropPlaceholder(peer: BareJid, { id, mucNick }: ChatMessage): void {
+/**
+ * An action that did not open at first looked like a message, and would stand there locked forever.
+ * Gives the time when the action came first.
+ */
+function dropPlaceholder(peer: BareJid, { id, mucNick, ts }: ChatMessage): number {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
-  if (placeholder?.omemoError && placeholder.mucNick === mucNick) {
-    // The user has deleted nothing: somebody else's message of this id may still be on its way.
-    deleteMessageLocal(peer, id, { isForgotten: false });
-  }
+  if (!placeholder?.omemoError || placeholder.mucNick !== mucNick) return ts;
+  // The user has deleted nothing: somebody else's message of this id may still be on its way.
+  deleteMessageLocal(peer, id, { isForgotten: false });
+  return placeholder.ts;
 }
 
 /** The message that an action may change: the one it names, when both have the same proven author. */

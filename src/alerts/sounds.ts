@@ -55,11 +55,7 @@ export function playMessageSound({ force = false }: Forceable = {}): void {
   appLog.info('ui', 'message sound played', { id });
 }
 
-/**
- * Rings until `stopCallSound`; a ring that sounds already goes on.
- *
- * @public
- */
+/** Rings until `stopCallSound`; a ring that sounds already goes on. */
 export function playCallSound({ force = false }: Forceable = {}): void {
   if (!force && !soundEnabled()) {
     appLog.debug('ui', 'call sound suppressed (settings off)');
@@ -70,13 +66,11 @@ export function playCallSound({ force = false }: Forceable = {}): void {
   if (!playCallFile(file, true)) synthRingTone();
 }
 
-/** @public */
 export function stopCallSound(): void {
   callSound?.audio.pause();
   callSound = null;
 }
 
-/** @public */
 export function playHangupSound(): void {
   stopCallSound();
   const audio = createAudio(HANGUP_SOUND_FILE, gainOf('call'));

@@ -29,21 +29,16 @@ export function logCallStep(level: CallReportLine['level'], text: string, data?:
   for (const listener of listeners) listener();
 }
 
-/**
- * A new list after each change.
- * @public The report's panel shows it.
- */
+/** A new list after each change. */
 export function callReportLines(): readonly CallReportLine[] {
   return lines;
 }
 
-/** @public */
 export function subscribeCallReport(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
-/** @public */
 export function callReportText(): string {
   return [
     'Отчёт о звонке Orvanta',

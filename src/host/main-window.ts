@@ -101,7 +101,7 @@ export function createMainWindow({
   function watchPage({ webContents }: BrowserWindow): void {
     webContents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
       const source = `console.${level === 'warning' ? 'warn' : level}`;
-      log.write(source, `${redactLogText(message)} (${sourceId}:${lineNumber})`);
+      log.write(source, `${redactLogText(message)} (${redactLogText(sourceId)}:${lineNumber})`);
     });
     let lastReload = Number.NEGATIVE_INFINITY;
     webContents.on('render-process-gone', (_event, details) => {

@@ -34,11 +34,14 @@ export async function speakAssistant(prefs: AssistantPrefs, mode: SpeakingMode):
   stopAssistantVoice();
   const own = generation;
   useAssistantPanel.setState({ speaking: true });
-  timer = setTimeout(() => useAssistantPanel.setState({ speaking: false }), SPEAKING_MS);
+  timer = setTimeout(() => {
+    useAssistantPanel.setState({ speaking: false });
+    timer = setTimeout(rest, SPEAKING_MS);
+  }, SPEAKING_MS);
   try {
     context ??= new AudioContext();
     // Never ends before the user has touched the page.
-    if (context.state !== 'running') await Promise.race([context.resume(), pause()]);
+    await Promise.race([context.resume(), pause()]);
     if (own !== generation || context.state !== 'running') return false;
     silence = synthAssistantVoice(context, { ...prefs, volume: prefs.volume / 100, mode });
     return true;
@@ -57,7 +60,13 @@ export function stopAssistantVoice(): void {
 
 export function closeAssistant(): void {
   stopAssistantVoice();
+  rest();
   useAssistantPanel.setState({ open: false });
+}
+
+/** Sound that waits costs the whole computer something. */
+function rest(): void {
+  void context?.suspend();
 }
 
 function pause(): Promise<void> {

@@ -4,6 +4,7 @@ import { isRecord } from '../../common/record';
 import { useSettings } from '../../platform/settings';
 import { parseJson, storedText } from '../../platform/stored-text';
 import { VPN_BOT_LINK } from '../outside';
+import { relayBaseUrl } from './relay';
 import { type PassportSnapshot, parseSnapshot, type TelegramAccount } from './snapshot';
 
 interface Binding {
@@ -60,13 +61,17 @@ function openBinding({ jid }: Account) {
     hadToken: session.read() !== null,
   }));
 
-  const token = () => readTokens(useSettings.getState().passportTokens)[jid] ?? '';
+  /** A token is only for the relay that gave it. */
+  const slot = () => `${relayBaseUrl(useSettings.getState().passportRelayUrl)} ${jid}`;
+  const token = () => readTokens(useSettings.getState().passportTokens)[slot()] ?? '';
 
   function keepToken(next: string): void {
-    if (next === token()) return;
+    if (next && next === token()) return;
     const { passportTokens, patch } = useSettings.getState();
-    const { [jid]: _, ...others } = readTokens(passportTokens);
-    const tokens = next ? { ...others, [jid]: next } : others;
+    const others = Object.entries(readTokens(passportTokens)).filter(
+      ([owner]) => !owner.endsWith(` ${jid}`),
+    );
+    const tokens = Object.fromEntries(next ? [...others, [slot(), next]] : others);
     patch({ passportTokens: Object.keys(tokens).length > 0 ? JSON.stringify(tokens) : '' });
   }
 

@@ -53,7 +53,8 @@ export async function pollBind(
     const body = await readJson(answer);
     if (!isRecord(body) || body.status !== 'confirmed') return { status: 'pending' };
     const { status, token, telegram } = body;
-    if (typeof token !== 'string' || !token) return { status: 'pending' };
+    // It travels in a header, which takes nothing else.
+    if (typeof token !== 'string' || !/^[!-~]+$/.test(token)) return { status: 'pending' };
     return { status, token, telegram: readTelegram(telegram) };
   } catch {
     return { status: 'offline', error: 'Сервер привязки не отвечает' };
@@ -79,7 +80,7 @@ export async function fetchSnapshot(
 }
 
 /** Codes and tokens go through the air only sealed; on this computer they needn't be. */
-function relayBaseUrl(relayUrl: string): string | null {
+export function relayBaseUrl(relayUrl: string): string | null {
   const base = relayUrl.trim().replace(/\/+$/, '');
   const isUsable =
     /^https:\/\/[^\s/]/.test(base) ||

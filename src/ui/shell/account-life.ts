@@ -3,6 +3,7 @@ import { useSession } from '../../chats/store';
 import { closePrompt } from '../../kit/prompt';
 import { dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
+import { closeAssistant } from '../../services/assistant/voice';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
 import { useNavigation } from './navigation';
@@ -19,6 +20,7 @@ export function followAccount(): () => void {
     closeAllOverlays();
     closePrompt();
     dismissQuestion();
+    closeAssistant();
     useSettings.getState().setOpen(false);
   }
 

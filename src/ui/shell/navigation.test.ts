@@ -95,3 +95,15 @@ it('hurries a reconnect when the user or the computer comes back', () => {
   ].map((change) => shouldKickReconnect({ ...facts, ...change } as typeof facts));
   expect(answers).toEqual([true, false, true, false, false, false, false, true]);
 });
+
+it('leaves no chat open under another screen, where its messages would count as read', () => {
+  const { setContacts, setActive } = useSession.getState();
+  const papa = bareJid('papa@household.test');
+  setContacts([{ jid: papa, name: 'Папа' }]);
+  setActive(papa);
+  const stop = followWindowEvents();
+  window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: 'zerorev' }));
+  stop();
+  expect(useNavigation.getState().screen).toBe('zerorev');
+  expect(useSession.getState().activeJid).toBeNull();
+});

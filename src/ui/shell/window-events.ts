@@ -11,7 +11,7 @@ export function followWindowEvents(): () => void {
   const { signal } = controller;
   const { show, measure } = useNavigation.getState();
   const openScreen = (screen: unknown) => {
-    if (isScreenId(screen) && hasScreen(screen)) show(screen);
+    if (isScreenId(screen) && hasScreen(screen)) goTo(screen);
   };
 
   // The window may have got another size while the page was loading.

@@ -31,6 +31,7 @@ export function NotesScreen() {
   useEffect(() => {
     const look = () => {
       if (document.visibilityState === 'visible') void refresh();
+      else void flush();
     };
     if (accountNotes().store.getState().problem) look();
     document.addEventListener('visibilitychange', look);

@@ -47,7 +47,7 @@ export function notesSaved(): Promise<void> {
  * Each note lies on the disk by itself, so a change costs one of them, however many there are. What
  * the disk has yet to take stands in a small record that is written at once.
  */
-function openNotes({ jid }: Account) {
+function openNotes({ jid, isCurrent }: Account) {
   const owner = jid || NO_ACCOUNT;
   const store = create<NotesState>(() => ({ vault: EMPTY_VAULT, isLoaded: false, problem: null }));
   const table = createIndexedTable<Entry>(`orvanta-notes:${owner}`);
@@ -57,6 +57,12 @@ function openNotes({ jid }: Account) {
   let isOrdered = true;
   let writing: Promise<void> = Promise.resolve();
   const saving = createDelayedWrite(save, SAVE_DELAY_MS);
+  /** Another window may show the same note, and would write its older text over this one. */
+  const windows = new BroadcastChannel(`orvanta-notes:${owner}`);
+  windows.onmessage = () => {
+    if (isCurrent()) void refresh();
+    else windows.close();
+  };
   let loading = tryToLoad();
 
   function tryToLoad(): Promise<void> {
@@ -86,7 +92,7 @@ function openNotes({ jid }: Account) {
     for (const entry of changed) unsaved.set(entry.id, entry);
     isOrdered &&= isSameOrder(before.notes, vault.notes);
     store.setState({ vault });
-    if (changed.length > 0 || !isOrdered) saving.afterLast();
+    if (changed.length > 0 || !isOrdered) saving.soon();
     // What has left the trash for good.
     const kept = new Set(entries.map(({ id }) => id));
     for (const { id } of before.trash) if (!kept.has(id)) void table.delete(id).catch(() => {});
@@ -94,27 +100,41 @@ function openNotes({ jid }: Account) {
 
   function save(): void {
     const batch = new Map(unsaved);
-    const isNoted = journal.write(toVault(batch, []));
-    writing = writing.then(() => write(batch, isNoted));
+    journal.write(toVault(batch, []));
+    writing = writing.then(() => write(batch));
   }
 
-  async function write(batch: ReadonlyMap<string, Entry>, isNoted: boolean): Promise<void> {
+  async function write(batch: ReadonlyMap<string, Entry>): Promise<void> {
     try {
       await table.putAll(batch);
       for (const [id, entry] of batch) if (unsaved.get(id) === entry) unsaved.delete(id);
       if (unsaved.size === 0) journal.write(null);
       if (!isOrdered) isOrdered = order.write(store.getState().vault.notes.map(({ id }) => id));
       store.setState({ problem: null });
+      windows.postMessage(null);
     } catch (error) {
       appLog.warn('notes', 'notes not saved yet', error);
       const isFull = error instanceof DOMException && error.name === 'QuotaExceededError';
-      if (!isNoted) store.setState({ problem: isFull ? 'quota' : 'error' });
+      // The small record alone is no safe place: a full disk doesn't take it either.
+      store.setState({ problem: isFull ? 'quota' : 'error' });
     }
   }
 
   async function flush(): Promise<void> {
     if (unsaved.size > 0 || !isOrdered) saving.now();
     await writing;
+  }
+
+  /** Takes what another window has written meanwhile, or what could not be read before. */
+  async function refresh(): Promise<void> {
+    const { isLoaded, problem } = store.getState();
+    if (!isLoaded && problem) loading = tryToLoad();
+    await loading;
+    if (!store.getState().isLoaded) return;
+    const stored = toVault(await table.entries(), order.read());
+    const { vault } = store.getState();
+    const merged = mergeVaults(vault, stored);
+    store.setState({ vault: merged });
   }
 
   return {
@@ -128,17 +148,7 @@ function openNotes({ jid }: Account) {
       await flush();
       return store.getState().problem;
     },
-    /** Takes what another window has written meanwhile, or what could not be read before. */
-    async refresh(): Promise<void> {
-      const { isLoaded, problem } = store.getState();
-      if (!isLoaded && problem) loading = tryToLoad();
-      await loading;
-      if (!store.getState().isLoaded) return;
-      const stored = toVault(await table.entries(), order.read());
-      const { vault } = store.getState();
-      const merged = mergeVaults(vault, stored);
-      store.setState({ vault: merged });
-    },
+    refresh,
     /** All there is, for a copy. */
     async whole(): Promise<NotesVault> {
       await loading;

@@ -168,7 +168,8 @@ interface ConfirmStepProps {
 }
 
 function ConfirmStep({ prepared, onBack, onSend }: ConfirmStepProps) {
-  const [isMarking, setMarking] = useState(true);
+  // The code names a device, but doesn't prove that it comes from there.
+  const [isMarking, setMarking] = useState(false);
   const { chats, messages, deviceId, fpMatch } = prepared;
   return (
     <>
@@ -200,7 +201,7 @@ function ConfirmStep({ prepared, onBack, onSend }: ConfirmStepProps) {
 function matchText({ fpMatch, deviceId }: PreparedHistorySend): string {
   switch (fpMatch) {
     case 'ok':
-      return `Отпечаток совпал со списком устройств на сервере (ID ${deviceId}) – это точно ваше новое устройство.`;
+      return `Отпечаток совпал со списком устройств на сервере (ID ${deviceId}). Но он известен и другим: передавайте, только если код сейчас на экране вашего нового устройства.`;
     case 'not-found':
       return 'Внимание: отпечаток из кода НЕ найден в списке устройств на сервере. Убедитесь, что код показан именно вашим устройством.';
     case 'no-fp':

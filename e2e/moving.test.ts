@@ -153,6 +153,7 @@ it('sends the chats to a new computer, whose code the old one sees', {
   await button(oldPage, 'Отправить историю на новое устройство').click();
   await button(oldPage, 'Сканировать камерой').click();
   await oldPage.getByText('Отпечаток совпал').waitFor();
+  await oldPage.getByLabel(/^Отметить новое устройство/).check();
   await button(oldPage, 'Передать').click();
   await oldPage.getByText('Передано сообщений: 2').waitFor();
 

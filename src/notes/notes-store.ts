@@ -38,9 +38,12 @@ export function useNotes<Value>(select: (state: NotesState) => Value): Value {
   return useStore(accountNotes().store, select);
 }
 
+/** Of the notes that were opened last; whoever has opened none has nothing to write. */
+let flushOpened = async () => {};
+
 /** Ends when every change is on the disk, or can't get there. */
 export function notesSaved(): Promise<void> {
-  return accountNotes().flush();
+  return flushOpened();
 }
 
 /**
@@ -137,6 +140,7 @@ function openNotes({ jid, isCurrent }: Account) {
     store.setState({ vault: merged });
   }
 
+  flushOpened = flush;
   return {
     store,
     change,

@@ -15,11 +15,12 @@ export function applyAuthenticatedCorrection(
   targetId: string,
   action: ChatMessage,
 ): boolean {
-  const writtenAt = dropPlaceholder(peer, action);
+  const lateSince = dropPlaceholder(peer, action);
   const target = findAuthenticTarget(peer, targetId, action);
   if (!target || target.retracted) return false;
-  if (writtenAt < (shownEdits().get(target.id) ?? 0)) return true;
-  shownEdits().set(target.id, writtenAt);
+  // Others come in their order, whatever the clocks say.
+  if (lateSince !== null && lateSince < (shownEdits().get(target.id) ?? 0)) return true;
+  shownEdits().set(target.id, lateSince ?? action.ts);
   useSession.getState().applyMessageCorrection(peer, target.id, action.body);
   return true;
 }
@@ -39,12 +40,12 @@ export function applyAuthenticatedRetraction(
 
 /**
  * An action that did not open at first looked like a message, and would stand there locked forever.
- * Gives the time when the action came first.
+ * Gives the time when such an action came first; null for one that opened at once.
  */
-function dropPlaceholder(peer: BareJid, { id, mucNick, ts }: ChatMessage): number {
+function dropPlaceholder(peer: BareJid, { id, mucNick }: ChatMessage): number | null {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
-  if (!placeholder?.omemoError || placeholder.mucNick !== mucNick) return ts;
+  if (!placeholder?.omemoError || placeholder.mucNick !== mucNick) return null;
   // The user has deleted nothing: somebody else's message of this id may still be on its way.
   deleteMessageLocal(peer, id, { isForgotten: false });
   return placeholder.ts;

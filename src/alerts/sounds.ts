@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 import { synthMessageChime, synthRingTone } from './tones';
@@ -89,8 +89,8 @@ export function previewSound(id: string, channel: Channel): void {
 /** Calls ring with it also while the phone's page sleeps. */
 export function setAndroidCallSound(id: string): void {
   const { file } = chosen(CALL_SOUNDS, id);
-  getMobileRuntime()
-    ?.KeepAlive?.setCallSound({ asset: `public/${file}` })
+  phonePlugin('KeepAlive')
+    ?.setCallSound({ asset: `public/${file}` })
     .then(
       () => appLog.info('app', 'мелодия звонка передана в Android', { file }),
       (error) => appLog.warn('app', 'не передали мелодию звонка', error),

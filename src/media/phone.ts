@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
 import { appLog } from '../platform/log';
 
 /**
@@ -6,7 +6,7 @@ import { appLog } from '../platform/log';
  * Whether they may be used then shows in the capture itself.
  */
 export async function askPhonePermissions(video: boolean): Promise<void> {
-  const plugin = getMobileRuntime()?.CallAudio;
+  const plugin = phonePlugin('CallAudio');
   if (!plugin) return;
   try {
     const { microphone, camera, needsSettings } = await plugin.requestCallPermissions({ video });
@@ -23,14 +23,14 @@ let isFilming = false;
 export function notePhoneCamera(on: boolean): void {
   if (on === isFilming) return;
   isFilming = on;
-  getMobileRuntime()
-    ?.CallAudio?.setCamera({ on })
+  phonePlugin('CallAudio')
+    ?.setCamera({ on })
     .catch(() => {});
 }
 
 /** Lets other apps' music go on beside an open microphone. */
 export function keepPhoneMusicPlaying(): void {
-  getMobileRuntime()
-    ?.CallAudio?.keepMusicPlaying?.()
+  phonePlugin('CallAudio')
+    ?.keepMusicPlaying()
     .catch(() => undefined);
 }

@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
 
 /** A light tick under the finger on phones; nobody waits for it, and nothing fails without it. */
 export function hapticLight(): void {
@@ -14,7 +14,7 @@ export function hapticHeavy(): void {
 }
 
 function impact(style: 'LIGHT' | 'MEDIUM' | 'HEAVY'): void {
-  getMobileRuntime()
-    ?.Haptics?.impact({ style })
+  phonePlugin('Haptics')
+    ?.impact({ style })
     .catch(() => undefined);
 }

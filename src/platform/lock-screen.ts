@@ -1,18 +1,18 @@
-import { getMobileRuntime } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
 
 /** The phone's lock screen, over which a call may show the app. No other machine has one. */
 export const lockScreen = {
   async isOver(): Promise<boolean> {
     try {
-      const state = await getMobileRuntime()?.KeepAlive?.lockscreenState();
+      const state = await phonePlugin('KeepAlive')?.lockscreenState();
       return state?.overLockscreen === true;
     } catch {
       return false;
     }
   },
   exit(): void {
-    getMobileRuntime()
-      ?.KeepAlive?.exitLockscreen()
+    phonePlugin('KeepAlive')
+      ?.exitLockscreen()
       .catch(() => {});
   },
 };

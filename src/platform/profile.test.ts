@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
+import { startPhone } from '../bridge/testing/phone';
 import type { InstallerPrefs } from '../common/bridge';
 import { applyInstallerPrefs } from './installer-prefs';
 import {
@@ -56,8 +57,7 @@ describe('the remembered account', () => {
 
   it('has no password where nothing can keep one, and names the radar’s device', async () => {
     const setAccount = vi.fn();
-    const android = { isNativePlatform: () => true, getPlatform: () => 'android' };
-    vi.stubGlobal('orvantaMobile', { ...android, Radar: { setAccount } });
+    const phone = startPhone({ Radar: { setAccount } });
     await saveAccount(mama);
     const { password, ...rest } = mama;
     expect((await loadProfile()).account).toEqual(rest);
@@ -67,6 +67,7 @@ describe('the remembered account', () => {
     expect(setAccount.mock.calls).toEqual(named.map((account) => [{ account }]));
     await saveAccount(null);
     expect((await loadProfile()).account).toBeNull();
+    phone.stop();
   });
 
   it('stays that of the tab when somebody else logs in beside it', async () => {

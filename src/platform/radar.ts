@@ -1,5 +1,6 @@
 import { getBridge } from '../bridge/bridge';
-import { getMobileRuntime, type RadarService } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
+import type { RadarService } from '../bridge/phone-plugins';
 import type { RadarProbe, RadarProbeResult, RadarStatus } from '../common/bridge';
 import { appLog } from './log';
 
@@ -53,7 +54,7 @@ export function isRadarInPage(): boolean {
 
 /** Only one measures. Shell and host come first, because they go on when the page sleeps. */
 function findRadar(): RadarService {
-  return getMobileRuntime()?.Radar ?? findHostRadar() ?? pageRadar;
+  return phonePlugin('Radar') ?? findHostRadar() ?? pageRadar;
 }
 
 function findHostRadar(): RadarService | null {

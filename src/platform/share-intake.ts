@@ -1,4 +1,5 @@
-import { getMobileRuntime, type ReceivedShare } from '../bridge/mobile';
+import { phonePlugin } from '../bridge/mobile';
+import type { ReceivedShare } from '../bridge/phone-plugins';
 import { appLog } from './log';
 
 const REPEAT_MS = 5000;
@@ -23,7 +24,7 @@ const listeners = new Set<(link: SharedLink) => void>();
 export function startShareIntake(): void {
   if (isStarted) return;
   isStarted = true;
-  const share = getMobileRuntime()?.Share;
+  const share = phonePlugin('Share');
   if (!share) {
     try {
       takeFromAddress();

@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../../bridge/mobile';
+import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
@@ -43,7 +43,7 @@ export function followCallIntents(): () => void {
     callController.dropStaleRinging();
   };
   document.addEventListener('visibilitychange', onVisible, { signal });
-  if (getMobileRuntime()) {
+  if (isNativeAndroid()) {
     const onIntent = ({ detail }: CustomEventInit) => {
       void checkCallIntent(detail === 'accept' ? detail : undefined);
     };
@@ -133,8 +133,8 @@ function ringingCall(): CallSession | null {
 }
 
 async function takeCallIntent(): Promise<{ action?: Action; sid: string; from: BareJid }> {
-  const intent = await getMobileRuntime()
-    ?.KeepAlive?.takeCallAction()
+  const intent = await phonePlugin('KeepAlive')
+    ?.takeCallAction()
     .catch(() => undefined);
   const { action, sid, from } = isRecord(intent) ? intent : {};
   return {

@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../../bridge/mobile';
+import { phonePlugin } from '../../bridge/mobile';
 import { appLog } from '../../platform/log';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
@@ -6,7 +6,7 @@ import { contactName } from '../ui/contact-name';
 
 /** Shows on a phone who calls while something else lies over the app. */
 export async function notifyIncomingCall({ id, peerJid, media }: CallSession): Promise<void> {
-  const phone = getMobileRuntime()?.KeepAlive;
+  const phone = phonePlugin('KeepAlive');
   if (!phone) return;
   try {
     // A phone that can't say it shows one notice too many rather than none.
@@ -23,7 +23,7 @@ export async function notifyIncomingCall({ id, peerJid, media }: CallSession): P
 
 /** Also a notice that the phone itself has shown, before this page was awake. */
 export function clearCallNotification(): void {
-  getMobileRuntime()
-    ?.KeepAlive?.hideIncomingCall()
+  phonePlugin('KeepAlive')
+    ?.hideIncomingCall()
     .catch(() => {});
 }

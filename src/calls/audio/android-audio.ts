@@ -1,4 +1,4 @@
-import type { CallAudioService } from '../../bridge/mobile';
+import type { CallAudioService } from '../../bridge/phone-plugins';
 import { isRecord } from '../../common/record';
 import { appLog } from '../../platform/log';
 import { type Headset, type NativeRoute, nextRecentHeadset } from './routes';

@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../../bridge/mobile';
+import { phonePlugin } from '../../bridge/mobile';
 import type { IconName } from '../../visuals/icons';
 import { createAndroidAudio } from './android-audio';
 import { createPageAudio } from './page-audio';
@@ -56,7 +56,7 @@ export function useCallRouteButton(): { icon: IconName; title: string } | null {
 }
 
 function currentAudio(): CallAudio {
-  const service = getMobileRuntime()?.CallAudio;
+  const service = phonePlugin('CallAudio');
   audio ??= service ? createAndroidAudio(service) : createPageAudio(sinks);
   return audio;
 }

@@ -1,5 +1,5 @@
 import { getBridge } from '../../bridge/bridge';
-import { getMobileRuntime } from '../../bridge/mobile';
+import { phonePlugin } from '../../bridge/mobile';
 import { isPublicHttpUrl } from '../../common/public-url';
 import { collectBytes } from './collect-bytes';
 import { type FetchedFile, FetchFileError, type FetchFileOptions } from './fetched-file';
@@ -17,7 +17,7 @@ export async function fetchFile(url: string, options: FetchFileOptions = {}): Pr
   if (fileFetchOpen && fileFetchRead && fileFetchClose) {
     return fetchThroughHost({ fileFetchOpen, fileFetchRead, fileFetchClose }, url, options);
   }
-  const http = getMobileRuntime()?.Http;
+  const http = phonePlugin('CapacitorHttp');
   return http ? fetchOnPhone(http, url, options) : fetchFileDirectly(url, options);
 }
 

@@ -1,4 +1,5 @@
-import type { MobileRuntime, NativeRequest, NativeResponse } from '../../bridge/mobile';
+import type { HttpOptions, HttpResponse } from '@capacitor/core';
+import type { PhonePlugins } from '../../bridge/phone-plugins';
 import { abortable } from '../../common/abortable';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
@@ -8,8 +9,8 @@ import { isRecord } from '../../common/record';
 import { collectBytes } from './collect-bytes';
 import { type FetchedFile, FetchFileError, type FetchFileOptions, heard } from './fetched-file';
 
-type Http = NonNullable<MobileRuntime['Http']>;
-type Kind = NativeRequest['responseType'];
+type Http = Pick<PhonePlugins['CapacitorHttp'], 'get'>;
+type Kind = HttpOptions['responseType'];
 
 const ERROR_TEXT_LENGTH = 400;
 const MOST_REDIRECTS = 5;
@@ -35,7 +36,7 @@ export async function nativeFetchFile(
   const { signal } = options;
   const asked = abortable(askNatively(http, url, 'arraybuffer'), signal);
   const { response, refusal } = await heard(asked, signal);
-  const { status = 0, data } = response;
+  const { status, data } = response;
   if (refusal) throw new FetchFileError('refused', refusal, status);
   if (!isSuccess(status)) throw new FetchFileError('status', `HTTP ${status}`, status);
   const base64 = base64In(data);
@@ -50,13 +51,13 @@ async function askNatively(
   http: Http,
   url: string,
   responseType: Kind,
-): Promise<{ response: NativeResponse; refusal?: string }> {
+): Promise<{ response: HttpResponse; refusal?: string }> {
   const limits = { connectTimeout: 25_000, readTimeout: 60_000 };
   let current = url;
   for (let redirects = 0; ; redirects++) {
     const options = { url: current, responseType, disableRedirects: true, ...limits };
     const response = await http.get(options);
-    const { status = 0 } = response;
+    const { status } = response;
     if (status < 300 || status > 399) return { response };
     const target = redirectTarget(headerOf(response, 'Location'), current);
     if (!target) return { response, refusal: 'URL not allowed' };
@@ -77,8 +78,8 @@ function redirectTarget(location: string, current: string): string | null {
   return isPublicHttpUrl(href) ? href : null;
 }
 
-function shapeResponse(response: NativeResponse, kind: Kind): NetFetchResult {
-  const { status = 0, data } = response;
+function shapeResponse(response: HttpResponse, kind: Kind): NetFetchResult {
+  const { status, data } = response;
   const head = { status, contentType: headerOf(response, 'Content-Type') };
   if (!isSuccess(status)) {
     return {
@@ -110,7 +111,7 @@ function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
 }
 
-function headerOf({ headers = {} }: NativeResponse, name: string): string {
+function headerOf({ headers = {} }: HttpResponse, name: string): string {
   const [value] = [headers[name] ?? headers[name.toLowerCase()]].flat();
   return value ?? '';
 }

@@ -1,13 +1,13 @@
+import type { HttpOptions, HttpResponse } from '@capacitor/core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { getBridge, installSubstitutes } from '../../bridge/bridge';
-import type { NativeRequest, NativeResponse } from '../../bridge/mobile';
 import { base64ToBytes } from '../../common/bytes';
 import { startFileServer } from '../testing/servers';
-import { fetchFile } from './fetch-file';
+import { nativeFetchFile, nativeNetFetch } from './native-fetch';
 import { platformNetFetch } from './net-fetch';
 
-/** The shells that a test puts on the page are gone for the next one. */
-afterEach(() => Object.assign(globalThis, { ruredazidar: undefined, orvantaMobile: undefined }));
+/** The host that a test puts on the page is gone for the next one. */
+afterEach(() => Object.assign(globalThis, { ruredazidar: undefined }));
 
 it('answers in the browser as a host would', async () => {
   const json = { text: '{"name":"Мама"}', headers: { 'content-type': 'application/json' } };
@@ -53,23 +53,14 @@ it('reaches the host also where the bridge’s member is this very function', as
   expect(netFetch.mock.calls).toEqual([[request]]);
 });
 
-/** The Android shell, whose client gives these answers. */
-function setShell(answer: (url: URL) => NativeResponse) {
-  const get = vi.fn(async ({ url }: NativeRequest) => answer(new URL(url)));
-  const shell = { isNativePlatform: () => true, getPlatform: () => 'android', Http: { get } };
-  Object.assign(globalThis, { orvantaMobile: shell });
-  installSubstitutes({});
-  return get;
-}
-
 it('follows five redirects on Android, and none home', async () => {
-  const get = setShell(({ pathname }) => {
-    const left = Number(pathname.slice(1));
-    if (left === 0) return { status: 200, data: { done: true } };
+  const get = vi.fn(async ({ url }: HttpOptions): Promise<HttpResponse> => {
+    const left = Number(new URL(url).pathname.slice(1));
+    if (left === 0) return { url, status: 200, headers: {}, data: { done: true } };
     const location = left === 100 ? 'http://10.0.0.1/' : `/${left - 1}`;
-    return { status: 302, headers: { location: [location] } };
+    return { url, status: 302, headers: { location }, data: '' };
   });
-  const ask = (count: number) => platformNetFetch({ url: `https://example.org/${count}` });
+  const ask = (count: number) => nativeNetFetch({ get }, `https://example.org/${count}`, 'json');
   expect(await ask(5)).toMatchObject({ ok: true, json: { done: true } });
   const error = 'слишком много перенаправлений';
   expect(await ask(6)).toEqual({ ok: false, status: 302, error });
@@ -78,12 +69,10 @@ it('follows five redirects on Android, and none home', async () => {
   expect(get).toHaveBeenCalledTimes(1);
 });
 
-it('gets files on Android that a page may not have', async () => {
-  setShell(() => ({ status: 200, data: btoa('sealed'), headers: { 'Content-Type': 'a/b' } }));
-  const closed = { text: 'sealed', headers: { 'access-control-allow-origin': 'https://a.test' } };
-  const server = await startFileServer({ '/file': closed });
-  const { bytes, ...head } = await fetchFile(`${server.url}/file`);
+it('takes a file from Android’s own client', async () => {
+  const headers = { 'Content-Type': 'a/b' };
+  const get = async ({ url }: HttpOptions) => ({ url, status: 200, headers, data: btoa('sealed') });
+  const { bytes, ...head } = await nativeFetchFile({ get }, 'https://example.org/file', {});
   expect(new TextDecoder().decode(bytes)).toBe('sealed');
   expect(head).toEqual({ status: 200, contentType: 'a/b', via: 'bridge' });
-  await server.stop();
 });

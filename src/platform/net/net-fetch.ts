@@ -1,5 +1,5 @@
 import { getHostBridge, hasDesktopHost } from '../../bridge/bridge';
-import { getMobileRuntime } from '../../bridge/mobile';
+import { phonePlugin } from '../../bridge/mobile';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { bytesToBase64 } from '../../common/bytes';
 import { describeRefusal, NET_FETCH_MAX_BYTES, parseJson } from '../../common/net-answer';
@@ -24,7 +24,7 @@ export async function platformNetFetch(request: NetFetchRequest): Promise<NetFet
   const host = getHostBridge();
   if (host?.netFetch && hasDesktopHost()) return host.netFetch(request);
   try {
-    const http = getMobileRuntime()?.Http;
+    const http = phonePlugin('CapacitorHttp');
     return await (http
       ? nativeNetFetch(http, url, request.responseType)
       : browserNetFetch(url, request.responseType));

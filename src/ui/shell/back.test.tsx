@@ -1,5 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startPhone } from '../../bridge/testing/phone';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
@@ -13,6 +14,7 @@ import { SCREENS } from './screens';
 const ROOM = bareJid('family@groups.household.test');
 
 let root: Root;
+let phone: ReturnType<typeof startPhone> | undefined;
 
 beforeEach(async () => {
   useSession.getState().setOnline('anna@household.test/desk');
@@ -27,18 +29,12 @@ afterEach(() => {
   closeAllOverlays();
   delete document.documentElement.dataset.conn;
   useSession.getState().reset();
-  Reflect.deleteProperty(globalThis, 'orvantaMobile');
+  phone?.stop();
 });
 
-/** The phone's runtime, as far as Back asks for it. */
 function installPhone() {
-  const minimizeApp = vi.fn(async () => {});
-  const orvantaMobile = {
-    isNativePlatform: () => true,
-    getPlatform: () => 'android',
-    App: { minimizeApp, addListener: async () => ({ remove() {} }) },
-  };
-  Object.assign(globalThis, { orvantaMobile });
+  const minimizeApp = vi.fn();
+  phone = startPhone({ App: { minimizeApp } });
   return minimizeApp;
 }
 
@@ -64,7 +60,7 @@ it('closes exactly the top layer with each press', async () => {
   expect(minimizeApp).not.toHaveBeenCalled();
 
   handleBackButton();
-  expect(minimizeApp).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(minimizeApp).toHaveBeenCalledOnce());
 });
 
 it('closes the settings before the screen under them changes', () => {

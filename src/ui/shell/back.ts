@@ -1,4 +1,4 @@
-import { getMobileRuntime } from '../../bridge/mobile';
+import { phonePlugin } from '../../bridge/mobile';
 import { useSession } from '../../chats/store';
 import { offerBack } from '../../kit/back-stack';
 import { detectPlatform } from '../../platform/detect';
@@ -13,7 +13,7 @@ let isWired = false;
 /** Connects the phone's or the browser's Back; the desktop has none. Tries again until it works. */
 export function wireBackButton(): void {
   if (isWired) return;
-  const app = getMobileRuntime()?.App;
+  const app = phonePlugin('App');
   if (!app && detectPlatform() !== 'web') return;
   isWired = true;
   if (!app) {
@@ -32,7 +32,7 @@ export function wireBackButton(): void {
 
 export function handleBackButton(): void {
   if (closeTopLayer()) return;
-  const minimizing = getMobileRuntime()?.App?.minimizeApp();
+  const minimizing = phonePlugin('App')?.minimizeApp();
   minimizing?.catch((error) => appLog.warn('app', 'minimizeApp failed', error));
 }
 

@@ -1,0 +1,100 @@
+import type { AppPlugin } from '@capacitor/app';
+import type { CapacitorHttp, PluginListenerHandle } from '@capacitor/core';
+import type { FilesystemPlugin } from '@capacitor/filesystem';
+import type { ImpactStyle, NotificationType } from '@capacitor/haptics';
+import type { KeyboardPlugin } from '@capacitor/keyboard';
+import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
+import type { PushNotificationsPlugin } from '@capacitor/push-notifications';
+import type { StatusBarPlugin } from '@capacitor/status-bar';
+import type { RadarProbe, RadarStatus } from '../common/bridge';
+
+/** The plugins of the Android shell, by the names that they have there. */
+export interface PhonePlugins {
+  App: AppPlugin;
+  /** Asks servers without the limits of a page. */
+  CapacitorHttp: typeof CapacitorHttp;
+  Filesystem: FilesystemPlugin;
+  Haptics: HapticsService;
+  Keyboard: KeyboardPlugin;
+  LocalNotifications: LocalNotificationsPlugin;
+  PushNotifications: PushNotificationsPlugin;
+  StatusBar: StatusBarPlugin;
+  /** Microphone, camera and others' sound; during a call also where it is heard. */
+  CallAudio: CallAudioService;
+  /** Keeps the app reachable while nobody looks at it, and shows calls over everything else. */
+  KeepAlive: KeepAliveService;
+  /** What other apps hand over. */
+  Share: ShareService;
+  /** The network radar, which the shell runs also while the page sleeps. */
+  Radar: RadarService;
+}
+
+/** The official one, whose names of impacts are an enumeration that the page needn't load. */
+interface HapticsService {
+  impact(options: { style: `${ImpactStyle}` }): Promise<void>;
+  notification(options: { type: `${NotificationType}` }): Promise<void>;
+}
+
+/** What concerns routes answers with a report of them, whose form is checked. */
+export interface CallAudioService {
+  requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;
+  openAppSettings(): Promise<unknown>;
+  keepMusicPlaying(): Promise<unknown>;
+  /** With `mix` other sound goes on beside the call. */
+  start(options: { speaker: boolean; mix: boolean }): Promise<unknown>;
+  stop(): Promise<unknown>;
+  setSpeaker(options: { on: boolean }): Promise<unknown>;
+  setMix(options: { mix: boolean }): Promise<unknown>;
+  /** The call films, or doesn't any more. */
+  setCamera(options: { on: boolean }): Promise<unknown>;
+  addListener(event: 'route', callback: (report: unknown) => void): Promise<PluginListenerHandle>;
+}
+
+export interface KeepAliveService {
+  /** Whether another app, or the lock screen, lies over this one. */
+  appCovered(): Promise<{ covered?: boolean }>;
+  /** `sid` comes back with what the user presses. */
+  showIncomingCall(call: {
+    from: string;
+    name: string;
+    video: boolean;
+    sid: string;
+  }): Promise<unknown>;
+  hideIncomingCall(): Promise<unknown>;
+  /** What the user has pressed on the last notice of a call; asked again, it has forgotten. */
+  takeCallAction(): Promise<unknown>;
+  /** A file of the app, for calls that come while the page sleeps. */
+  setCallSound(options: { asset: string }): Promise<unknown>;
+  lockscreenState(): Promise<{ overLockscreen?: boolean }>;
+  exitLockscreen(): Promise<unknown>;
+}
+
+export interface RadarService {
+  getStatus(): Promise<RadarStatus>;
+  probe(): Promise<RadarProbe>;
+  setEnabled(choice: { enabled: boolean }): Promise<unknown>;
+  setAccount(owner: { account: string }): Promise<unknown>;
+}
+
+interface ShareService {
+  addListener(
+    event: 'shareReceived',
+    callback: (share: ReceivedShare) => void,
+  ): Promise<PluginListenerHandle>;
+  /** The share that started the app. */
+  takePending(): Promise<ReceivedShare | null | undefined>;
+}
+
+export interface ReceivedShare {
+  url?: string;
+  text?: string;
+  subject?: string;
+  at?: number;
+}
+
+interface CapturePermissions {
+  microphone: boolean;
+  camera: boolean;
+  /** The system doesn't ask any more, so only its settings help. */
+  needsSettings?: boolean;
+}

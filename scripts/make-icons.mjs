@@ -8,6 +8,9 @@ import { findChromium } from './chromium.mjs';
 
 const HOST_ICONS = fileURLToPath(new URL('../src/host/icons', import.meta.url));
 const PAGE_ICONS = fileURLToPath(new URL('../public/icons', import.meta.url));
+const ANDROID_ICONS = fileURLToPath(
+  new URL('../android/app/src/main/res/drawable-nodpi', import.meta.url),
+);
 
 /** Windows takes from one file whatever fits task bar, title and installer on each screen. */
 const WINDOWS_SIZES = [16, 20, 24, 32, 40, 48, 64, 128, 256];
@@ -48,9 +51,10 @@ function emblem(size) {
 const browser = await chromium.launch({ executablePath: findChromium() ?? undefined });
 const page = await browser.newPage();
 
-async function draw(size) {
-  await page.setViewportSize({ width: size, height: size });
-  await page.setContent(`<style>body{margin:0}svg{display:block}</style>${emblem(size)}`);
+async function draw(size, margin = 0) {
+  const side = size + 2 * margin;
+  await page.setViewportSize({ width: side, height: side });
+  await page.setContent(`<style>body{margin:${margin}px}svg{display:block}</style>${emblem(size)}`);
   return page.screenshot({ omitBackground: true });
 }
 
@@ -85,4 +89,7 @@ for (const [name, scale] of Object.entries(TRAY_SCALES)) {
 writeFileSync(join(PAGE_ICONS, 'emblem.svg'), emblem(32));
 // For browsers that take no drawing, and for phones that put a page among the applications.
 writeFileSync(join(PAGE_ICONS, 'emblem-180.png'), await draw(180));
+// Phones cut a shape of their own out of it, which may take all but the middle two thirds.
+mkdirSync(ANDROID_ICONS, { recursive: true });
+writeFileSync(join(ANDROID_ICONS, 'emblem.png'), await draw(264, 84));
 await browser.close();

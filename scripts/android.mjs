@@ -1,0 +1,45 @@
+// `npm run android`: the application for Android phones. Needs Gradle, a JDK and Android's SDK.
+import { spawnSync } from 'node:child_process';
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { installPackages } from './packages.mjs';
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url));
+const PROJECT = join(ROOT, 'android');
+
+process.chdir(ROOT);
+installPackages();
+const { buildClient } = await import('./build.mjs');
+const { loadEnv } = await import('vite');
+
+const { VITE_PUSH_GATEWAY } = loadEnv('production', ROOT);
+if (VITE_PUSH_GATEWAY && !existsSync(join(PROJECT, 'app/google-services.json'))) {
+  stop('With VITE_PUSH_GATEWAY, Firebase’s google-services.json has to lie in android/app/.');
+}
+await buildClient(join(ROOT, 'dist'));
+run('npx', ['--no-install', 'cap', 'sync', 'android']);
+
+if (!process.env.ANDROID_HOME && !existsSync(join(PROJECT, 'local.properties'))) {
+  stop('android/ is ready for Android Studio. To build it here, set ANDROID_HOME to the SDK.');
+}
+const kind = process.env.ANDROID_KEY_FILE ? 'release' : 'debug';
+run('gradle', ['--project-dir', PROJECT, kind === 'release' ? 'assembleRelease' : 'assembleDebug']);
+mkdirSync('dist-android', { recursive: true });
+const built = join(PROJECT, `app/build/outputs/apk/${kind}/app-${kind}.apk`);
+copyFileSync(built, 'dist-android/Orvanta.apk');
+console.log('dist-android/Orvanta.apk is ready.');
+
+function run(program, args) {
+  const { error, status } = spawnSync(program, args, {
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  if (error) stop(`${program} can't be started: ${error.message}`);
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+function stop(why) {
+  console.error(why);
+  process.exit(1);
+}

@@ -5,6 +5,8 @@ import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
+import { initScreenInsets } from '../platform/insets';
+import { initKeyboardHandling } from '../platform/keyboard';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
 import { platformNetFetch } from '../platform/net/net-fetch';
@@ -34,6 +36,8 @@ installSubstitutes({
 document.documentElement.dataset.appVersion = buildVersion();
 applyShellDataset();
 window.addEventListener('resize', applyShellDataset);
+initKeyboardHandling();
+initScreenInsets();
 startShareIntake();
 void startRadar(useSettings.getState().radarEnabled);
 

@@ -67,6 +67,16 @@ export interface KeepAliveService {
   setCallSound(options: { asset: string }): Promise<unknown>;
   lockscreenState(): Promise<{ overLockscreen?: boolean }>;
   exitLockscreen(): Promise<unknown>;
+  /** What the system's bars cover of the page. */
+  screenInsets(): Promise<Partial<ScreenInsets> | null>;
+}
+
+/** In the page's pixels. */
+export interface ScreenInsets {
+  top: number;
+  bottom: number;
+  left: number;
+  right: number;
 }
 
 export interface RadarService {

@@ -1,32 +1,30 @@
-import { type TouchEvent, useRef } from 'react';
+import { type TouchEvent, useState } from 'react';
 import { useSession } from '../../chats/store';
 import { hapticLight } from '../../platform/haptics';
+import { createSwipeDetector } from '../../platform/swipe';
 
 const EDGE_PX = 24;
-const DISTANCE_PX = 60;
-/** A swipe is this many times as wide as high. */
-const FLATNESS = 1.5;
 
 /** Closes the open chat when a finger moves in from the left edge. */
 export function useEdgeSwipe() {
-  const start = useRef<{ x: number; y: number } | null>(null);
+  const [swipe] = useState(() => createSwipeDetector({ onSwipe: closeChat }));
   return {
     onTouchStart({ currentTarget, touches }: TouchEvent) {
       const touch = touches[0];
       const left = currentTarget.getBoundingClientRect().left;
-      const isAtEdge = touch && touch.clientX - left < EDGE_PX;
-      start.current = isAtEdge ? { x: touch.clientX, y: touch.clientY } : null;
+      if (touch && touch.clientX - left < EDGE_PX) swipe.start(touch);
     },
     onTouchMove({ touches }: TouchEvent) {
-      const touch = touches[0];
-      const { activeJid, setActive } = useSession.getState();
-      if (!start.current || !touch || !activeJid) return;
-      const right = touch.clientX - start.current.x;
-      const vertical = Math.abs(touch.clientY - start.current.y);
-      if (right <= DISTANCE_PX || right <= FLATNESS * vertical) return;
-      start.current = null;
-      hapticLight();
-      setActive(null);
+      if (touches[0]) swipe.move(touches[0]);
     },
+    onTouchEnd: swipe.end,
+    onTouchCancel: swipe.end,
   };
+}
+
+function closeChat(direction: 'left' | 'right'): void {
+  const { activeJid, setActive } = useSession.getState();
+  if (direction === 'left' || !activeJid) return;
+  hapticLight();
+  setActive(null);
 }

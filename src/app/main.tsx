@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { playBootSound } from '../alerts/sounds';
+import { androidMembers } from '../bridge/android/members';
 import { getHostBridge, installSubstitutes } from '../bridge/bridge';
 import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
@@ -30,6 +31,7 @@ const host = getHostBridge();
 host?.onAppFlush?.(writeBeforeQuit);
 installSubstitutes({
   netFetch: platformNetFetch,
+  ...androidMembers(),
   ...(detectPlatform() === 'web' && { saveFile: webSaveFile }),
 });
 

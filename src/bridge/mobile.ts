@@ -16,7 +16,10 @@ export function isNativeAndroid(): boolean {
 export function phonePlugin<Name extends keyof PhonePlugins>(
   name: Name,
 ): PhonePlugins[Name] | undefined {
-  if (!isNativeAndroid() || !Capacitor.isPluginAvailable(name)) return undefined;
+  if (!isNativeAndroid()) return undefined;
+  // It would write keys and messages that cross into the phone's log.
+  Object.assign(Capacitor, { isLoggingEnabled: false });
+  if (!Capacitor.isPluginAvailable(name)) return undefined;
   if (!opened.has(name)) opened.set(name, registerPlugin(name));
   return opened.get(name) as PhonePlugins[Name];
 }

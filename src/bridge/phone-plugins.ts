@@ -7,6 +7,7 @@ import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
 import type { PushNotificationsPlugin } from '@capacitor/push-notifications';
 import type { StatusBarPlugin } from '@capacitor/status-bar';
 import type { RadarProbe, RadarStatus } from '../common/bridge';
+import type { OmemoSnapshot } from '../common/omemo-snapshot';
 
 /** The plugins of the Android shell, by the names that they have there. */
 export interface PhonePlugins {
@@ -23,6 +24,8 @@ export interface PhonePlugins {
   CallAudio: CallAudioService;
   /** Keeps the app reachable while nobody looks at it, and shows calls over everything else. */
   KeepAlive: KeepAliveService;
+  /** Keeps the key stores safer than a page can. */
+  OmemoStore: OmemoStoreService;
   /** What other apps hand over. */
   Share: ShareService;
   /** The network radar, which the shell runs also while the page sleeps. */
@@ -84,6 +87,20 @@ export interface RadarService {
   probe(): Promise<RadarProbe>;
   setEnabled(choice: { enabled: boolean }): Promise<unknown>;
   setAccount(owner: { account: string }): Promise<unknown>;
+}
+
+/**
+ * One snapshot per account, in files of the app that no backup takes along. A snapshot is on the disk,
+ * flushed, before `save` answers, and until then the older one stays whole. Refused are other keys or
+ * another device than the stored ones, a lower revision, and the same revision with other content.
+ * Answers are records with `ok`, and `error` when something is wrong.
+ */
+interface OmemoStoreService {
+  /** Also answers `snapshot`, null only where the account has never had one. */
+  load(request: { account: string }): Promise<unknown>;
+  save(request: { account: string; snapshot: OmemoSnapshot }): Promise<unknown>;
+  /** Makes room for new keys, and keeps the old ones under another name. */
+  setAside(request: { account: string }): Promise<unknown>;
 }
 
 interface ShareService {

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { androidMembers } from '../bridge/android/members';
+import { installSubstitutes } from '../bridge/bridge';
+import { startPhone } from '../bridge/testing/phone';
 import { bytesToBase64 } from '../common/bytes';
 import type { PublicBundle } from '../common/crypto-requests';
 import { type BareJid, bareJid } from '../common/jid';
@@ -251,3 +254,42 @@ function makeClientThatHangs() {
       }),
   };
 }
+
+it('hands the keys over to a phone that has learned to keep them', async () => {
+  const account = newAccount();
+  const files = new Map<string, object>();
+  const OmemoStore = {
+    load: (request: { account: string }) => ({
+      ok: true,
+      snapshot: files.get(request.account) ?? null,
+    }),
+    save(request: { account: string; snapshot: object }) {
+      files.set(request.account, request.snapshot);
+      return { ok: true };
+    },
+  };
+  /** Starts the application in a shell, which has the plugin or not. */
+  async function startIn(plugins: Parameters<typeof startPhone>[0]) {
+    const { stop } = startPhone(plugins);
+    installSubstitutes(androidMembers());
+    const client = createWorkerClient();
+    await client.workerEnsureIdentity(account);
+    const fingerprint = await client.workerGetFingerprint(account);
+    const { __seq = 0, deviceId } = await client.loadDurableSnapshot(account);
+    await client.resetWorker();
+    stop();
+    return { fingerprint, deviceId, revision: __seq };
+  }
+
+  const before = await startIn({});
+  expect(files.size).toBe(0);
+  const after = await startIn({ OmemoStore });
+  expect(files.get(account)).toMatchObject({ deviceId: before.deviceId });
+  const again = await startIn({ OmemoStore });
+  const back = await startIn({});
+  for (const later of [after, again, back]) {
+    expect(later).toMatchObject({ fingerprint: before.fingerprint, deviceId: before.deviceId });
+  }
+  const revisions = [before, after, again, back].map(({ revision }) => revision);
+  expect(revisions).toEqual(revisions.toSorted((a, b) => a - b));
+});

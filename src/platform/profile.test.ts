@@ -22,6 +22,12 @@ const mama = {
   autoLogin: true,
 };
 
+/** What the phone's store for secrets is asked. */
+interface Item {
+  prefixedKey: string;
+  data: string;
+}
+
 function setHost(host?: object): void {
   Object.assign(globalThis, { ruredazidar: host });
   installSubstitutes({});
@@ -67,6 +73,27 @@ describe('the remembered account', () => {
     expect(setAccount.mock.calls).toEqual(named.map((account) => [{ account }]));
     await saveAccount(null);
     expect((await loadProfile()).account).toBeNull();
+    phone.stop();
+  });
+
+  it('keeps the password where the phone seals it, for the last account alone', async () => {
+    const kept = new Map<string, string>();
+    const phone = startPhone({
+      SecureStorage: {
+        internalGetItem: ({ prefixedKey }: Item) => ({ data: kept.get(prefixedKey) ?? null }),
+        internalSetItem: ({ prefixedKey, data }: Item) => void kept.set(prefixedKey, data),
+        internalRemoveItem: ({ prefixedKey }: Item) => ({ success: kept.delete(prefixedKey) }),
+      },
+    });
+    await saveAccount(mama);
+    expect((await loadProfile()).account).toEqual(mama);
+    await saveAccount({ ...mama, password: undefined, autoLogin: false });
+    expect((await loadProfile()).account?.password).toBe('пирог');
+    await saveAccount({ ...mama, user: 'papa', password: 'сырник' });
+    expect([...kept]).toEqual([[expect.stringContaining('papa@household.test'), 'сырник']]);
+    expect(JSON.stringify(localStorage)).not.toMatch(/пирог|сырник/);
+    await saveAccount({ ...mama, user: 'papa', password: 'сырник', rememberPassword: false });
+    expect(kept.size).toBe(0);
     phone.stop();
   });
 

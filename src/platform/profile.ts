@@ -3,6 +3,7 @@ import type { SavedAccount, SettingsRecord } from '../common/bridge';
 import { savedAccountJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { appLog } from './log';
+import { keepPassword, readPassword } from './password-store';
 import { syncRadarAccount } from './radar';
 import { readStoredSettings } from './settings-storage';
 import { readStoredJson, storedText, type TextStorage } from './stored-text';
@@ -56,8 +57,11 @@ export async function loadProfile(): Promise<LoadedProfile> {
   const settings = readStoredSettings();
   const account = readStoredAccount();
   if (!settings || account === undefined) return { settings: {}, account: null };
-  if (account) void syncRadarAccount(savedAccountJid(account));
-  return { path: CLIENT_STORAGE_LABEL, settings, account };
+  if (!account) return { path: CLIENT_STORAGE_LABEL, settings, account };
+  const owner = savedAccountJid(account);
+  void syncRadarAccount(owner);
+  const password = account.rememberPassword ? await readPassword(owner) : undefined;
+  return { path: CLIENT_STORAGE_LABEL, settings, account: { ...account, password } };
 }
 
 /** Remembers an account, or forgets it with null. */
@@ -106,13 +110,19 @@ export async function openProfileFolder(): Promise<void> {
   await getBridge().profileOpenFolder?.();
 }
 
-/** Without a host there is no secure place for a password, so only the names are remembered. */
-function storeAccount(account: SavedAccount | null): void {
+/** Without a host. The password never lies beside the names. */
+async function storeAccount(account: SavedAccount | null): Promise<void> {
   if (account && !account.user) return;
-  if (account) void syncRadarAccount(savedAccountJid(account));
-  const { user, domain, rememberPassword, autoLogin } = account ?? {};
+  const before = readStoredAccount();
+  const owner = account && savedAccountJid(account);
+  if (owner) void syncRadarAccount(owner);
+  const { user, domain, password, rememberPassword, autoLogin } = account ?? {};
   const text = account && JSON.stringify({ user, domain, rememberPassword, autoLogin });
   if (!accountText.write(ACCOUNT_KEY, text)) throw new Error('client storage refused the account');
+  if (before && savedAccountJid(before) !== owner)
+    await keepPassword(savedAccountJid(before), null);
+  if (owner && !rememberPassword) await keepPassword(owner, null);
+  else if (owner && password) await keepPassword(owner, password);
 }
 
 /** null when there is none, undefined when the entry is damaged. */

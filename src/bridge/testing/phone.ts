@@ -6,17 +6,22 @@ type Plugin = Record<string, ((options: never) => unknown) | undefined>;
 
 /** Where the runtime looks for the phone's side of it. */
 interface NativeSide {
-  PluginHeaders?: { name: string; methods: { find: typeof findMethod } }[];
+  PluginHeaders?: { name: string; methods: { find: (isIt: IsMethod) => object | undefined } }[];
   nativePromise(plugin: string, method: string, options?: object): Promise<unknown>;
   nativeCallback(plugin: string, method: string, options: object, callback: Callback): string;
   isPluginAvailable(name: string): boolean;
 }
+
+type IsMethod = (method: { name: string }) => boolean;
 
 interface Listener {
   plugin: string;
   event: unknown;
   callback: Callback;
 }
+
+/** The runtime asks only once for a plugin's methods, and a test may change them. */
+let present: Record<string, Plugin | undefined> = {};
 
 const runtime = Capacitor as unknown as NativeSide;
 const page = globalThis as { androidBridge?: object };
@@ -29,17 +34,17 @@ export function startPhone(plugins: Record<string, Plugin | undefined> = {}) {
   const listeners = new Map<string, Listener>();
   const isAvailable = runtime.isPluginAvailable;
   page.androidBridge = {};
+  present = plugins;
   runtime.isPluginAvailable = (name) => plugins[name] !== undefined;
   runtime.PluginHeaders ??= [];
   for (const name of Object.keys(plugins)) {
     if (runtime.PluginHeaders.every((header) => header.name !== name)) {
-      runtime.PluginHeaders.push({ name, methods: { find: findMethod } });
+      const find = (isIt: IsMethod) => findMethod(present[name] ?? {}, isIt);
+      runtime.PluginHeaders.push({ name, methods: { find } });
     }
   }
   runtime.nativePromise = async (plugin, name, options = {}) => {
-    const method = plugins[plugin]?.[name];
-    if (!method) throw new Error(`${plugin}.${name} refused`);
-    return method(copyOf(options) as never);
+    return plugins[plugin]?.[name]?.(copyOf(options) as never);
   };
   runtime.nativeCallback = (plugin, name, options, callback) => {
     const { eventName, callbackId } = options as { eventName?: string; callbackId?: string };
@@ -62,10 +67,9 @@ export function startPhone(plugins: Record<string, Plugin | undefined> = {}) {
   };
 }
 
-/** Every method exists, so that the stand-in behind it decides. */
-function findMethod(isIt: (method: { name: string }) => boolean) {
-  const isListening = ['addListener', 'removeListener'].some((name) => isIt({ name }));
-  return { rtype: isListening ? 'callback' : 'promise' };
+function findMethod(plugin: Plugin, isIt: IsMethod) {
+  if (['addListener', 'removeListener'].some((name) => isIt({ name }))) return {};
+  return Object.keys(plugin).some((name) => isIt({ name })) ? { rtype: 'promise' } : undefined;
 }
 
 function copyOf(data: object): unknown {

@@ -56,6 +56,7 @@ import { CONTROL_NS } from '../omemo/sealed-control';
 import { callSignalReply, openCallSignal, sealedControls } from '../omemo/sealing';
 import { deviceTrust } from '../omemo/trust';
 import { cryptoWorker } from '../omemo/worker-client';
+import { noteXmppAlive } from '../platform/background';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { askPersistentStorage } from '../platform/persistent-storage';
 import { syncRadarAccount } from '../platform/radar';
@@ -69,6 +70,7 @@ import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../sessi
 import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
+import { preparePhone } from './phone-start';
 
 /** Who is offered what came sealed in a message, once it is open. */
 const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions, callController.handleMessage];
@@ -91,6 +93,7 @@ export function fillPlan(): void {
       // and nothing else does.
       startEncryption,
       unlockAlerts,
+      preparePhone,
       wireBackButton,
       installPushWake,
       // Not awaited: some browsers ask the user first.
@@ -114,6 +117,7 @@ export function fillPlan(): void {
       forgetLostFiles,
     ],
     connectionEnd: [resetMucSendReady],
+    noteAlive: [noteXmppAlive],
     // The line is still there for goodbyes; the connection and the stores go last.
     accountReset: [
       leaveCall,

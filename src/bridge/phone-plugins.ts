@@ -53,7 +53,17 @@ export interface CallAudioService {
   addListener(event: 'route', callback: (report: unknown) => void): Promise<PluginListenerHandle>;
 }
 
+/** Without an answer the facades of the client take a neutral one. */
 export interface KeepAliveService {
+  /** The service that keeps the app running while nobody looks at it. */
+  start(): Promise<unknown>;
+  stop(): Promise<unknown>;
+  /** Whether the chat server is heard. */
+  noteXmpp(state: { online: boolean }): Promise<unknown>;
+  batteryOptimizationState(): Promise<{ ignoring?: boolean } | null>;
+  requestIgnoreBatteryOptimization(): Promise<unknown>;
+  /** Some makers let only chosen apps start by themselves. */
+  openAutostartSettings(): Promise<unknown>;
   /** Whether another app, or the lock screen, lies over this one. */
   appCovered(): Promise<{ covered?: boolean }>;
   /** `sid` comes back with what the user presses. */
@@ -68,10 +78,37 @@ export interface KeepAliveService {
   takeCallAction(): Promise<unknown>;
   /** A file of the app, for calls that come while the page sleeps. */
   setCallSound(options: { asset: string }): Promise<unknown>;
+  callDiagnostics(): Promise<unknown>;
+  /** Where the user allows calls to cover the lock screen. */
+  openFullScreenIntentSettings(): Promise<unknown>;
+  telecomStatus(): Promise<unknown>;
+  setTelecomEnabled(choice: { enabled: boolean }): Promise<unknown>;
   lockscreenState(): Promise<{ overLockscreen?: boolean }>;
   exitLockscreen(): Promise<unknown>;
   /** What the system's bars cover of the page. */
   screenInsets(): Promise<Partial<ScreenInsets> | null>;
+}
+
+/** What stands between a phone and the calls to it. */
+export interface CallDiagnostics {
+  notificationsEnabled: boolean;
+  /** Whether a call may cover the lock screen. */
+  fullScreenIntent: boolean;
+  /** In the phone's own words. */
+  callChannel?: string;
+  manufacturer: string;
+  /** When a push last woke the phone, if one ever did. */
+  lastPushAt?: number;
+  lastPushAgoMin?: number;
+  lastPushKind?: string;
+  /** How seldom the system lets the app work; the higher, the worse. */
+  standbyBucket?: number;
+}
+
+/** Whether the phone can lead the app's calls like its own, and does. */
+export interface TelecomStatus {
+  supported: boolean;
+  enabled: boolean;
 }
 
 /** In the page's pixels. */

@@ -5,13 +5,16 @@ import { appLog } from '../platform/log';
  * Lets a phone ask its owner for microphone and camera, which has to come before the first capture.
  * Whether they may be used then shows in the capture itself.
  */
-export async function askPhonePermissions(video: boolean): Promise<void> {
+export async function askPhonePermissions(
+  video: boolean,
+  { mayOpenSettings = true } = {},
+): Promise<void> {
   const plugin = phonePlugin('CallAudio');
   if (!plugin) return;
   try {
     const { microphone, camera, needsSettings } = await plugin.requestCallPermissions({ video });
     appLog.info('webrtc', 'android call permissions', { microphone, camera, needsSettings });
-    if (needsSettings) await plugin.openAppSettings();
+    if (needsSettings && mayOpenSettings) await plugin.openAppSettings();
   } catch (error) {
     appLog.warn('webrtc', 'call permission request failed', error);
   }

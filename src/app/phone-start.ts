@@ -1,0 +1,25 @@
+import { setAndroidCallSound } from '../alerts/sounds';
+import { isNativeAndroid } from '../bridge/mobile';
+import { warnOfSilentCalls } from '../calls/android/readiness';
+import { askPhonePermissions } from '../media/phone';
+import { askAboutBattery, ensureAndroidKeepAlive } from '../platform/background';
+import { useSettings } from '../platform/settings';
+
+let asking: Promise<void> | undefined;
+
+/** Online step: lets a phone run the app, and asks its user for what that takes. */
+export function preparePhone(): void {
+  if (!isNativeAndroid()) return;
+  void ensureAndroidKeepAlive();
+  setAndroidCallSound(useSettings.getState().callSoundId);
+  // Once for each start.
+  asking ??= askInTurn();
+  // What the user is still being asked for is no problem yet.
+  void asking.then(warnOfSilentCalls);
+}
+
+/** The system shows one question at a time, and refuses in the user's name whatever comes meanwhile. */
+async function askInTurn(): Promise<void> {
+  await askPhonePermissions(false, { mayOpenSettings: false });
+  await askAboutBattery();
+}

@@ -60,6 +60,15 @@ export async function requestIgnoreBatteryOptimization(): Promise<void> {
   }
 }
 
+/** The maker's own page, where apps are chosen that may start by themselves. */
+export async function openAutostartSettings(): Promise<void> {
+  try {
+    await phonePlugin('KeepAlive')?.openAutostartSettings();
+  } catch (error) {
+    appLog.warn('app', 'не открыли автозапуск', error);
+  }
+}
+
 /** The question comes once for each installation; the settings can repeat it. */
 export async function askAboutBattery(): Promise<void> {
   if ((await getBatteryOptimizationState()) !== false || storedText.read(ASKED_KEY)) return;

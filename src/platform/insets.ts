@@ -14,18 +14,25 @@ export function initScreenInsets(): void {
   document.addEventListener('visibilitychange', readInsets);
 }
 
-async function readInsets(): Promise<void> {
+/** What the phone says now, or null where it says nothing. */
+export async function getScreenInsets(): Promise<ScreenInsets | null> {
   try {
-    applyScreenInsets(await phonePlugin('KeepAlive')?.screenInsets());
+    const report = await phonePlugin('KeepAlive')?.screenInsets();
+    if (!report) return null;
+    const { top, bottom, left, right } = report;
+    return { top: px(top), bottom: px(bottom), left: px(left), right: px(right) };
   } catch {
-    // The next change asks again.
+    return null;
   }
 }
 
-function applyScreenInsets(report: Partial<ScreenInsets> | null | undefined): void {
-  if (!report) return;
-  const { top, bottom, left, right } = report;
-  const next = { top: px(top), bottom: px(bottom), left: px(left), right: px(right) };
+async function readInsets(): Promise<void> {
+  const report = await getScreenInsets();
+  // After a failure the next change asks again.
+  if (report) applyScreenInsets(report);
+}
+
+function applyScreenInsets(next: ScreenInsets): void {
   // While it changes windows, the system reports bars that have no size.
   if (next.top === 0 && next.bottom === 0 && (insets.top !== 0 || insets.bottom !== 0)) return;
   insets = next;

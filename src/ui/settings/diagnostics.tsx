@@ -143,7 +143,8 @@ interface ReportProps {
   children?: ReactNode;
 }
 
-function Report({ text, copied, children }: ReportProps) {
+/** What a check has found, below its row. */
+export function Report({ text, copied, children }: ReportProps) {
   if (!text) return null;
   return (
     <div className="settings-cell settings-report">
@@ -160,7 +161,7 @@ function Report({ text, copied, children }: ReportProps) {
   );
 }
 
-function useReport(describe: () => Promise<string>) {
+export function useReport(describe: () => Promise<string>) {
   const [report, setReport] = useState<string>();
   const [isRunning, setRunning] = useState(false);
 

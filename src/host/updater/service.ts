@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';
 import type { ProviderRuntimeOptions } from 'electron-updater/out/providers/Provider';
+import type { UpdateProgress, UpdateService } from '../../common/update-cycle';
 import { TooLarge } from '../net/download';
 import { createPlatformClient, type PlatformRequest } from '../net/http-clients';
 import { readFeed } from './feed';
@@ -11,17 +12,7 @@ const SILENCE_LIMIT_MS = 5 * 60_000;
 const SILENT = 'Сервер обновлений не отвечает';
 const DAMAGED = 'Обновление пришло повреждённым';
 
-export interface UpdateProgress {
-  percent: number;
-  bytesPerSecond: number;
-}
-
-/** Every failure is told once, by the call that it ends, in words for the user. */
-export interface UpdateService {
-  /** The newer version that the publisher offers, or null. */
-  check(): Promise<string | null>;
-  /** Fetches what the last check has found, and compares its digest. */
-  download(onProgress: (progress: UpdateProgress) => void): Promise<void>;
+export interface InstallingService extends UpdateService {
   /** Whether the downloaded file is still there. */
   isDownloaded(): boolean;
   /**
@@ -43,7 +34,7 @@ export function canInstallUpdates(): boolean {
   return process.platform === 'win32' || process.env.APPIMAGE !== undefined;
 }
 
-export function createUpdateService(options: ServiceOptions): UpdateService {
+export function createUpdateService(options: ServiceOptions): InstallingService {
   let updater: ReturnType<typeof makeUpdater> | null = null;
   let install: ((isRestart: boolean) => boolean) | null = null;
   let files: string[] = [];
@@ -58,7 +49,7 @@ export function createUpdateService(options: ServiceOptions): UpdateService {
         if (!found?.isUpdateAvailable) return null;
         const { version, files: offered } = found.updateInfo;
         mostBytes = Math.max(...offered.map(({ size = Number.POSITIVE_INFINITY }) => size));
-        return version;
+        return { version };
       } catch (error) {
         throw new Error(reasonOf(error));
       }

@@ -27,7 +27,7 @@ function makeUpdater() {
       async check() {
         note('check');
         if (server.checkFails) throw new Error('Сервер обновлений недоступен');
-        return server.offers;
+        return server.offers === null ? null : { version: server.offers };
       },
       async download(onProgress) {
         note('download');

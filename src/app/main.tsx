@@ -4,6 +4,7 @@ import { androidMembers } from '../bridge/android/members';
 import { getHostBridge, installSubstitutes } from '../bridge/bridge';
 import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
+import { startApkUpdater } from '../platform/apk/updater';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { initScreenInsets } from '../platform/insets';
@@ -33,6 +34,7 @@ installSubstitutes({
   netFetch: platformNetFetch,
   ...androidMembers(),
   ...(detectPlatform() === 'web' && { saveFile: webSaveFile }),
+  ...startApkUpdater()?.members,
 });
 
 document.documentElement.dataset.appVersion = buildVersion();

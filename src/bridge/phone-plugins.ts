@@ -12,6 +12,8 @@ import type { OmemoSnapshot } from '../common/omemo-snapshot';
 /** The plugins of the Android shell, by the names that they have there. */
 export interface PhonePlugins {
   App: AppPlugin;
+  /** Fetches and installs new versions of the app itself. */
+  ApkInstaller: ApkInstallerService;
   /** Asks servers without the limits of a page. */
   CapacitorHttp: typeof CapacitorHttp;
   Filesystem: FilesystemPlugin;
@@ -36,6 +38,34 @@ export interface PhonePlugins {
 interface HapticsService {
   impact(options: { style: `${ImpactStyle}` }): Promise<void>;
   notification(options: { type: `${NotificationType}` }): Promise<void>;
+}
+
+/**
+ * It fetches over HTTPS alone, follows no redirect to another host, and ends what has been silent for
+ * a minute. Packages lie where only the app can write.
+ */
+export interface ApkInstallerService {
+  /** The text of a successful answer. One above 64 KB is a failure. */
+  httpGet(options: { url: string }): Promise<{ body: string }>;
+  /**
+   * Stores a package in place of any older one, and judges it before it answers. One with another
+   * SHA-256 digest than `sha256` (64 hexadecimal digits, never left out) is deleted, and the call
+   * fails with a message that contains "wrong_digest". One with another package name or another
+   * signing certificate than the running app is deleted too; there the message contains
+   * "foreign_package".
+   */
+  download(options: { url: string; sha256: string }): Promise<{ path: string; bytes: number }>;
+  /**
+   * Hands a package that `download` has stored, and no other file, to the system's installer. Where
+   * the app may not install packages, it fails with a message that contains
+   * "need_install_permission"; with `mayAsk` it also opens the system's setting for that.
+   */
+  install(options: { path: string; mayAsk: boolean }): Promise<unknown>;
+  /** How far the download is; `received` counts bytes. */
+  addListener(
+    event: 'downloadProgress',
+    callback: (progress: { received: number; percent: number }) => void,
+  ): Promise<PluginListenerHandle>;
 }
 
 /** What concerns routes answers with a report of them, whose form is checked. */

@@ -11,6 +11,9 @@ export const REPORT_URL = updateHost && `https://${updateHost}/report`;
 /** What the radar tries to reach instead of its usual targets; its own file reads it. */
 export const OWN_RADAR_TARGETS: string = import.meta.env.VITE_RADAR_TARGETS || '';
 
+/** Where the packages for Android phones lie; empty where nobody publishes them. */
+export const APK_FOLDER_URL = updateHost && `https://${updateHost}/android/`;
+
 const updateKey: string = import.meta.env.VITE_UPDATE_KEY || '';
 
 /** Where new versions come from, and the key that signs them; null in a build without either. */

@@ -33,8 +33,6 @@ interface CycleOptions {
   log: (text: string) => void;
 }
 
-export type UpdateCycle = ReturnType<typeof createUpdateCycle>;
-
 /** From the check to a downloaded version: the same for every application that replaces itself. */
 export function createUpdateCycle(options: CycleOptions) {
   const { service, watchNetwork, isUnmetered = () => true, log } = options;

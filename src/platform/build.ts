@@ -17,7 +17,7 @@ export const BuildConfig = {
   pushGateway: import.meta.env.VITE_PUSH_GATEWAY || '',
 };
 
-export { DEFAULT_CHAT_DOMAIN, REPORT_URL } from '../common/build';
+export { APK_FOLDER_URL, DEFAULT_CHAT_DOMAIN, REPORT_URL } from '../common/build';
 
 /** The maker's support chat; empty without one. */
 export const SUPPORT_CHAT_URL = import.meta.env.VITE_SUPPORT_CHAT_URL || '';

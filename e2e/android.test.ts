@@ -1,0 +1,66 @@
+import { afterEach, expect, it } from 'vitest';
+import { endAll, LIMIT, logInAsNew, startServer } from './app';
+import { makePhone, type Plugins } from './phone';
+
+type Server = Awaited<ReturnType<typeof startServer>>;
+
+const phones = new Set<ReturnType<typeof makePhone>>();
+afterEach(async () => {
+  await Promise.all([...phones].map((phone) => phone.stop()));
+  phones.clear();
+  await endAll();
+});
+
+/** What a phone does for the client, as far as the road needs it. */
+function nativePlugins() {
+  const secrets = new Map<string, string>();
+  const snapshots = new Map<string, object>();
+  return {
+    App: { minimizeApp: () => ({}) },
+    SecureStorage: {
+      internalGetItem: ({ prefixedKey }: { prefixedKey: string }) => ({
+        data: secrets.get(prefixedKey) ?? null,
+      }),
+      internalSetItem({ prefixedKey, data }: { prefixedKey: string; data: string }) {
+        secrets.set(prefixedKey, data);
+      },
+      internalRemoveItem: ({ prefixedKey }: { prefixedKey: string }) => ({
+        success: secrets.delete(prefixedKey),
+      }),
+    },
+    OmemoStore: {
+      load: ({ account }: { account: string }) => ({
+        ok: true,
+        snapshot: snapshots.get(account) ?? null,
+      }),
+      save({ account, snapshot }: { account: string; snapshot: object }) {
+        snapshots.set(account, snapshot);
+        return { ok: true };
+      },
+    },
+  } satisfies Plugins;
+}
+
+async function startPhone(server: Server, user: string, plugins: Plugins) {
+  const phone = makePhone(plugins, server.chromiumFlags);
+  phones.add(phone);
+  const page = await phone.start();
+  await logInAsNew(page, user, 'secret');
+  await page.locator('.chat-row').first().waitFor();
+  return phone;
+}
+
+it('stays logged in where the phone keeps secrets, and asks again where it doesn’t', async () => {
+  const server = await startServer(['mama', 'papa']);
+  const [able, bare] = await Promise.all([
+    startPhone(server, 'mama', nativePlugins()),
+    startPhone(server, 'papa', {}),
+  ]);
+  const page = await able.start();
+  await page.locator('.chat-row').first().waitFor();
+  const form = await bare.start();
+  await expect.poll(() => form.locator('input').first().inputValue(), LIMIT).toBe('papa');
+  await form.locator('input[type=password]').fill('secret');
+  await form.getByRole('button', { name: 'Войти', exact: true }).click();
+  await form.locator('.chat-row').first().waitFor();
+});

@@ -1,0 +1,123 @@
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
+import { LIMIT, makeHome } from './app';
+import { APP_FOLDER } from './build';
+
+/** The address under which the shell shows the client's page. */
+const ORIGIN = 'https://localhost';
+const RUNTIME = createRequire(import.meta.url).resolve(
+  '@capacitor/android/capacitor/src/main/assets/native-bridge.js',
+);
+
+/** A native method gets one record and answers with one; throwing refuses. */
+type Plugin = Record<string, (options: never) => unknown>;
+export type Plugins = Record<string, Plugin>;
+
+/** What the page posts to the phone. */
+interface Call {
+  callbackId: string;
+  pluginId: string;
+  methodName: string;
+  options: { eventName?: string; callbackId?: string };
+}
+
+/**
+ * A phone with the built client in its Android shell. The runtime's own script runs in the page;
+ * the native side of it is here, so that it outlives the page as on a phone.
+ */
+export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
+  const home = makeHome();
+  const listeners = new Map<string, Call>();
+  const calls: string[] = [];
+  let context: BrowserContext | undefined;
+  let page: Page | undefined;
+
+  async function answer(text: string): Promise<object> {
+    const call: Call = JSON.parse(text);
+    const { callbackId, pluginId, methodName, options } = call;
+    calls.push(`${pluginId}.${methodName}`);
+    const head = { callbackId, pluginId, methodName };
+    if (methodName === 'addListener') listeners.set(callbackId, call);
+    if (methodName === 'removeListener') listeners.delete(options.callbackId ?? '');
+    if (methodName.endsWith('Listener')) return { ...head, save: true, isListening: true };
+    try {
+      return {
+        ...head,
+        success: true,
+        data: await plugins[pluginId]?.[methodName]?.(options as never),
+      };
+    } catch (error) {
+      return { ...head, success: false, error: { message: String(error) } };
+    }
+  }
+
+  return {
+    /** Everything that the page has asked the phone for, as "Plugin.method". */
+    calls,
+
+    /** Starts the application, or starts it again. */
+    async start(): Promise<Page> {
+      await context?.close();
+      listeners.clear();
+      context = await chromium.launchPersistentContext(home, {
+        executablePath: findChromium() ?? undefined,
+        args: [...QUIET_BROWSER_FLAGS, ...flags],
+        viewport: { width: 390, height: 844 },
+        hasTouch: true,
+        isMobile: true,
+        // The household's server runs on this machine too.
+        permissions: ['local-network-access'],
+      });
+      context.setDefaultTimeout(LIMIT.timeout);
+      await context.exposeFunction('askPhone', answer);
+      const headers = Object.entries(plugins).map(([name, plugin]) => ({
+        name,
+        methods: [
+          ...[{ name: 'addListener' }, { name: 'removeListener' }],
+          ...Object.keys(plugin).map((method) => ({ name: method, rtype: 'promise' })),
+        ],
+      }));
+      await context.addInitScript(openNativeSide, headers);
+      await context.addInitScript({ path: RUNTIME });
+      await context.route(`${ORIGIN}/**`, (route) => {
+        const { pathname } = new URL(route.request().url());
+        return route.fulfill({ path: join(APP_FOLDER, 'dist', pathname) });
+      });
+      page = context.pages()[0] ?? (await context.newPage());
+      await page.goto(`${ORIGIN}/index.html`);
+      return page;
+    },
+
+    /** Something happens on the phone. */
+    async emit(pluginId: string, eventName: string, data: object = {}): Promise<void> {
+      for (const [callbackId, call] of listeners) {
+        if (call.pluginId !== pluginId || call.options.eventName !== eventName) continue;
+        await page?.evaluate((result) => Reflect.get(globalThis, 'Capacitor').fromNative(result), {
+          callbackId,
+          pluginId,
+          methodName: 'addListener',
+          success: true,
+          save: true,
+          data,
+        });
+      }
+    },
+
+    stop: () => context?.close(),
+  };
+}
+
+/** Runs in the page before the runtime, where Android puts its end of the bridge. */
+function openNativeSide(headers: object[]): void {
+  Object.assign(globalThis, {
+    Capacitor: { PluginHeaders: headers },
+    androidBridge: {
+      async postMessage(text: string) {
+        const result = await Reflect.get(globalThis, 'askPhone')(text);
+        if (!result.isListening) Reflect.get(globalThis, 'Capacitor').fromNative(result);
+      },
+    },
+  });
+}

@@ -32,7 +32,7 @@ const host = getHostBridge();
 host?.onAppFlush?.(writeBeforeQuit);
 installSubstitutes({
   netFetch: platformNetFetch,
-  ...androidMembers(),
+  ...androidMembers((text, details) => appLog.warn('history', text, details)),
   ...(detectPlatform() === 'web' && { saveFile: webSaveFile }),
   ...startApkUpdater()?.members,
 });

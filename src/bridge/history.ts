@@ -34,7 +34,7 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
   let lastLane = 0;
 
   /** Sends a change in parts, each prepared only when its turn comes. */
-  async function sendChange(account: string, chatKey: string, change: ListChange) {
+  async function sendChange(account: string, chatKey: string, change: HostChange) {
     const { messages } = change;
     const parts = Math.max(1, Math.ceil(messages.length / PART_MESSAGES));
     for (let part = 0; ; part++) {
@@ -81,7 +81,7 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
       const list = [...messages];
       return queues.run(name, async () => {
         const known = stored.get(name);
-        const change = known && changeOf(known, list);
+        const change = known && { state: known.state, ...changeOf(known.messages, list) };
         if (change && change.remove === 0 && change.messages.length === 0) return { ok: true };
         stored.delete(name);
         let answer = change && (await sendChange(account, chatKey, change));
@@ -106,23 +106,27 @@ export function createHistoryMembers(host: HistorySteps): HistoryMembers {
   };
 }
 
-/** A change of a stored list, not yet cut into parts. */
-interface ListChange {
-  state: string | null;
+/** The messages from `at` on, `remove` of them, give way to `messages`. */
+export interface ListChange {
   at: number;
   remove: number;
   messages: readonly unknown[];
 }
 
+/** A change of a list that the host holds, not yet cut into parts. */
+interface HostChange extends ListChange {
+  state: string | null;
+}
+
 /** What lies between the messages that both lists begin and end with. */
-function changeOf({ state, messages: old }: StoredList, messages: readonly unknown[]): ListChange {
+export function changeOf(old: readonly unknown[], messages: readonly unknown[]): ListChange {
   const shorter = Math.min(old.length, messages.length);
   let at = 0;
   while (at < shorter && old[at] === messages[at]) at++;
   let same = 0;
   while (same < shorter - at && old.at(-1 - same) === messages.at(-1 - same)) same++;
   const remove = old.length - same - at;
-  return { state, at, remove, messages: messages.slice(at, messages.length - same) };
+  return { at, remove, messages: messages.slice(at, messages.length - same) };
 }
 
 /** The whole list; null when it changed meanwhile or a piece isn't JSON. */
@@ -154,6 +158,7 @@ async function unpack(packed: Uint8Array<ArrayBuffer>): Promise<unknown[]> {
   return new Response(unpacked).json();
 }
 
-function listName(account: string, chatKey: string): string {
+/** One name for an account's chat, however the address is written. */
+export function listName(account: string, chatKey: string): string {
   return `${account.trim().toLowerCase()}\n${chatKey}`;
 }

@@ -1,6 +1,6 @@
 import type { AppPlugin } from '@capacitor/app';
 import type { CapacitorHttp, PluginListenerHandle } from '@capacitor/core';
-import type { FilesystemPlugin } from '@capacitor/filesystem';
+import type { Directory, Encoding, FileInfo } from '@capacitor/filesystem';
 import type { ImpactStyle, NotificationType } from '@capacitor/haptics';
 import type { KeyboardPlugin } from '@capacitor/keyboard';
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
@@ -16,7 +16,7 @@ export interface PhonePlugins {
   ApkInstaller: ApkInstallerService;
   /** Asks servers without the limits of a page. */
   CapacitorHttp: typeof CapacitorHttp;
-  Filesystem: FilesystemPlugin;
+  Filesystem: FilesystemService;
   Haptics: HapticsService;
   Keyboard: KeyboardPlugin;
   LocalNotifications: LocalNotificationsPlugin;
@@ -66,6 +66,30 @@ export interface ApkInstallerService {
     event: 'downloadProgress',
     callback: (progress: { received: number; percent: number }) => void,
   ): Promise<PluginListenerHandle>;
+}
+
+/** What the application uses of the official one, with its enumerations as plain texts. */
+export interface FilesystemService {
+  /** A text, or base64 where no encoding is named; the same for writing. */
+  readFile(file: PhoneFile & { encoding?: `${Encoding}` }): Promise<{ data: string | Blob }>;
+  writeFile(file: PhoneFile & FileContent & { recursive?: boolean }): Promise<unknown>;
+  appendFile(file: PhoneFile & FileContent): Promise<unknown>;
+  deleteFile(file: PhoneFile): Promise<unknown>;
+  /** Replaces a file that has the new name already. */
+  rename(names: { from: string; to: string; directory: `${Directory}` }): Promise<unknown>;
+  mkdir(folder: PhoneFile & { recursive?: boolean }): Promise<unknown>;
+  readdir(folder: PhoneFile): Promise<{ files: FileInfo[] }>;
+  stat(file: PhoneFile): Promise<FileInfo>;
+}
+
+export interface PhoneFile {
+  path: string;
+  directory: `${Directory}`;
+}
+
+export interface FileContent {
+  data: string;
+  encoding?: `${Encoding}`;
 }
 
 /** What concerns routes answers with a report of them, whose form is checked. */

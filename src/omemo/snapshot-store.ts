@@ -1,6 +1,6 @@
 import { getBridge } from '../bridge/bridge';
+import { nextTask } from '../common/breaks';
 import { type OmemoSnapshot, revisionOf, snapshotHasIdentity } from '../common/omemo-snapshot';
-import { nextTask } from '../platform/breaks';
 import { appLog } from '../platform/log';
 import {
   removeLocalSnapshot,

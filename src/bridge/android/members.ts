@@ -1,7 +1,16 @@
 import type { BridgeSubstitutes } from '../bridge';
+import { phonePlugin } from '../mobile';
+import { createPhoneFiles } from './files';
+import { createAndroidHistory } from './history';
 import { omemoMembers } from './omemo';
 
 /** What the Android shell keeps for the page; nothing in other builds. */
-export function androidMembers(): BridgeSubstitutes {
-  return { ...omemoMembers() };
+export function androidMembers(
+  report: (text: string, details: object) => void = () => {},
+): BridgeSubstitutes {
+  const filesystem = phonePlugin('Filesystem');
+  return {
+    ...omemoMembers(),
+    ...(filesystem && createAndroidHistory(createPhoneFiles(filesystem, 'DATA'), report)),
+  };
 }

@@ -1,4 +1,4 @@
-import { createBreaks } from '../../platform/breaks';
+import { createBreaks } from '../../common/breaks';
 
 /** So many pieces may be on their way; more would fill the memory when the other side is slower. */
 const MAX_AHEAD = 16;

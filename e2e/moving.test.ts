@@ -151,9 +151,17 @@ it('sends the chats to a new computer, whose code the old one sees', {
   await again.waitForLog('MARKER|OMEMO_READY');
   await openKeySettings(oldPage);
   await button(oldPage, 'Отправить историю на новое устройство').click();
+  // A text could come from anybody, a picture only from the screen in front of the camera.
+  await oldPage.getByLabel('Код переноса').fill(await page.getByLabel('Код переноса').inputValue());
+  await button(oldPage, 'Далее').click();
+  const fingerprint = await page.locator('.omemo-fingerprint').last().innerText();
+  await oldPage.getByText('Сверьте отпечаток').waitFor();
+  expect(await oldPage.locator('.omemo-fingerprint').last().innerText()).toBe(fingerprint);
+  expect(await button(oldPage, 'Передать').isDisabled()).toBe(true);
+  await button(oldPage, 'Назад').click();
   await button(oldPage, 'Сканировать камерой').click();
-  await oldPage.getByText('Отпечаток совпал').waitFor();
-  await oldPage.getByLabel(/^Отметить новое устройство/).check();
+  await oldPage.getByText('оно у вас в руках').waitFor();
+  expect(await oldPage.getByLabel(/^Отметить новое устройство/).isChecked()).toBe(true);
   await button(oldPage, 'Передать').click();
   await oldPage.getByText('Передано сообщений: 2').waitFor();
 

@@ -89,6 +89,12 @@ export interface CryptoWorkerOps {
     args: Change & KeptKeyRef & { keyB64: string };
     result: OmemoSnapshot | undefined;
   };
+  signTransferCode: {
+    args: { content: string };
+    result: { identityKeyB64: string; signatureB64: string };
+  };
+  /** Never true for a device whose key isn't named. */
+  checkTransferCode: { args: Device & { content: string; signatureB64: string }; result: boolean };
   getPinnedIdentity: { args: Device; result: string | null };
   getPinnedIdentities: { args: { jid: string }; result: PinnedIdentity[] };
 }

@@ -14,6 +14,8 @@ export interface DeviceEntry {
   fingerprint: string;
 }
 
+export type DeviceListing = ReturnType<typeof createDeviceListing>;
+
 /** The devices of people for the user's eyes, and the account's own list for the user's hand. */
 export function createDeviceListing(
   login: Login,

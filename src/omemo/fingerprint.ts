@@ -16,3 +16,8 @@ export function fingerprintFromPubB64(text: string): string {
     return '';
   }
 }
+
+/** The digits alone, for programs to compare and carry. */
+export function normalizeFingerprint(fingerprint: string): string {
+  return fingerprint.replace(/\s/g, '').toUpperCase();
+}

@@ -31,6 +31,7 @@ import { createRepairs } from './repairs';
 import { readRoomRecipients } from './room-recipients';
 import { createSessions } from './sessions';
 import { createStartUp } from './start-up';
+import { createTransferProofs, type ProvenDevice, type TransferProof } from './transfer-proofs';
 import { deviceTrust } from './trust';
 import { cryptoWorker } from './worker-client';
 
@@ -102,6 +103,18 @@ export function createOmemoManager(surroundings: Surroundings) {
         appLog.warn('omemo', 'getFingerprint failed', error);
         return null;
       }
+    },
+
+    /** Shows that a transfer code is this device's. Waits for the keys while they are loaded. */
+    async proveTransferCode(content: string): Promise<TransferProof> {
+      const account = current;
+      if (!account || !(await account.startUp.hasKeys())) throw new Failure('keys_loading');
+      return account.transferProofs.prove(content);
+    },
+    /** The device that has signed it, or null where it was none of the account's. */
+    async checkTransferCode(content: string, proof: TransferProof): Promise<ProvenDevice | null> {
+      if (!current || !isReady()) throw new Failure('keys_loading');
+      return current.transferProofs.check(content, proof);
     },
 
     async forceAnnounce(): Promise<void> {
@@ -254,6 +267,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const bundles = createBundles(surroundings);
   const publication = createPublication(login, surroundings, { lists, bundles });
   const devices = createDeviceListing(login, { lists, bundles, publication });
+  const transferProofs = createTransferProofs(login, surroundings, devices);
   const diagnoseAndFix = createDiagnosis(login, surroundings, { lists, publication });
   const sessions = createSessions(login, surroundings, bundles);
   const startUp = createStartUp(login, surroundings, { publication, sessions });
@@ -276,6 +290,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
     lists,
     publication,
     devices,
+    transferProofs,
     startUp,
     held,
     encryptFor,

@@ -242,6 +242,19 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
       await queue.perform(account.toLowerCase(), 'putCachedPayloadKey', args);
     },
 
+    workerSignTransferCode: (account: string, content: string) =>
+      queue.perform(account.toLowerCase(), 'signTransferCode', { content }),
+
+    workerCheckTransferCode(
+      account: string,
+      jid: BareJid,
+      deviceId: number,
+      signed: { content: string; signatureB64: string },
+    ): Promise<boolean> {
+      const args = { ...knownDevice(jid, deviceId), ...signed };
+      return queue.perform(account.toLowerCase(), 'checkTransferCode', args);
+    },
+
     workerGetPinnedIdentity: (account: string, jid: string, deviceId: number) =>
       queue.perform(account.toLowerCase(), 'getPinnedIdentity', { jid, deviceId }),
 

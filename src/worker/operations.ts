@@ -21,6 +21,7 @@ import {
   hasSession,
   startSession,
 } from './signal/session';
+import { isTransferCodeSignedBy, signTransferCode } from './transfer-proof';
 
 type Operations = {
   [Op in CryptoWorkerOp]: (request: CryptoWorkerOps[Op]['args']) => CryptoWorkerOps[Op]['result'];
@@ -99,6 +100,9 @@ function createOperations(store: WorkerKeyStore): Operations {
       putCachedPayloadKey(store, request, request.keyB64);
       return record(request);
     },
+    signTransferCode: ({ content }) => signTransferCode(store, content),
+    checkTransferCode: ({ identityKeyB64 = '', content, signatureB64 }) =>
+      isTransferCodeSignedBy(identityKeyB64, content, signatureB64),
     getPinnedIdentity: (request) => pinnedIdentity(store, addressOf(request)),
     getPinnedIdentities: ({ jid }) =>
       store.devicesOf('identity', jid).flatMap((deviceId) => {

@@ -5,6 +5,7 @@ import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bytesToHex } from '../../common/bytes';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
+import { normalizeFingerprint } from '../../omemo/fingerprint';
 import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -14,7 +15,7 @@ import { unwrapCarbon } from '../receiving/carbons';
 import { TRANSFER_NS } from '../receiving/incoming-stanza';
 import { readArchive } from './archive-text';
 import { openArchive } from './sealed-archive';
-import { encodeTransferCode } from './transfer-code';
+import { encodeTransferCode, signedPart } from './transfer-code';
 import {
   deriveTransferKey,
   exportPublicKeyB64url,
@@ -54,13 +55,14 @@ const pendingTransfers = perAccount(() => new Map<string, TransferSession>());
 /** On the new device: makes the code that the old one reads, and waits for its archive. */
 export async function startHistoryReceive(
   callbacks: ReceiveCallbacks,
-): Promise<{ id: string; payload: string; expiresAt: number }> {
+): Promise<{ id: string; payload: string; fingerprint: string; expiresAt: number }> {
+  const account = currentAccount();
   const sessions = pendingTransfers();
   const id = bytesToHex(crypto.getRandomValues(new Uint8Array(16)));
   const { privateKey, publicKey } = await newEcdhKeyPair();
   const k = await exportPublicKeyB64url(publicKey);
-  const own = omemoManager.isReady() ? await omemoManager.getFingerprint() : null;
-  const fp = own ? normalizeFingerprint(own.fingerprint) : undefined;
+  const proof = await omemoManager.proveTransferCode(signedPart(account.jid, { id, k }));
+  const { fingerprint, signatureB64: sig } = proof;
   const session: TransferSession = {
     ...callbacks,
     id,
@@ -73,9 +75,9 @@ export async function startHistoryReceive(
     ending: new AbortController(),
   };
   sessions.set(id, session);
-  appLog.info('transfer', 'receive session started', { id, hasFingerprint: fp !== undefined });
-  const payload = encodeTransferCode({ id, k, fp });
-  return { id, payload, expiresAt: Date.now() + TRANSFER_SESSION_TTL_MS };
+  appLog.info('transfer', 'receive session started', { id });
+  const payload = encodeTransferCode({ id, k, fp: normalizeFingerprint(fingerprint), sig });
+  return { id, payload, fingerprint, expiresAt: Date.now() + TRANSFER_SESSION_TTL_MS };
 }
 
 /** Nobody waits for the archive any more. */
@@ -101,10 +103,6 @@ export function handleTransferStanza(message: XmlElement): boolean {
   clearTimeout(session.expiry);
   receiveHistoryArchive(session, notice).catch((error) => fail(session, error));
   return true;
-}
-
-export function normalizeFingerprint(fingerprint: string): string {
-  return fingerprint.replace(/\s/g, '').toUpperCase();
 }
 
 async function receiveHistoryArchive(session: TransferSession, notice: XmlElement): Promise<void> {

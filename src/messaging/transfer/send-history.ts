@@ -2,9 +2,12 @@ import { type Account, currentAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import { omemoManager } from '../../omemo/manager';
+import { omemoPlan } from '../../omemo/plan';
+import type { ProvenDevice } from '../../omemo/transfer-proofs';
 import { setDeviceTrust } from '../../omemo/trust';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { getXmpp } from '../../session/runtime';
 import { exportAllHistory } from '../archive/history-transfer';
 import { formatMegabytes } from '../files/file-size';
@@ -12,9 +15,8 @@ import { fetchUploadLimit, uploadFile } from '../files/upload';
 import { TRANSFER_NS } from '../receiving/incoming-stanza';
 import { sendAndConfirm } from '../sending/transmit';
 import { archiveText } from './archive-text';
-import { normalizeFingerprint } from './receive-history';
 import { sealArchive } from './sealed-archive';
-import { parseTransferCode, type TransferCode } from './transfer-code';
+import { parseTransferCode, signedPart, type TransferCode } from './transfer-code';
 import {
   deriveTransferKey,
   exportPublicKeyB64url,
@@ -28,14 +30,9 @@ const LOOK_AGAIN_MS = 2500;
 const LINE_LIMIT_MS = 30_000;
 const LINE_RETRY_MS = 1000;
 
-/** Whether the code comes from one of the account's devices; "omemo-off" where nobody could tell. */
-export type TransferFingerprintMatch = 'ok' | 'not-found' | 'no-fp' | 'omemo-off';
-
-export interface PreparedHistorySend {
+/** With the device that has signed the code. */
+export interface PreparedHistorySend extends ProvenDevice {
   payload: TransferCode;
-  /** The new device, when it was recognised. */
-  deviceId?: number;
-  fpMatch: TransferFingerprintMatch;
   chats: number;
   messages: number;
 }
@@ -54,15 +51,18 @@ interface SendCallbacks {
   onError(text: string): void;
 }
 
-/** On the old device: reads the new one's code, and tells whose it is and what would be sent. */
+/**
+ * On the old device: reads the new one's code, and tells whose it is and what would be sent. Fails
+ * for codes that no device of the account has signed.
+ */
 export async function prepareHistorySend(codeText: string): Promise<PreparedHistorySend> {
   const payload = parseTransferCode(codeText);
   const isWhole = payload && (await importPublicKeyB64url(payload.k).catch(() => null));
   if (!isWhole) throw new Failure('transfer_code_unread');
-  const match = await matchCode(payload);
+  const signer = await findSigner(payload);
   const chats = await readHistory();
   const messages = countMessages(chats);
-  return { payload, ...match, chats: Object.keys(chats).length, messages };
+  return { payload, ...signer, chats: Object.keys(chats).length, messages };
 }
 
 /** Sends the whole history, sealed for the code alone. Whatever fails comes as `onError`. */
@@ -71,7 +71,7 @@ export async function sendHistoryTransfer(
   { markVerified }: { markVerified: boolean },
   { onStatus, onDone, onError }: SendCallbacks,
 ): Promise<void> {
-  const { payload, deviceId, fpMatch } = prepared;
+  const { payload, deviceId } = prepared;
   const { id } = payload;
   const account = currentAccount();
   try {
@@ -100,14 +100,15 @@ export async function sendHistoryTransfer(
     await sendNotice(account, xml('message', attributes, xml('transfer', notice), hint));
 
     const sent: SentHistory = { messages, bytes: file.size };
-    if (markVerified && deviceId !== undefined) {
+    if (markVerified) {
       try {
         setDeviceTrust(account.jid, deviceId, 'verified');
+        void runSteps(omemoPlan.trustChanged);
       } catch (error) {
         sent.trustRefusal = errorText(error);
       }
     }
-    appLog.info('transfer', 'send done', { id, ...sent, fpMatch, markVerified });
+    appLog.info('transfer', 'send done', { id, ...sent, markVerified });
     onDone(sent);
   } catch (error) {
     appLog.warn('transfer', 'send failed', { id, error });
@@ -115,32 +116,19 @@ export async function sendHistoryTransfer(
   }
 }
 
-async function matchCode({ fp }: TransferCode) {
-  if (!fp) return { fpMatch: 'no-fp' } as const;
-  if (!omemoManager.isReady()) return { fpMatch: 'omemo-off' } as const;
-  try {
-    const deviceId = await matchTransferFingerprint(fp);
-    return deviceId === undefined
-      ? ({ fpMatch: 'not-found' } as const)
-      : ({ fpMatch: 'ok', deviceId } as const);
-  } catch (error) {
-    appLog.warn('transfer', 'own devices not read', error);
-    return { fpMatch: 'omemo-off' } as const;
-  }
-}
-
-/** The account's device with this fingerprint. */
-async function matchTransferFingerprint(fp: string): Promise<number | undefined> {
-  const find = async () => {
-    const devices = await omemoManager.listOwnDevices();
-    const wanted = normalizeFingerprint(fp);
-    return devices.find(({ fingerprint }) => normalizeFingerprint(fingerprint) === wanted)
-      ?.deviceId;
-  };
-  const deviceId = await find();
-  if (deviceId !== undefined) return deviceId;
+/** The account's device that shows the code. */
+async function findSigner(code: TransferCode): Promise<ProvenDevice> {
+  const { fp, sig: signatureB64 } = code;
+  if (!fp || !signatureB64) throw new Failure('transfer_code_unsigned');
+  const { jid } = currentAccount();
+  const find = () =>
+    omemoManager.checkTransferCode(signedPart(jid, code), { fingerprint: fp, signatureB64 });
+  const device = await find();
+  if (device) return device;
   await sleep(LOOK_AGAIN_MS);
-  return find();
+  const late = await find();
+  if (!late) throw new Failure('transfer_code_foreign');
+  return late;
 }
 
 /** Every chat that has messages to show on another device. */

@@ -1,4 +1,5 @@
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
+import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 
 const TRANSFER_CODE_PREFIX = 'ruredazidar-transfer:v1:';
@@ -11,16 +12,23 @@ export interface TransferCode {
   id: string;
   /** The new device's public key for this transfer alone. */
   k: string;
-  /** The fingerprint of the new device, once it has one. */
-  fp?: string;
+  /** The fingerprint of the new device. */
+  fp: string;
+  /** What the key behind that fingerprint has signed: `signedPart()`. In base64. */
+  sig: string;
 }
 
-export function encodeTransferCode({ id, k, fp }: TransferCode): string {
-  const json = JSON.stringify({ id, k, fp });
+/** Whoever knows a device's fingerprint could else put a key of their own beside it. */
+export function signedPart(account: BareJid, { id, k }: Pick<TransferCode, 'id' | 'k'>): string {
+  return JSON.stringify([account, id, k]);
+}
+
+export function encodeTransferCode({ id, k, fp, sig }: TransferCode): string {
+  const json = JSON.stringify({ id, k, fp, sig });
   return TRANSFER_CODE_PREFIX + bytesToBase64url(new TextEncoder().encode(json));
 }
 
-/** Finds a code in a text, also when it was broken into lines. */
+/** Finds a code in a text, also when it was broken into lines. Old ones have no signature. */
 export function parseTransferCode(text: string): TransferCode | null {
   const start = text.indexOf(TRANSFER_CODE_PREFIX);
   if (start < 0) return null;
@@ -31,13 +39,17 @@ export function parseTransferCode(text: string): TransferCode | null {
     const [json = ''] = /^\{.*?\}/.exec(new TextDecoder().decode(base64urlToBytes(coded))) ?? [];
     const record: unknown = JSON.parse(json);
     if (!isRecord(record)) return null;
-    const { id, k, fp } = record;
+    const { id, k, fp, sig } = record;
     if (typeof id !== 'string' || typeof k !== 'string' || !/^[\da-f]{16,64}$/i.test(id))
       return null;
-    return { id, k, ...(typeof fp === 'string' && fp && { fp }) };
+    return { id, k, fp: textOf(fp), sig: textOf(sig) };
   } catch {
     return null;
   }
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
 }
 
 export function bytesToBase64url(bytes: Uint8Array): string {

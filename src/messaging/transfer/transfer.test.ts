@@ -7,6 +7,11 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageMap } from '../../chats/types';
 import { bytesToBase64 } from '../../common/bytes';
 import { bareJid } from '../../common/jid';
+import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { omemoManager } from '../../omemo/manager';
+import { approve, startDevice, type TestDevice } from '../../omemo/testing/devices';
+import { deviceTrust } from '../../omemo/trust';
+import { errorText } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
 import { startFileServer } from '../../platform/testing/servers';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
@@ -22,7 +27,7 @@ import {
 } from './receive-history';
 import { sealArchive } from './sealed-archive';
 import { prepareHistorySend, type SentHistory, sendHistoryTransfer } from './send-history';
-import { encodeTransferCode, parseTransferCode } from './transfer-code';
+import { encodeTransferCode, parseTransferCode, signedPart } from './transfer-code';
 import {
   deriveTransferKey,
   exportPublicKeyB64url,
@@ -34,6 +39,9 @@ const ME = bareJid('anna@household.test');
 const PAPA = bareJid('papa@household.test');
 const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
 
+const LIMIT = { timeout: 30_000 };
+
+const devices: TestDevice[] = [];
 const session = () => useSession.getState();
 
 beforeEach(() => {
@@ -42,8 +50,47 @@ beforeEach(() => {
 });
 afterEach(async () => {
   vi.useRealTimers();
+  await Promise.all(devices.splice(0).map((device) => device.stop()));
+  await omemoManager.forgetLogin();
   await disconnectXmpp();
 });
+
+/** This page signs codes, also without a line. */
+async function loadKeys(account: string): Promise<void> {
+  await vi.waitFor(() => {
+    if (useBackupGate.getState().gate?.account === account) resolveBackupGate('new');
+    omemoManager.init(account).catch(() => {});
+    expect(omemoManager.getDeviceId()).not.toBeNull();
+  }, LIMIT);
+}
+
+/** Logs in here as a device that has a past, beside a new one of the same account. */
+async function startTwoDevices() {
+  sessionPlan.message = [handleTransferStanza];
+  sessionPlan.online = [announcePresence];
+  const { mama, papa, stranger } = await householdAccounts();
+  useSettings.setState({ xmppWsUrl: mama.wsUrl, omemoDeviceTrust: {} });
+  await connectXmpp(mama);
+  await loadKeys(mama.jid);
+  await vi.waitFor(() => expect(omemoManager.isReady()).toBe(true), LIMIT);
+  const phone = await startDevice(mama, 'phone');
+  devices.push(phone);
+  return { mama, papa, stranger, phone };
+}
+
+/** The code as another device would show it: this page plays the new one as well. */
+async function shownBy({ manager, account }: TestDevice, payload: string): Promise<string> {
+  const code = codeIn(payload);
+  const proof = await manager.proveTransferCode(signedPart(account.jid, code));
+  const fp = proof.fingerprint.replaceAll(' ', '');
+  return encodeTransferCode({ ...code, fp, sig: proof.signatureB64 });
+}
+
+function codeIn(payload: string) {
+  const code = parseTransferCode(payload);
+  if (!code) throw new Error('no code');
+  return code;
+}
 
 function message(me: string, peer: string, id: string, fields: Partial<ChatMessage> = {}) {
   const ends = fields.mine ? { from: me, to: peer } : { from: peer, to: me };
@@ -64,8 +111,8 @@ async function receive(onStatus: (text: string) => void = () => {}) {
   return { ...opened, done };
 }
 
-/** To a device that the other one has never seen, so it can't be marked as verified. */
 async function send(code: string): Promise<SentHistory | string> {
+  // A device that this one has never seen can't be marked as verified.
   const prepared = { ...(await prepareHistorySend(code)), deviceId: 7 };
   return new Promise((resolve) => {
     const callbacks = { onStatus: () => {}, onDone: resolve, onError: resolve };
@@ -74,7 +121,7 @@ async function send(code: string): Promise<SentHistory | string> {
 }
 
 it('finds a code in a text and takes nothing else for one', () => {
-  const code = { id: '0123456789abcdef', k: 'B-_k', fp: 'AB' };
+  const code = { id: '0123456789abcdef', k: 'B-_k', fp: 'AB', sig: 'Uw==' };
   const text = encodeTransferCode(code);
   const middle = text.length - 20;
   for (const pasted of [
@@ -93,11 +140,7 @@ it('finds a code in a text and takes nothing else for one', () => {
 });
 
 it('brings the whole history over the server to the device that showed the code', async () => {
-  sessionPlan.message = [handleTransferStanza];
-  sessionPlan.online = [announcePresence];
-  const { mama, papa } = await householdAccounts();
-  useSettings.setState({ xmppWsUrl: mama.wsUrl });
-  await connectXmpp(mama);
+  const { mama, papa, phone } = await startTwoDevices();
   const me = mama.jid;
   const chat = conversationKey(me, papa.jid);
   const notes = conversationKey(me, me);
@@ -122,7 +165,7 @@ it('brings the whole history over the server to the device that showed the code'
     useSession.setState({ messages: { [chat]: [locked, older] }, contacts: [] });
   });
   const trustRefusal = 'Сначала загрузите отпечаток устройства.';
-  expect(await send(payload)).toMatchObject({ messages: 5, trustRefusal });
+  expect(await send(await shownBy(phone, payload))).toMatchObject({ messages: 5, trustRefusal });
   expect(await done).toEqual({ chats: 2, messages: 5, place: 'tab' });
   const [first, second, third, fourth] = list;
   expect(session().messages[chat]).toEqual([first, second, third, { ...fourth, receipt: 'sent' }]);
@@ -131,13 +174,45 @@ it('brings the whole history over the server to the device that showed the code'
 
   session().clearChat(papa.jid);
   session().clearChat(me);
-  expect(await send((await receive()).payload)).toBe('История пуста – переносить нечего');
+  const again = await shownBy(phone, (await receive()).payload);
+  expect(await send(again)).toBe('История пуста – переносить нечего');
+});
+
+it('sends nothing for a code that no device of the account has signed', async () => {
+  const { mama, phone, stranger } = await startTwoDevices();
+  const code = await shownBy(phone, (await receive()).payload);
+  expect(await prepareHistorySend(code)).toMatchObject({
+    deviceId: phone.deviceId,
+    isVerified: false,
+  });
+  await approve(phone, { trust: deviceTrust });
+  expect(await prepareHistorySend(code)).toMatchObject({ isVerified: true });
+
+  const thief = await startDevice(stranger, 'desk');
+  devices.push(thief);
+  const { publicKey } = await newEcdhKeyPair();
+  const k = await exportPublicKeyB64url(publicKey);
+  const stolen = encodeTransferCode({ ...codeIn(code), k });
+  const thiefsOwn = await shownBy({ ...thief, account: mama }, stolen);
+  const { fp } = codeIn(code);
+  const refused: [string, string][] = [
+    [stolen, 'не ваше устройство'],
+    [thiefsOwn, 'не ваше устройство'],
+    [encodeTransferCode({ ...codeIn(thiefsOwn), fp }), 'не ваше устройство'],
+    [encodeTransferCode({ ...codeIn(code), sig: '?' }), 'не ваше устройство'],
+    [encodeTransferCode({ ...codeIn(code), sig: '' }), 'Код без подписи'],
+  ];
+  await Promise.all(
+    refused.map(async ([text, reason]) => {
+      const failure = await prepareHistorySend(text).then(() => 'accepted', errorText);
+      expect(failure).toContain(reason);
+    }),
+  );
 });
 
 /** An archive as the old device makes it, on a web server, and the notice of it. */
 async function offer(payload: string, messages: MessageMap, text?: string) {
-  const code = parseTransferCode(payload);
-  if (!code) throw new Error('no code');
+  const code = codeIn(payload);
   const { privateKey, publicKey } = await newEcdhKeyPair();
   const key = await deriveTransferKey(privateKey, await importPublicKeyB64url(code.k), code.id);
   const { file, sha } = await sealArchive(key, text ? [text] : archiveText(ME, messages));
@@ -158,6 +233,7 @@ const tell = (notice: Record<string, string>, from = `${ME}/old`) =>
 
 it('changes nothing for a damaged, foreign or forged archive', async () => {
   session().setOnline(`${ME}/new`);
+  await loadKeys(ME);
   const chats = { [conversationKey(ME, PAPA)]: [message(ME, PAPA, '1')] };
   const strange = { [`x${ME}|${PAPA}`]: [message(ME, PAPA, '2')] };
   const { publicKey } = await newEcdhKeyPair();
@@ -189,6 +265,7 @@ it('changes nothing for a damaged, foreign or forged archive', async () => {
 
 it('waits ten minutes for the notice, and as long as it takes for the archive', async () => {
   session().setOnline(`${ME}/new`);
+  await loadKeys(ME);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const late = await receive();
   vi.advanceTimersByTime(600_000);

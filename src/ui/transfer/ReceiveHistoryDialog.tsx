@@ -7,6 +7,7 @@ import {
   type ReceivedHistory,
   startHistoryReceive,
 } from '../../messaging/transfer/receive-history';
+import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
 import { createPlatform } from '../../platform/services';
 import { StepActions } from './StepActions';
@@ -31,7 +32,7 @@ export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
 }
 
 function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () => void }) {
-  const { code, status, setStatus, error, received } = useReceiving();
+  const { code, fingerprint, status, setStatus, error, received } = useReceiving();
   if (received) {
     const { chats, messages, place } = received;
     return (
@@ -56,50 +57,58 @@ function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () =>
   }
 
   return (
-    <>
-      <p>
-        Это новое устройство. На старом откройте Параметры → Шифрование → «Отправить историю» и
-        отсканируйте код камерой или вставьте строку вручную.
-      </p>
+    <div className="transfer-shown">
       <div className="transfer-code" data-over={error !== ''}>
         {code ? <QrPicture text={code} /> : 'Генерирую код…'}
       </div>
-      {code && (
-        <textarea
-          className="transfer-text"
-          aria-label="Код переноса"
-          rows={3}
-          readOnly
-          value={code}
-          onFocus={(event) => event.target.select()}
-        />
-      )}
-      {error ? (
-        <p className="transfer-error" role="alert">
-          {error}
+      <div>
+        <p>
+          Это новое устройство. На старом откройте Параметры → Шифрование → «Отправить историю» и
+          отсканируйте код камерой или вставьте строку вручную.
         </p>
-      ) : (
-        <output className="transfer-status">{status}</output>
-      )}
-      <StepActions>
-        <Button onClick={onClose}>Отмена</Button>
-        {error ? (
-          <Button kind="primary" onClick={onRepeat}>
-            Показать код заново
-          </Button>
-        ) : (
-          <Button kind="primary" disabled={!code} onClick={copy}>
-            Копировать код
-          </Button>
+        {code && (
+          <textarea
+            className="transfer-text"
+            aria-label="Код переноса"
+            rows={3}
+            readOnly
+            value={code}
+            onFocus={(event) => event.target.select()}
+          />
         )}
-      </StepActions>
-    </>
+        {fingerprint && (
+          <div className="transfer-fingerprint">
+            Отпечаток этого устройства
+            <Fingerprint text={fingerprint} />
+          </div>
+        )}
+        {error ? (
+          <p className="transfer-error" role="alert">
+            {error}
+          </p>
+        ) : (
+          <output className="transfer-status">{status}</output>
+        )}
+        <StepActions>
+          <Button onClick={onClose}>Отмена</Button>
+          {error ? (
+            <Button kind="primary" onClick={onRepeat}>
+              Показать код заново
+            </Button>
+          ) : (
+            <Button kind="primary" disabled={!code} onClick={copy}>
+              Копировать код
+            </Button>
+          )}
+        </StepActions>
+      </div>
+    </div>
   );
 }
 
 /** One code, and what becomes of it as long as the dialog is open. */
 function useReceiving() {
-  const [code, setCode] = useState('');
+  const [{ code, fingerprint }, setShown] = useState({ code: '', fingerprint: '' });
   const [status, setStatus] = useState('Ожидаю перенос со старого устройства…');
   const [error, setError] = useState('');
   const [received, setReceived] = useState<ReceivedHistory | null>(null);
@@ -108,9 +117,9 @@ function useReceiving() {
     let sessionId = '';
     const callbacks = { onStatus: setStatus, onDone: setReceived, onError: setError };
     startHistoryReceive(callbacks).then(
-      ({ id, payload }) => {
+      ({ id, payload, fingerprint }) => {
         sessionId = id;
-        if (isOpen) setCode(payload);
+        if (isOpen) setShown({ code: payload, fingerprint });
         else cancelHistoryReceive(id);
       },
       (failure) => setError(errorText(failure)),
@@ -120,7 +129,7 @@ function useReceiving() {
       cancelHistoryReceive(sessionId);
     };
   }, []);
-  return { code, status, setStatus, error, received };
+  return { code, fingerprint, status, setStatus, error, received };
 }
 
 function QrPicture({ text }: { text: string }) {
@@ -129,5 +138,5 @@ function QrPicture({ text }: { text: string }) {
     const svg = encodeQR(text, 'svg', { ecc: 'low', border: 1 });
     return `data:image/svg+xml,${encodeURIComponent(svg)}`;
   }, [text]);
-  return <img src={picture} width={240} height={240} alt="QR переноса" />;
+  return <img src={picture} width={300} height={300} alt="QR переноса" />;
 }

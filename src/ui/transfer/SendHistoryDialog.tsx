@@ -8,6 +8,7 @@ import {
   type SentHistory,
   sendHistoryTransfer,
 } from '../../messaging/transfer/send-history';
+import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { CodeScanner } from './CodeScanner';
@@ -16,7 +17,7 @@ import './transfer.css';
 
 type Phase =
   | { at: 'input' }
-  | { at: 'confirm'; prepared: PreparedHistorySend }
+  | { at: 'confirm'; prepared: PreparedHistorySend; isScanned: boolean }
   | { at: 'sending'; status: string }
   | { at: 'done'; text: string }
   | { at: 'error'; text: string };
@@ -33,10 +34,10 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
     };
   }, []);
 
-  async function check(code: string) {
+  async function check(code: string, isScanned: boolean) {
     setPhase({ at: 'sending', status: 'Проверяю код…' });
     try {
-      setPhase({ at: 'confirm', prepared: await prepareHistorySend(code) });
+      setPhase({ at: 'confirm', prepared: await prepareHistorySend(code), isScanned });
     } catch (error) {
       setPhase({ at: 'error', text: errorText(error) });
     }
@@ -70,6 +71,7 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
       {phase.at === 'confirm' && (
         <ConfirmStep
           prepared={phase.prepared}
+          isScanned={phase.isScanned}
           onBack={() => setPhase({ at: 'input' })}
           onSend={(markVerified) => send(phase.prepared, markVerified)}
         />
@@ -105,7 +107,7 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
 interface CodeStepProps {
   pasted: string;
   setPasted(text: string): void;
-  onCode(text: string): void;
+  onCode(text: string, isScanned: boolean): void;
   onClose(): void;
 }
 
@@ -115,7 +117,7 @@ function CodeStep({ pasted, setPasted, onCode, onClose }: CodeStepProps) {
 
   function submit(event: FormEvent) {
     event.preventDefault();
-    onCode(pasted);
+    onCode(pasted, false);
   }
 
   function toggleCamera() {
@@ -134,7 +136,7 @@ function CodeStep({ pasted, setPasted, onCode, onClose }: CodeStepProps) {
         На новом устройстве откройте Параметры → Шифрование → «Получить историю» и покажите код
         сюда.
       </p>
-      {isScanning && <CodeScanner onCode={onCode} onFail={noteFailure} />}
+      {isScanning && <CodeScanner onCode={(code) => onCode(code, true)} onFail={noteFailure} />}
       <Button icon="camera" className="transfer-camera" onClick={toggleCamera}>
         {isScanning ? 'Выключить камеру' : 'Сканировать камерой'}
       </Button>
@@ -163,34 +165,46 @@ function CodeStep({ pasted, setPasted, onCode, onClose }: CodeStepProps) {
 
 interface ConfirmStepProps {
   prepared: PreparedHistorySend;
+  isScanned: boolean;
   onBack(): void;
   onSend(markVerified: boolean): void;
 }
 
-function ConfirmStep({ prepared, onBack, onSend }: ConfirmStepProps) {
-  // The code names a device, but doesn't prove that it comes from there.
-  const [isMarking, setMarking] = useState(false);
-  const { chats, messages, deviceId, fpMatch } = prepared;
+function ConfirmStep({ prepared, isScanned, onBack, onSend }: ConfirmStepProps) {
+  const { chats, messages, deviceId, fingerprint, isVerified } = prepared;
+  // Whoever holds the device in front of the camera knows whose it is. A text can come from anybody,
+  // and a thief of the password has a device on the account's list as well.
+  const mustCompare = !isVerified && !isScanned;
+  const [isMarking, setMarking] = useState(isScanned);
   return (
     <>
-      <p className={`transfer-match ${fpMatch}`}>{matchText(prepared)}</p>
-      <p>
-        Будет передано чатов: {chats}, сообщений: {messages}. Архив шифруется ключом из кода –
-        сервер видит только шифр.
+      <p className={isVerified ? 'transfer-match known' : 'transfer-match'}>
+        {matchText(deviceId, isVerified, isScanned)}
       </p>
-      {deviceId !== undefined && (
+      {mustCompare && <Fingerprint text={fingerprint} />}
+      {!isVerified && (
         <label className="transfer-mark">
           <input
             type="checkbox"
             checked={isMarking}
             onChange={(event) => setMarking(event.target.checked)}
           />
-          Отметить новое устройство как проверенное (OMEMO)
+          {mustCompare
+            ? 'Отпечаток совпадает с экраном нового устройства'
+            : 'Отметить новое устройство как проверенное (OMEMO)'}
         </label>
       )}
+      <p>
+        Будет передано чатов: {chats}, сообщений: {messages}. Архив шифруется ключом из кода –
+        сервер видит только шифр.
+      </p>
       <StepActions>
         <Button onClick={onBack}>Назад</Button>
-        <Button kind="primary" onClick={() => onSend(isMarking && deviceId !== undefined)}>
+        <Button
+          kind="primary"
+          disabled={mustCompare && !isMarking}
+          onClick={() => onSend(isMarking && !isVerified)}
+        >
           Передать
         </Button>
       </StepActions>
@@ -198,17 +212,11 @@ function ConfirmStep({ prepared, onBack, onSend }: ConfirmStepProps) {
   );
 }
 
-function matchText({ fpMatch, deviceId }: PreparedHistorySend): string {
-  switch (fpMatch) {
-    case 'ok':
-      return `Отпечаток совпал со списком устройств на сервере (ID ${deviceId}). Но он известен и другим: передавайте, только если код сейчас на экране вашего нового устройства.`;
-    case 'not-found':
-      return 'Внимание: отпечаток из кода НЕ найден в списке устройств на сервере. Убедитесь, что код показан именно вашим устройством.';
-    case 'no-fp':
-      return 'В коде нет отпечатка OMEMO (на новом устройстве шифрование выключено?) – проверить устройство по серверу не удалось.';
-    case 'omemo-off':
-      return 'OMEMO на этом устройстве не готова – проверка отпечатка пропущена.';
-  }
+function matchText(deviceId: number, isVerified: boolean, isScanned: boolean): string {
+  if (isVerified) return `Код подписан вашим устройством (ID ${deviceId}), которое вы уже сверяли.`;
+  return isScanned
+    ? `Код подписан новым устройством вашего аккаунта (ID ${deviceId}). Передавайте, только если код сейчас на его экране и оно у вас в руках.`
+    : `Код подписан новым устройством (ID ${deviceId}), но прислать его мог и чужой. Сверьте отпечаток: такой же должен стоять рядом с кодом на экране вашего нового устройства.`;
 }
 
 function doneText({ messages, trustRefusal }: SentHistory): string {

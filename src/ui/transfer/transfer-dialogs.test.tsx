@@ -5,10 +5,13 @@ import { xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { handleTransferStanza } from '../../messaging/transfer/receive-history';
 import { parseTransferCode } from '../../messaging/transfer/transfer-code';
+import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { omemoManager } from '../../omemo/manager';
 import { ReceiveHistoryDialog } from './ReceiveHistoryDialog';
 import { SendHistoryDialog } from './SendHistoryDialog';
 
 const ME = 'anna@household.test';
+const LIMIT = { timeout: 30_000 };
 
 let root: Root;
 const onClose = vi.fn();
@@ -17,6 +20,11 @@ beforeEach(async () => {
   await page.viewport(1180, 760);
   useSession.getState().reset();
   useSession.getState().setOnline(`${ME}/desk`);
+  await vi.waitFor(() => {
+    if (useBackupGate.getState().gate) resolveBackupGate('new');
+    omemoManager.init(ME).catch(() => {});
+    expect(omemoManager.getDeviceId()).not.toBeNull();
+  }, LIMIT);
   root = createRoot(document.body.appendChild(document.createElement('div')));
 });
 afterEach(() => {
@@ -63,10 +71,10 @@ it('reads a code with the camera and closes it, and goes on without one', async 
 
   capture.mockResolvedValueOnce(stream);
   await button('Сканировать камерой').click();
-  await expect.element(page.getByText('Будет передано чатов: 0')).toBeVisible();
+  // It was read, and nobody knows without a line whose it is.
+  await expect.element(page.getByRole('alert')).toHaveTextContent('ещё включается');
   await expect.poll(() => stream.getTracks()[0]?.readyState).toBe('ended');
-  await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument();
-  await expect.element(button('Назад')).toHaveFocus();
+  await expect.element(page.getByText('Закрыть', { exact: true })).toHaveFocus();
 });
 
 /** What a camera sees of a picture that is held a little askew. */

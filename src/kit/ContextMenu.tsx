@@ -147,7 +147,7 @@ export function MenuLabel({ icon, children }: { icon: IconName; children: ReactN
 }
 
 /** A phone layout under a finger; a phone-sized window with a mouse keeps the popup. */
-function isTouchPhone(): boolean {
+export function isTouchPhone(): boolean {
   const isPhoneLayout = document.documentElement.dataset.mobile === '1';
   return isPhoneLayout && matchMedia('(pointer: coarse)').matches;
 }

@@ -104,7 +104,7 @@ export function Composer({ to }: { to: BareJid }) {
           onSticker={(sticker, picture) => sendSticker(to, sticker, picture)}
           onLeave={() => fieldRef.current?.focus()}
         />
-        <div className="composer-field">
+        <label className="composer-field">
           <textarea
             ref={fieldRef}
             rows={1}
@@ -123,7 +123,7 @@ export function Composer({ to }: { to: BareJid }) {
             onBlur={typing.noteLeft}
           />
           {text === '' && !isNotes && <ProverbHint proverb={proverb} />}
-        </div>
+        </label>
         <AttachButton to={to} />
         <VideoNoteButton to={to} />
         {canSend ? (

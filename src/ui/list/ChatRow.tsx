@@ -1,6 +1,7 @@
-import { type MouseEvent, memo } from 'react';
+import { memo } from 'react';
 import { isRoom } from '../../chats/contact-list';
 import type { Contact } from '../../chats/types';
+import { menuEvents } from '../../kit/long-press';
 import { Icon } from '../../visuals/icons';
 import { openChat } from '../chat/chat-view';
 import { openOverlay } from '../shell/overlays';
@@ -35,11 +36,6 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   ];
   const classNames = ['chat-row', ...marks, isMuted && 'muted'].filter(Boolean);
 
-  function openMenu(event: MouseEvent) {
-    event.preventDefault();
-    openOverlay('chatMenu', { jid, x: event.clientX, y: event.clientY });
-  }
-
   return (
     <button
       type="button"
@@ -47,7 +43,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       tabIndex={isTabStop ? 0 : -1}
       aria-current={isActive || undefined}
       onClick={() => openChat(jid)}
-      onContextMenu={openMenu}
+      {...menuEvents((at) => openOverlay('chatMenu', { jid, ...at }))}
     >
       <ChatAvatar jid={jid} name={name} isSaved={isSaved} size={46} />
       <span className="chat-row-line">

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { ContextMenu } from '../../kit/ContextMenu';
+import { menuEvents } from '../../kit/long-press';
 import { walkGrid } from '../../kit/walk-grid';
 import { folderChipMenuItems, orderFolders } from './folder-menus';
 import './FolderChips.css';
@@ -25,10 +26,7 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
           aria-selected={id === selected}
           tabIndex={id === selected ? 0 : -1}
           onClick={() => onSelect(id)}
-          onContextMenu={(event) => {
-            event.preventDefault();
-            if (id) setMenu({ id, x: event.clientX, y: event.clientY });
-          }}
+          {...menuEvents((at) => id && setMenu({ id, ...at }))}
         >
           {name}
         </button>

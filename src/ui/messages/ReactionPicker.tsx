@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { isTouchPhone } from '../../kit/ContextMenu';
 import { EmojiCell } from '../../kit/EmojiCell';
 import { useBorrowedFocus, useClosingPress, useEscape } from '../../kit/overlay';
 import { walkGrid } from '../../kit/walk-grid';
@@ -22,6 +23,7 @@ interface ReactionPickerProps {
 /** All reactions, in groups. */
 export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
   const pickerRef = useRef<HTMLDivElement>(null);
+  const [isSheet] = useState(isTouchPhone);
   const width = Math.min(MAX_WIDTH, window.innerWidth - 2 * MARGIN);
   const maxHeight = Math.min(MAX_HEIGHT, window.innerHeight * MAX_HEIGHT_SHARE);
   const left = Math.max(MARGIN, Math.min(x, window.innerWidth - width - MARGIN));
@@ -42,10 +44,10 @@ export function ReactionPicker({ x, y, onPick, onClose }: ReactionPickerProps) {
   return createPortal(
     <div
       ref={pickerRef}
-      className="reaction-picker"
+      className={isSheet ? 'reaction-picker sheet' : 'reaction-picker'}
       role="dialog"
       aria-label="Выбрать реакцию"
-      style={{ left, top, width, maxHeight }}
+      style={isSheet ? undefined : { left, top, width, maxHeight }}
       onKeyDown={handleKey}
     >
       {REACTION_GROUPS.map(({ title, emojis }) => (

@@ -38,7 +38,7 @@ export function startApkUpdater(): { members: BridgeSubstitutes; stop: () => voi
       return () => window.removeEventListener('online', onReturn);
     },
     isUnmetered: isUnmeteredNetwork,
-    log: (text) => appLog.info('app', 'android update', { text }),
+    log: (step) => appLog.info('app', 'android update', { step }),
   });
   let isPermissionPending = false;
 

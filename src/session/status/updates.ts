@@ -43,7 +43,12 @@ export async function installUpdateNow(): Promise<void> {
   }
   try {
     const result = await getBridge().updateInstall?.();
-    if (result && !result.ok) throw new Error(result.error);
+    if (!result || result.ok) return;
+    appLog.warn('app', 'update install refused', result.error);
+    // What the updater itself calls an error stands on the screen already.
+    if (useAppStatus.getState().update.status !== 'error') {
+      showToast(result.error, { topic: 'update' });
+    }
   } catch (error) {
     appLog.warn('app', 'update install failed', error);
   }

@@ -1,5 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
+import { phonePlugin } from '../../bridge/mobile';
 import type { Done, UpdateState } from '../../common/bridge';
 import { Button } from '../../kit/Button';
 import { SettingsRow } from '../../kit/SettingsRow';
@@ -14,7 +15,8 @@ import './VersionRow.css';
 /** What is installed, and the way to a newer version where this build has one. */
 export function VersionRow() {
   const hasUpdater = useAppStatus((status) => status.hasUpdater);
-  const version = `${detectPlatform() === 'desktop' ? 'Windows' : 'Веб'} ${buildVersion()}`;
+  const [version, setVersion] = useState('-');
+  useEffect(() => void describeInstalled().then(setVersion), []);
   if (hasUpdater) return <UpdateRow version={version} />;
   return <SettingsRow title="Установлено" description={version} />;
 }
@@ -62,6 +64,17 @@ function UpdateRow({ version }: { version: string }) {
       </Button>
     </SettingsRow>
   );
+}
+
+/** On a phone its system knows best, and counts the builds. */
+async function describeInstalled(): Promise<string> {
+  try {
+    const info = await phonePlugin('App')?.getInfo();
+    if (info) return `${info.version} (сборка ${info.build})`;
+  } catch (error) {
+    appLog.warn('settings', 'the phone names no version', error);
+  }
+  return `${detectPlatform() === 'desktop' ? 'Windows' : 'Веб'} ${buildVersion()}`;
 }
 
 interface Step {

@@ -2,10 +2,13 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
+import { startPhone } from '../../bridge/testing/phone';
 import { BRIDGE_GLOBAL, type PlatformBridge } from '../../common/bridge';
+import { startApkUpdater } from '../../platform/apk/updater';
 import { defaultLook, followLook, presetPalette } from '../../platform/look';
 import { useSettings } from '../../platform/settings';
 import { useAppStatus } from '../../session/status/store';
+import { watchHostUpdates } from '../../session/status/updates';
 import { SettingsDialog } from './SettingsDialog';
 
 let root: Root;
@@ -145,6 +148,37 @@ it('offers to look for updates only where somebody publishes them', async () => 
   await button('Проверить обновления').click();
   await expect.element(page.getByText(error)).toBeVisible();
   useAppStatus.setState({ hasUpdater: false });
+});
+
+it('brings a phone its new version, and says what the phone answers to that', async () => {
+  await page.viewport(390, 844);
+  const fileName = 'Orvanta.apk';
+  const sha256 = { [fileName]: '0f'.repeat(32) };
+  const manifest = { version: '0.7.0', versionCode: 7000, apk: fileName, sha256 };
+  const phone = startPhone({
+    App: { getInfo: () => ({ version: '0.6.13', build: '6013' }) },
+    ApkInstaller: {
+      httpGet: () => ({ body: JSON.stringify(manifest) }),
+      download: () => ({ path: '/app.apk', bytes: 9 }),
+      install() {
+        throw new Error('no space');
+      },
+    },
+  });
+  const updater = startApkUpdater();
+  installSubstitutes({ ...updater?.members });
+  const unwatch = watchHostUpdates();
+  open('device');
+  await expect.element(page.getByText('0.6.13 (сборка 6013)')).toBeVisible();
+  await button('Проверить обновления').click();
+  await expect.element(page.getByText('Есть версия 0.7.0')).toBeVisible();
+  await button('Скачать').click();
+  await button('Установить').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Не удалось установить');
+  unwatch();
+  updater?.stop();
+  phone.stop();
+  useAppStatus.setState({ hasUpdater: false, update: { status: 'idle' }, readyVer: null });
 });
 
 it('takes the address of the next login along with its domain, unless it is one of its own', async () => {

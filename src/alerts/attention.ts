@@ -1,3 +1,4 @@
+import { isNativeAndroid } from '../bridge/mobile';
 import { perAccount, whileLoggedIn } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
@@ -9,8 +10,14 @@ import { isUnanswered } from '../chats/unanswered';
 import { type BareJid, jidLocal } from '../common/jid';
 import { cutText } from '../common/text';
 import { appLog } from '../platform/log';
-import { closeDesktopNotification, flashWindow, showDesktopNotification } from './notifications';
-import { playMessageSound } from './sounds';
+import { clearChatNotification, notifyIncomingMessage } from './local-notifications';
+import {
+  closeDesktopNotification,
+  flashWindow,
+  notificationsEnabled,
+  showDesktopNotification,
+} from './notifications';
+import { playMessageSound, soundEnabled } from './sounds';
 
 /** One chat draws attention no more often than this, whatever comes. */
 const NOTIFY_THROTTLE_MS = 30_000;
@@ -51,27 +58,35 @@ export function drawAttention(
     appLog.info('ui', 'incoming muted - silence sound/toast/flash', { peer, muteUntil });
     return;
   }
-  const now = performance.now();
-  const sinceLastMs = now - (lastAlertAt.get(peer) ?? Number.NEGATIVE_INFINITY);
-  if (sinceLastMs < NOTIFY_THROTTLE_MS) {
-    appLog.debug('ui', 'notify suppressed by burst throttle', { peer, sinceLastMs });
-    return;
-  }
   const contact = findContact(useSession.getState().contacts, peer);
   // Anybody can write, under many addresses. Each is heard once until the user looks at the chat.
   if (lastAlertAt.has(peer) && contact && isUnanswered(contact)) return;
-  lastAlertAt.set(peer, now);
+  const now = performance.now();
+  const sinceLastMs = now - (lastAlertAt.get(peer) ?? Number.NEGATIVE_INFINITY);
+  const isBurst = sinceLastMs < NOTIFY_THROTTLE_MS;
   // What came in a whole night is one piece of news.
-  if (!isMissed || now - lastSoundAt >= NOTIFY_THROTTLE_MS) {
-    playMessageSound();
-    drawn().lastSoundAt = now;
+  const mayRing = !isBurst && (!isMissed || now - lastSoundAt >= NOTIFY_THROTTLE_MS);
+  if (!isBurst) lastAlertAt.set(peer, now);
+  if (mayRing) drawn().lastSoundAt = now;
+  const title = chatTitle(peer);
+  const body = notificationText(message);
+  if (isNativeAndroid()) {
+    shown.add(peer);
+    // Its notice gathers what comes and knows itself when to ring, except for that piece of news.
+    const isSilent = !soundEnabled() || (isMissed && !mayRing);
+    const showing = notificationsEnabled()
+      ? notifyIncomingMessage({ from: peer, fromName: title, body, isSilent })
+      : Promise.resolve(false);
+    void showing.then((isShown) => !isShown && mayRing && playMessageSound());
+    return;
   }
+  if (isBurst) {
+    appLog.debug('ui', 'notify suppressed by burst throttle', { peer, sinceLastMs });
+    return;
+  }
+  if (mayRing) playMessageSound();
   shown.add(peer);
-  void showDesktopNotification({
-    title: chatTitle(peer),
-    body: notificationText(message),
-    peerJid: peer,
-  });
+  void showDesktopNotification({ title, body, peerJid: peer });
   flashWindow();
   appLog.info('ui', 'incoming message notify', { peer, isMissed });
 }
@@ -86,6 +101,7 @@ function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void
   for (const peer of [...shown].filter(isOver)) {
     shown.delete(peer);
     closeDesktopNotification(peer);
+    clearChatNotification(peer);
   }
   if (shown.size === 0) flashWindow(false);
 }

@@ -1,9 +1,11 @@
-import { perAccount } from '../chats/account';
+import { isNativeAndroid } from '../bridge/mobile';
+import { currentAccount, perAccount } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
+import { lockScreen } from '../platform/lock-screen';
 import { drawAttention } from './attention';
 
 /** One message that has just been taken in, or tried to. */
@@ -20,8 +22,8 @@ export interface IncomingAlert {
 /** Chats with missed messages of which the user hasn't heard yet. */
 const missed = perAccount(() => new Set<BareJid>());
 
-/** Decides what the user notices of a message. */
-export function onIncomingMessage(alert: IncomingAlert): void {
+/** Decides what the user notices of a message. Only a phone is asked before, so only there it takes a moment. */
+export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   const { message, fromArchive, inserted } = alert;
   if (!inserted) return;
   const peer = bareJid(alert.peerJid);
@@ -33,10 +35,13 @@ export function onIncomingMessage(alert: IncomingAlert): void {
     return;
   }
   if (fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer))) return;
-  if (isViewed(peer)) {
-    markRead(peer);
+  const { isCurrent } = currentAccount();
+  // Over its lock screen a phone shows a call, and no chat.
+  if (isViewed(peer) && !(isNativeAndroid() && (await lockScreen.isOver()))) {
+    if (isCurrent()) markRead(peer);
     return;
   }
+  if (!isCurrent()) return;
   incrementUnread(peer);
   if (fromArchive) missed().add(peer);
   else drawAttention(peer, message);

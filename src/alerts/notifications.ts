@@ -1,8 +1,14 @@
 import { getBridge, getHostBridge } from '../bridge/bridge';
+import { isNativeAndroid, phonePlugin } from '../bridge/mobile';
 import type { NotifyRequest } from '../common/bridge';
 import { detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
+import {
+  allowLocalNotifications,
+  areNoticesAllowed,
+  nativeIncomingMessage,
+} from './local-notifications';
 
 interface Forceable {
   /** Whatever the settings say. */
@@ -36,6 +42,13 @@ export async function showDesktopNotification({
   }
 }
 
+/** Lets the user see what a notification looks like, whatever the settings say. */
+export function showTrialNotification(title: string, body: string): Promise<boolean> {
+  return isNativeAndroid()
+    ? nativeIncomingMessage({ title, body, peer: '', ring: true })
+    : showDesktopNotification({ title, body, force: true });
+}
+
 /** Takes away what tells of a chat that has been read. */
 export function closeDesktopNotification(peerJid: string): void {
   getBridge()
@@ -52,13 +65,15 @@ export function flashWindow(on = true, { force }: Forceable = {}): void {
 }
 
 /** What system or browser say to notifications; "default" when nobody has been asked. */
-export function notificationLeave(): NotificationPermission {
+export async function notificationLeave(): Promise<NotificationPermission> {
+  if (isNativeAndroid()) return (await areNoticesAllowed()) ? 'granted' : 'denied';
   if (getHostBridge()?.notifyShow) return hasHostRefused ? 'denied' : 'granted';
   return typeof Notification === 'undefined' ? 'denied' : Notification.permission;
 }
 
 /** What to do when they are refused. */
 export function wayToAllowNotifications(): string {
+  if (isNativeAndroid() && !phonePlugin('KeepAlive')) return 'Эта сборка их не показывает.';
   return detectPlatform() === 'web' && !getHostBridge()
     ? 'Разрешите уведомления этой странице: значок слева от её адреса.'
     : 'Разрешите уведомления для OrvantaKinvora в настройках системы.';
@@ -66,6 +81,7 @@ export function wayToAllowNotifications(): string {
 
 /** A browser asks its user, at most once in a run. The desktop's own notifications need no leave. */
 export async function ensureNotifyPermission(): Promise<boolean> {
+  if (isNativeAndroid()) return allowLocalNotifications();
   if (getHostBridge()?.notifyShow) return true;
   if (typeof Notification === 'undefined') return false;
   if (Notification.permission !== 'default' || wasAsked) {

@@ -126,7 +126,7 @@ function greet(mayWait: boolean): void {
     });
 }
 
-function soundEnabled(): boolean {
+export function soundEnabled(): boolean {
   return useSettings.getState().soundOnMessage;
 }
 

@@ -1,3 +1,4 @@
+import { isNativeAndroid } from '../bridge/mobile';
 import { ensureNotifyPermission, notificationsEnabled } from './notifications';
 import { unlockAudio } from './tones';
 import { onNextTouch } from './touch';
@@ -11,6 +12,7 @@ export function unlockAlerts(): void {
   onNextTouch(() => {
     isWaiting = false;
     unlockAudio();
-    if (notificationsEnabled()) void ensureNotifyPermission();
+    // A phone has asked already, without waiting for a touch.
+    if (notificationsEnabled() && !isNativeAndroid()) void ensureNotifyPermission();
   });
 }

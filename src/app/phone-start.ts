@@ -1,3 +1,4 @@
+import { initLocalNotifications } from '../alerts/local-notifications';
 import { setAndroidCallSound } from '../alerts/sounds';
 import { isNativeAndroid } from '../bridge/mobile';
 import { warnOfSilentCalls } from '../calls/android/readiness';
@@ -21,5 +22,6 @@ export function preparePhone(): void {
 /** The system shows one question at a time, and refuses in the user's name whatever comes meanwhile. */
 async function askInTurn(): Promise<void> {
   await askPhonePermissions(false, { mayOpenSettings: false });
+  await initLocalNotifications();
   await askAboutBattery();
 }

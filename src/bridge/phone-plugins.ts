@@ -120,6 +120,11 @@ export interface KeepAliveService {
   openAutostartSettings(): Promise<unknown>;
   /** Whether another app, or the lock screen, lies over this one. */
   appCovered(): Promise<{ covered?: boolean }>;
+  /** Takes the place of the notice with the same id. */
+  showMessageNotification(notice: MessageNotice): Promise<unknown>;
+  hideMessageNotification(notice: { id: number }): Promise<unknown>;
+  /** The chat whose notice the user has pressed; asked again, it has forgotten. */
+  takeOpenChat(): Promise<{ peer?: string } | null>;
   /** `sid` comes back with what the user presses. */
   showIncomingCall(call: {
     from: string;
@@ -141,6 +146,16 @@ export interface KeepAliveService {
   exitLockscreen(): Promise<unknown>;
   /** What the system's bars cover of the page. */
   screenInsets(): Promise<Partial<ScreenInsets> | null>;
+}
+
+export interface MessageNotice {
+  id: number;
+  title: string;
+  body: string;
+  /** The chat that it opens. */
+  peer: string;
+  /** Whether it may be heard, or only seen. */
+  ring: boolean;
 }
 
 /** What stands between a phone and the calls to it. */

@@ -1,4 +1,5 @@
 import { phonePlugin } from '../../bridge/mobile';
+import { appInBackground } from '../../platform/app-cover';
 import { appLog } from '../../platform/log';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
@@ -9,9 +10,7 @@ export async function notifyIncomingCall({ id, peerJid, media }: CallSession): P
   const phone = phonePlugin('KeepAlive');
   if (!phone) return;
   try {
-    // A phone that can't say it shows one notice too many rather than none.
-    const isCovered =
-      document.hidden || (await phone.appCovered().catch(() => ({ covered: true }))).covered;
+    const isCovered = await appInBackground();
     const { current } = callController;
     if (!isCovered || current?.id !== id || current.state !== 'ringing') return;
     const call = { from: peerJid, name: contactName(peerJid), video: media.includes('video') };

@@ -233,8 +233,8 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew) return;
-  onIncomingMessage({ peerJid: peer, message: placed, fromArchive: true, inserted: true });
-  if (!message.mine && isViewed(peer)) tellRead(peer);
+  void onIncomingMessage({ peerJid: peer, message: placed, fromArchive: true, inserted: true });
+  if (!message.mine && isViewed(peer)) void tellRead(peer);
 }
 
 /** The archive has a message, and so has the server. */

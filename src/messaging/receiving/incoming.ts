@@ -11,7 +11,6 @@ import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
 import { sealedControls } from '../../omemo/sealing';
-import { lockScreen } from '../../platform/lock-screen';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { loadChatHistory } from '../archive/history';
@@ -216,7 +215,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
 
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   const fromArchive = isPast || lock === 'earlier';
-  onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
+  await onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
   // What was missed comes before the account is back in the room, which then repeats the newest.
   const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
   if (fromArchive && isHeard) applyPendingDisplayedSync();
@@ -226,9 +225,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }
-  if (parsed.stanzaId && isHeard && isViewed(peer) && !(await lockScreen.isOver())) {
-    tellRead(peer);
-  }
+  if (parsed.stanzaId && isHeard && isViewed(peer)) void tellRead(peer);
 }
 
 /** An own message stands in the room, whatever became of the line on which it was sent. */

@@ -48,7 +48,7 @@ async function openChats(kind: Kind): Promise<void> {
     try {
       await readPastAgain(peer, ts);
       if (kind === isWithoutKeys) giveUpKeyless(peer);
-      if (isViewed(peer)) tellRead(peer);
+      if (isViewed(peer)) void tellRead(peer);
     } catch (error) {
       appLog.info('msg', 'chat with locked messages not read again', { peer, error });
       // A room that was left keeps its past to itself; everything else may go better next time.

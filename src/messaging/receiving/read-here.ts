@@ -4,6 +4,8 @@ import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
+import { appCovered } from '../../platform/app-cover';
+import { sessionGuard } from '../../session/guard';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
 
@@ -11,9 +13,11 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
- * saw only a lock has read nothing.
+ * saw only a lock, of the message or of the phone, has read nothing.
  */
-export function tellRead(chat: BareJid): void {
+export async function tellRead(chat: BareJid): Promise<void> {
+  const guard = sessionGuard();
+  if ((await appCovered()) || !guard.sameAccount()) return;
   const { jid, contacts, messagesWith } = useSession.getState();
   if (!jid) return;
   const group = isRoom(findContact(contacts, chat));

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startPhone } from '../../bridge/testing/phone';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { forgotten } from '../../chats/forgotten';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
@@ -316,14 +317,28 @@ it.each<[MessageLock, ageDays: number, marked: string]>([
   ['no_keys', 1, 'opened'],
   ['new_device', 8, 'last'],
   ['not_sealed', 1, 'last'],
-])('calls nothing read that may still open: %s, %i days old', (lock, ageDays, marked) => {
+])('calls nothing read that may still open: %s, %i days old', async (lock, ageDays, marked) => {
   const sent = connect();
   const ts = Date.now() - ageDays * 24 * 60 * 60_000;
   session().addMessage(message('opened', { ts: ts - 1 }));
   session().addMessage(message('locked', { ts, lock, omemoError: true }));
   session().addMessage(message('last', { ts: ts + 1 }));
-  tellRead(PEER);
+  await tellRead(PEER);
   expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
+});
+
+it.each([
+  ['is covered', { KeepAlive: { appCovered: () => ({ covered: true }) } }, 0],
+  ["can't say whether it is covered", { KeepAlive: {} }, 0],
+  ['is looked at', { KeepAlive: { appCovered: () => ({ covered: false }) } }, 1],
+  ['knows nothing of covers', {}, 1],
+])('tells nobody of reading on a phone that nobody sees: it %s', async (_, plugins, marks) => {
+  const sent = connect();
+  session().addMessage(message('hello'));
+  const phone = startPhone(plugins);
+  await tellRead(PEER);
+  phone.stop();
+  expect(sent).toHaveLength(marks);
 });
 
 it('confirms a message once more when the line broke before the server had the receipt', async () => {

@@ -89,7 +89,7 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
 
 export async function checkNotifications(): Promise<SelfCheckItem> {
   const name = 'Уведомления';
-  switch (notificationLeave()) {
+  switch (await notificationLeave()) {
     case 'denied':
       return {
         name,

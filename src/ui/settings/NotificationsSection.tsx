@@ -1,6 +1,6 @@
 import {
   ensureNotifyPermission,
-  showDesktopNotification,
+  showTrialNotification,
   wayToAllowNotifications,
 } from '../../alerts/notifications';
 import {
@@ -165,12 +165,11 @@ async function test() {
   playMessageSound({ force: true });
   await ensureNotifyPermission();
   const isOn = useSettings.getState().showNotifications;
-  const isShown = await showDesktopNotification({
-    title: 'Orvanta – тест',
-    body: isOn
+  const isShown = await showTrialNotification(
+    'Orvanta – тест',
+    isOn
       ? 'Уведомления включены – так приходят новые сообщения'
       : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.',
-    force: true,
-  });
+  );
   if (!isShown) showToast(`Уведомление не показано. ${wayToAllowNotifications()}`);
 }

@@ -1,7 +1,10 @@
 import { onChatOpened } from '../../alerts/attention';
+import { isNativeAndroid } from '../../bridge/mobile';
 import { useSession } from '../../chats/store';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
 import { tellRead } from '../../messaging/receiving/read-here';
+import { lockScreen } from '../../platform/lock-screen';
+import { useLockScreen } from './lock-screen';
 
 const DISPLAYED_MARK_DELAY_MS = 600;
 
@@ -11,28 +14,40 @@ const DISPLAYED_MARK_DELAY_MS = 600;
  */
 export function followOpenChat(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let looks = 0;
 
-  function look(): void {
-    clearTimeout(timer);
+  async function look(): Promise<void> {
+    const turn = stay();
     const { activeJid, conn } = useSession.getState();
     if (!activeJid) return;
     if (conn === 'online') void ensureMamForChat(activeJid);
-    if (!document.hasFocus()) return;
+    // Over its lock screen a phone shows a call, and no chat.
+    if (isNativeAndroid() && (await lockScreen.isOver())) return;
+    if (!document.hasFocus() || turn !== looks) return;
     onChatOpened(activeJid);
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
 
+  function stay(): number {
+    clearTimeout(timer);
+    looks += 1;
+    return looks;
+  }
+
   const stopStore = useSession.subscribe(({ activeJid, conn }, before) => {
     const isSameChat = activeJid === before.activeJid;
-    if (!isSameChat || (conn !== before.conn && conn === 'online')) look();
+    if (!isSameChat || (conn !== before.conn && conn === 'online')) void look();
   });
-  const stay = () => clearTimeout(timer);
+  const stopLock = useLockScreen.subscribe(({ isLocked }, before) => {
+    if (before.isLocked && !isLocked) void look();
+  });
   window.addEventListener('focus', look);
   window.addEventListener('blur', stay);
-  look();
+  void look();
   return () => {
-    clearTimeout(timer);
+    stay();
     stopStore();
+    stopLock();
     window.removeEventListener('focus', look);
     window.removeEventListener('blur', stay);
   };

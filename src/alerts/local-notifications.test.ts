@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MessageNotice } from '../bridge/phone-plugins';
+import { startPhone } from '../bridge/testing/phone';
+import { useChatPrefs } from '../chats/chat-prefs';
+import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
+import { bareJid } from '../common/jid';
+import { useSettings } from '../platform/settings';
+import { defaultSettings } from '../platform/settings-table';
+import { onIncomingMessage } from './incoming-message';
+import { initLocalNotifications } from './local-notifications';
+
+const ME = bareJid('anna@household.test');
+const PAPA = bareJid('papa@household.test');
+const STRANGER = bareJid('plumber@elsewhere.test');
+const PHOTO = 'aesgcm://files.household.test/a.bin#00';
+
+const session = () => useSession.getState();
+
+let stopPhone: () => void;
+let lastId: number;
+/** What the phone shows, by id. */
+let screen: Map<number, MessageNotice>;
+let shown: MessageNotice[];
+let state: { covered: boolean; overLockscreen: boolean };
+let sounds: number;
+
+beforeEach(() => {
+  [lastId, sounds, screen, shown] = [0, 0, new Map(), []];
+  state = { covered: true, overLockscreen: false };
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async () => {
+    sounds += 1;
+  });
+  useSettings.setState(defaultSettings());
+  useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
+});
+afterEach(() => {
+  session().reset();
+  stopPhone();
+  vi.restoreAllMocks();
+});
+
+function logIn(plugins?: Parameters<typeof startPhone>[0]): void {
+  const KeepAlive = {
+    appCovered: () => state,
+    lockscreenState: () => state,
+    showMessageNotification(notice: MessageNotice) {
+      shown.push(notice);
+      screen.set(notice.id, notice);
+    },
+    hideMessageNotification: ({ id }: { id: number }) => void screen.delete(id),
+  };
+  const LocalNotifications = { removeAllDeliveredNotifications: () => screen.clear() };
+  stopPhone = startPhone(plugins ?? { KeepAlive, LocalNotifications }).stop;
+  session().setOnline(`${ME}/phone`);
+  session().setContacts([{ jid: PAPA, name: 'Папа', subscription: 'both' }]);
+}
+
+async function arrive(fields: Partial<ChatMessage> = {}, peer = PAPA): Promise<void> {
+  const id = `m${++lastId}`;
+  const message = { id, from: peer, to: ME, body: id, ts: lastId, mine: false, ...fields };
+  const inserted = session().addMessage(message);
+  await onIncomingMessage({ peerJid: peer, message, fromArchive: false, inserted });
+  await settled();
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 10));
+const texts = () => [...screen.values()].map(({ title, body }) => `${title}: ${body}`);
+
+it('gathers the messages of a chat in one notice, which rings once a minute', async () => {
+  logIn();
+  for (let count = 0; count < 7; count++) await arrive();
+  expect(texts()).toEqual(['Папа: m2\nm3\nm4\nm5\nm6\nm7']);
+  expect(shown.map(({ ring }) => ring)).toEqual([true, ...Array(6).fill(false)]);
+  expect([sounds, session().totalUnread(), shown[0]?.peer]).toEqual([0, 7, PAPA]);
+
+  // The app comes to the front and goes again.
+  state.covered = false;
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(texts()).toEqual([]));
+  await arrive();
+  expect([texts(), sounds]).toEqual([[], 0]);
+  state.covered = true;
+  await arrive();
+  expect(texts()).toEqual(['Папа: m3\nm4\nm5\nm6\nm7\nm9']);
+
+  // It is read on another device.
+  session().markReadUpTo(PAPA, 'm9');
+  expect(session().totalUnread()).toBe(0);
+  await vi.waitFor(() => expect(texts()).toEqual([]));
+  await arrive({ body: 'а'.repeat(100) });
+  expect(texts()).toEqual([`Папа: ${'а'.repeat(80)}…`]);
+  expect(shown.at(-1)?.ring).toBe(true);
+});
+
+it('says what the desktop says, and keeps silent where it does', async () => {
+  logIn();
+  await arrive({ body: PHOTO, mediaUrl: PHOTO, mediaKind: 'image' });
+  await arrive({ body: '🔒 Сверьте устройство', omemoError: true, lock: 'new_device' });
+  expect(texts()).toEqual(['Папа: Фото\nНовое сообщение']);
+  for (let count = 0; count < 3; count++) await arrive({ body: 'Вы дома?' }, STRANGER);
+  expect(texts().slice(1)).toEqual([`${STRANGER}: Вы дома?`]);
+  const before = shown.length;
+  useChatPrefs.getState().setMute(PAPA, -1);
+  await arrive();
+  useChatPrefs.getState().setMute(PAPA, null);
+  useSettings.setState({ showNotifications: false });
+  await arrive();
+  expect(shown.length).toBe(before);
+  useSettings.setState({ showNotifications: true, soundOnMessage: false });
+  session().markRead(PAPA);
+  await arrive();
+  expect(shown.at(-1)?.ring).toBe(false);
+});
+
+it('takes a message for unread that lies under the lock screen, also in the open chat', async () => {
+  logIn();
+  session().setActive(PAPA);
+  state.overLockscreen = true;
+  await arrive();
+  expect([texts(), session().totalUnread()]).toEqual([['Папа: m1'], 1]);
+  Object.assign(state, { covered: false, overLockscreen: false });
+  session().markRead(PAPA);
+  await arrive();
+  expect([texts(), session().totalUnread()]).toEqual([[], 0]);
+});
+
+it('leaves nothing of an account on the screen, not even what was about to come', async () => {
+  logIn();
+  await arrive();
+  void arrive({}, STRANGER);
+  session().reset();
+  await settled();
+  expect(texts()).toEqual([]);
+  session().setOnline(`${PAPA}/phone`);
+  session().setOnline(`${ME}/phone`);
+  session().setContacts([{ jid: PAPA, name: 'Папа', subscription: 'both' }]);
+  await arrive();
+  expect(texts()).toEqual(['Папа: m3']);
+});
+
+it.each([
+  ['refuses', { KeepAlive: {}, LocalNotifications: {} }],
+  ['has none of it', {}],
+])('counts messages and is heard on a phone that %s', async (_, plugins) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  logIn(plugins);
+  await initLocalNotifications();
+  await arrive();
+  expect([session().totalUnread(), sounds]).toEqual([1, 1]);
+  session().markRead(PAPA);
+});

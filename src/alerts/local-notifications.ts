@@ -1,0 +1,163 @@
+import { phonePlugin } from '../bridge/mobile';
+import type { MessageNotice } from '../bridge/phone-plugins';
+import { perAccount, whileLoggedIn } from '../chats/account';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
+import { cutText } from '../common/text';
+import { appInBackground } from '../platform/app-cover';
+
+/** What the user hears of and can switch off in the system's own settings, one by one. */
+const CHANNELS = [
+  {
+    id: 'ruredazidar-messages-v3',
+    name: 'Сообщения',
+    description: 'Новые сообщения в чатах',
+    importance: 4,
+  },
+  {
+    id: 'ruredazidar-calls-v3',
+    name: 'Звонки',
+    description: 'Входящие звонки',
+    importance: 5,
+  },
+] as const;
+/** The system never changes a channel, so other settings need another one. */
+const OLD_CHANNELS = ['ruredazidar-messages', 'ruredazidar-messages-v2', 'ruredazidar-calls-v2'];
+
+const CHAT_SOUND_GAP_MS = 60_000;
+const MOST_LINES = 6;
+const LONGEST_LINE = 80;
+
+interface IncomingMessage {
+  /** The person or the room. */
+  from: string;
+  fromName?: string;
+  /** What may be read on a lock screen. */
+  body: string;
+  isSilent?: boolean;
+}
+
+/** What the notice of a chat says. */
+interface ChatNotice {
+  lines: readonly string[];
+  lastSoundAt: number;
+}
+
+const notices = perAccount(() => new Map<BareJid, ChatNotice>());
+let isInitialised = false;
+
+// Notices go when their reader comes, and with the account. They may be older than this page.
+whileLoggedIn(() => {
+  const shown = notices();
+  const onVisible = async () => {
+    if (!(await appInBackground())) resetPendingNotifications(shown);
+  };
+  void onVisible();
+  document.addEventListener('visibilitychange', onVisible);
+  return () => {
+    document.removeEventListener('visibilitychange', onVisible);
+    resetPendingNotifications(shown);
+  };
+});
+
+/** Asks the user of a phone once for each start. */
+export async function initLocalNotifications(): Promise<void> {
+  if (isInitialised) return;
+  isInitialised = true;
+  await allowLocalNotifications();
+}
+
+/** Whether notices reach the user of this phone as it is now. */
+export async function areNoticesAllowed(): Promise<boolean> {
+  const system = phonePlugin('LocalNotifications');
+  if (!system || !phonePlugin('KeepAlive')) return false;
+  const { display } = await system.checkPermissions().catch(() => ({ display: 'denied' }));
+  return display === 'granted';
+}
+
+/** Whether the phone shows notices, after its user was asked where that is still open. */
+export async function allowLocalNotifications(): Promise<boolean> {
+  const system = phonePlugin('LocalNotifications');
+  if (!system) return false;
+  try {
+    const { display } = await system.requestPermissions();
+    if (display !== 'granted') return false;
+    for (const id of OLD_CHANNELS) await system.deleteChannel({ id }).catch(() => {});
+    for (const channel of CHANNELS) {
+      await system.createChannel({ ...channel, visibility: 1, vibration: true });
+    }
+    return true;
+  } catch (error) {
+    console.error('[localNotif] init failed', error);
+    return false;
+  }
+}
+
+/**
+ * Shows a message to whoever isn't looking at the app. A chat has one notice, which gathers its last
+ * messages and rings once a minute. false when there is none.
+ */
+export async function notifyIncomingMessage(message: IncomingMessage): Promise<boolean> {
+  if (!phonePlugin('KeepAlive')) return false;
+  const { from, fromName, body, isSilent = false } = message;
+  const peer = bareJid(from);
+  const notice = notices().get(peer) ?? { lines: [], lastSoundAt: 0 };
+  notices().set(peer, notice);
+  const isMissed = await appInBackground();
+  // Meanwhile the chat may have been read, here or elsewhere, or the account has gone.
+  if (!isMissed || notices().get(peer) !== notice) return false;
+  notice.lines = [...notice.lines, body].slice(-MOST_LINES);
+  const now = Date.now();
+  // The clock may have been set back.
+  const ring = !isSilent && Math.abs(now - notice.lastSoundAt) >= CHAT_SOUND_GAP_MS;
+  if (ring) notice.lastSoundAt = now;
+  const text = notice.lines.length > 1 ? notice.lines.join('\n') : shorten(body);
+  return nativeIncomingMessage({ title: fromName || jidLocal(peer), body: text, peer, ring });
+}
+
+/** Shows something at once, wherever the user is. */
+export async function nativeIncomingMessage(notice: Omit<MessageNotice, 'id'>): Promise<boolean> {
+  const service = phonePlugin('KeepAlive');
+  if (!service) return false;
+  try {
+    await service.showMessageNotification({ id: chatNotificationId(notice.peer), ...notice });
+    return true;
+  } catch (error) {
+    console.error('[localNotif] show failed', error);
+    return false;
+  }
+}
+
+/** The chat has been read, on whatever device. */
+export function clearChatNotification(peer: BareJid): void {
+  notices().delete(peer);
+  nativeHideMessage(peer);
+}
+
+/** Clears the screen. What the notices say is kept, because it is still unread. */
+function resetPendingNotifications(shown: ReadonlyMap<BareJid, ChatNotice>): void {
+  phonePlugin('LocalNotifications')
+    ?.removeAllDeliveredNotifications()
+    .catch(() => {});
+  for (const peer of shown.keys()) nativeHideMessage(peer);
+}
+
+function nativeHideMessage(peer: BareJid): void {
+  const id = chatNotificationId(peer);
+  phonePlugin('LocalNotifications')
+    ?.cancel({ notifications: [{ id }] })
+    .catch(() => {});
+  phonePlugin('KeepAlive')
+    ?.hideMessageNotification({ id })
+    .catch(() => {});
+}
+
+/** The same in every run, so that a notice of the last one can be found. */
+function chatNotificationId(peer: string): number {
+  let hash = 0;
+  for (let at = 0; at < peer.length; at++) hash = (Math.imul(hash, 31) + peer.charCodeAt(at)) | 0;
+  return 100_000 + (Math.abs(hash) % 800_000);
+}
+
+function shorten(line: string): string {
+  return line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE)}…` : line;
+}

@@ -1,8 +1,9 @@
 // `npm run android`: the application for Android phones. Needs Gradle, a JDK and Android's SDK.
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { writeAndroidRelease } from './android-release.mjs';
 import { installPackages } from './packages.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -13,7 +14,7 @@ installPackages();
 const { buildClient } = await import('./build.mjs');
 const { loadEnv } = await import('vite');
 
-const { VITE_PUSH_GATEWAY } = loadEnv('production', ROOT);
+const { VITE_PUSH_GATEWAY, VITE_UPDATE_HOST } = loadEnv('production', ROOT);
 if (VITE_PUSH_GATEWAY && !existsSync(join(PROJECT, 'app/google-services.json'))) {
   stop('With VITE_PUSH_GATEWAY, Firebase’s google-services.json has to lie in android/app/.');
 }
@@ -25,10 +26,11 @@ if (!process.env.ANDROID_HOME && !existsSync(join(PROJECT, 'local.properties')))
 }
 const kind = process.env.ANDROID_KEY_FILE ? 'release' : 'debug';
 run('gradle', ['--project-dir', PROJECT, kind === 'release' ? 'assembleRelease' : 'assembleDebug']);
-mkdirSync('dist-android', { recursive: true });
-const built = join(PROJECT, `app/build/outputs/apk/${kind}/app-${kind}.apk`);
-copyFileSync(built, 'dist-android/Orvanta.apk');
-console.log('dist-android/Orvanta.apk is ready.');
+const built = join(PROJECT, `app/build/outputs/apk/${kind}`);
+console.log(`dist-android/${writeAndroidRelease(built, 'dist-android')} is ready.`);
+if (VITE_UPDATE_HOST && kind === 'release') {
+  console.log(`Copy it to https://${VITE_UPDATE_HOST}/android/, and latest.json after it.`);
+}
 
 function run(program, args) {
   const { error, status } = spawnSync(program, args, {

@@ -258,7 +258,9 @@ export interface SaveFileRequest {
 
 export type SaveFileResult = { ok: true; path: string; bytes: number } | UnsavedFile;
 export type UnsavedFile =
-  { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
+  | { ok: false; canceled: true }
+  /** `reason` is there where the user can do something about it. */
+  | { ok: false; canceled?: false; error: string; reason?: 'no_space' | 'no_access' };
 
 export interface UpdateState {
   status: 'idle' | 'checking' | 'available' | 'none' | 'downloading' | 'ready' | 'error';

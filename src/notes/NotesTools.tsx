@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Button } from '../kit/Button';
-import { saveFile } from '../platform/save-file';
+import { showToast } from '../kit/toast';
+import { savedPlace, saveFile } from '../platform/save-file';
 import type { ExportKind } from './export';
 import type { Note } from './vault';
 
@@ -23,6 +24,8 @@ export function NotesTools({ notes, trashed, isTrashOpen, onTrash, onNew }: Note
       const { name, file } = exportFile(notes, kind);
       const result = await saveFile(file, name);
       setFailed(!result.ok && !result.canceled);
+      const place = result.ok && savedPlace(result);
+      if (place) showToast(`Сохранено: ${place}`);
     } catch {
       setFailed(true);
     }

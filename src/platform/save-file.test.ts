@@ -1,6 +1,10 @@
-import { afterEach, expect, it, vi } from 'vitest';
-import { installSubstitutes } from '../bridge/bridge';
-import { saveFile, webSaveFile } from './save-file';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { androidMembers } from '../bridge/android/members';
+import { getBridge, installSubstitutes } from '../bridge/bridge';
+import { startPhone } from '../bridge/testing/phone';
+import { createPhoneDisk } from '../bridge/testing/phone-files';
+import { errorText } from './failure';
+import { saveFailure, saveFile, webSaveFile } from './save-file';
 
 const text = new Blob(['Привет']);
 
@@ -73,4 +77,54 @@ it('hands a large file to the host in pieces, and takes a refusal back', async (
   expect(host.fileSaveFinish).toHaveBeenCalledTimes(1);
   expect(host.fileSaveCancel).toHaveBeenLastCalledWith(3);
   expect(await saveFile(film, 'none')).toEqual({ ok: false, canceled: true });
+});
+
+describe('on a phone', () => {
+  let disk: ReturnType<typeof createPhoneDisk>;
+  let stop = () => {};
+  beforeEach(() => {
+    disk = createPhoneDisk();
+    stop = startPhone({ Filesystem: disk.plugin }).stop;
+    installSubstitutes(androidMembers());
+  });
+  afterEach(() => stop());
+
+  const saved = () => [...disk.files.keys()].sort();
+
+  it('keeps files of any size in the documents, each under a name of its own', async () => {
+    disk.put('DOCUMENTS/a.txt', 'старый');
+    disk.put(`DOCUMENTS/${crypto.randomUUID()}.part`, 'from a run that has ended');
+    const film = new Blob([new Uint8Array(2_500_000).fill(7)]);
+    const answers = await Promise.all([saveFile(film, '../a.txt'), saveFile(text, 'a.txt')]);
+    expect(answers.map((answer) => answer.ok && answer.bytes)).toEqual([2_500_000, 12]);
+    const request = { dataBase64: btoa('log'), fileName: 'лог', mime: '' };
+    const log = await getBridge().saveFile?.(request);
+    expect(log).toEqual({ ok: true, path: 'Documents/лог', bytes: 3 });
+    const names = ['a (2).txt', 'a (3).txt', 'a.txt', 'лог'];
+    expect(saved()).toEqual(names.map((name) => `DOCUMENTS/${name}`));
+    expect(disk.text('DOCUMENTS/a.txt')).toBe('старый');
+    const sizes = [...disk.files.values()].map(({ bytes }) => bytes.length);
+    expect(sizes).toContain(2_500_000);
+  });
+
+  it('goes round a name that the phone refuses, as of another application’s file', async () => {
+    disk.fault = (_method, name) => (name.endsWith('/a.txt') ? 'refused' : undefined);
+    disk.plugin.stat = ((stat) => (options) => {
+      if (options.path === 'a.txt') throw Object.assign(new Error(), { code: 'OS-PLUG-FILE-0008' });
+      return stat(options);
+    })(disk.plugin.stat);
+    expect(await saveFile(text, 'a.txt')).toMatchObject({ ok: true, path: 'Documents/a (2).txt' });
+  });
+
+  it.each([
+    ['appendFile', 'half', 'Освободите место'],
+    ['appendFile', 'silent half', 'Не удалось сохранить файл'],
+    ['rename', 'refused', 'Не удалось сохранить файл'],
+    ['writeFile', 'denied', 'Телефон не пускает'],
+  ] as const)('leaves nothing behind when %s is %s, and says why', async (method, fault, words) => {
+    disk.fault = (called) => (called === method ? fault : undefined);
+    const answer = await saveFile(text, 'a.txt');
+    expect(answer.ok || errorText(saveFailure(answer))).toContain(words);
+    await vi.waitFor(() => expect(saved()).toEqual([]));
+  });
 });

@@ -1,8 +1,14 @@
 import { getBridge } from '../bridge/bridge';
 import { isNativeAndroid } from '../bridge/mobile';
-import type { PlatformBridge, SaveFileRequest, SaveFileResult } from '../common/bridge';
+import type {
+  PlatformBridge,
+  SaveFileRequest,
+  SaveFileResult,
+  UnsavedFile,
+} from '../common/bridge';
 import { base64ToBytes } from '../common/bytes';
 import { sanitizeSaveFileName } from '../common/file-name';
+import { Failure } from './failure';
 
 /** So much of a file is in memory at once. */
 const PIECE_BYTES = 1 << 20;
@@ -25,9 +31,21 @@ export async function saveFile(file: Blob, fileName: string): Promise<SaveFileRe
     const host = { fileSaveOpen, fileSaveWrite, fileSaveFinish, fileSaveCancel };
     return answered(() => saveThroughHost(host, file, fileName));
   }
-  // Its pages can't download, and its shell offers no other way yet.
+  // Its pages can't download, and this shell was built without files.
   if (isNativeAndroid()) return { ok: false, error: 'not available' };
   return answered(() => saveByPage(file, fileName));
+}
+
+/** What the user hears when a file wasn't saved. */
+export function saveFailure(answer: UnsavedFile): Failure {
+  const reason = answer.canceled ? undefined : answer.reason;
+  if (reason === 'no_space') return new Failure('file_not_kept');
+  return new Failure(reason === 'no_access' ? 'files_closed' : 'file_not_saved');
+}
+
+/** Where a file went that no dialog asked for, or "" after a dialog. */
+export function savedPlace({ path }: { path: string }): string {
+  return isNativeAndroid() ? path : '';
 }
 
 /** The bridge's `saveFile` where no host serves it. */

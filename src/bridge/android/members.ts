@@ -3,14 +3,17 @@ import { phonePlugin } from '../mobile';
 import { createPhoneFiles } from './files';
 import { createAndroidHistory } from './history';
 import { omemoMembers } from './omemo';
+import { createAndroidSaving } from './save-file';
 
 /** What the Android shell keeps for the page; nothing in other builds. */
 export function androidMembers(
   report: (text: string, details: object) => void = () => {},
 ): BridgeSubstitutes {
   const filesystem = phonePlugin('Filesystem');
+  if (!filesystem) return omemoMembers();
   return {
     ...omemoMembers(),
-    ...(filesystem && createAndroidHistory(createPhoneFiles(filesystem, 'DATA'), report)),
+    ...createAndroidHistory(createPhoneFiles(filesystem, 'DATA'), report),
+    ...createAndroidSaving(createPhoneFiles(filesystem, 'DOCUMENTS')),
   };
 }

@@ -2,10 +2,10 @@ import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
 import type { FileContent, PhoneFile } from '../phone-plugins';
 
 /**
- * What goes wrong with a call: it is refused, or half of it is done before it fails, or half of it is
- * done and nobody says so. Half a renaming has only deleted what had the new name.
+ * What goes wrong with a call: it is refused, by the user too, or half of it is done before it fails,
+ * or half of it is done and nobody says so. Half a renaming has only deleted what had the new name.
  */
-export type Fault = 'refused' | 'half' | 'silent half';
+type Fault = 'refused' | 'denied' | 'half' | 'silent half';
 
 type Content = PhoneFile & FileContent & { recursive?: boolean };
 
@@ -25,6 +25,7 @@ export function createPhoneDisk() {
     const folder = name.slice(0, name.lastIndexOf('/'));
     const fault = disk.fault(method, name);
     if (fault === 'refused') throw failure('0013', 'refused');
+    if (fault === 'denied') throw failure('0007', 'user denied permission request');
     if (options.recursive) addFolder(folder);
     if (!folders.has(folder)) throw failure('0011', 'missing parent directory');
     const { data, encoding } = options;
@@ -112,7 +113,7 @@ export function createPhoneDisk() {
 }
 
 function nameOf({ directory, path }: PhoneFile): string {
-  return `${directory}/${path}`;
+  return path ? `${directory}/${path}` : directory;
 }
 
 function failure(number: string, message: string): Error {

@@ -5,7 +5,7 @@ import { formatBackupFile, parseBackupFile } from '../../messaging/backup/file-t
 import { type Restored, restoreBackup } from '../../messaging/backup/restore';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { saveFile } from '../../platform/save-file';
+import { savedPlace, saveFailure, saveFile } from '../../platform/save-file';
 
 /** Lets the user keep keys and chats in one file. */
 export async function saveKeyFile(password: string): Promise<void> {
@@ -15,9 +15,10 @@ export async function saveKeyFile(password: string): Promise<void> {
   const saved = await saveFile(formatBackupFile(file), name);
   if (!saved.ok) {
     appLog.warn('backup', 'file not saved', saved);
-    throw new Failure('backup_not_saved');
+    throw saveFailure(saved);
   }
-  showToast('Файл переезда сохранён');
+  const place = savedPlace(saved);
+  showToast(`Файл переезда сохранён${place && `: ${place}`}`);
 }
 
 /** Lets the user choose such a file, and puts everything in it in its place. */

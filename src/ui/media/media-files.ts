@@ -7,7 +7,7 @@ import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { blobUrlFor } from '../../messaging/sending/own-files';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { saveFile } from '../../platform/save-file';
+import { saveFailure, saveFile } from '../../platform/save-file';
 
 const HEAD_BYTES = 32;
 const WEB_PAGE = /^\s*<(?:!doctype\s+)?html/i;
@@ -48,7 +48,7 @@ export async function saveMedia(url: string, facts: FileFacts = {}): Promise<Sav
     if (result.ok) appLog.info('ui', 'file saved', { path: result.path, bytes: file.size });
     if (result.ok || result.canceled) return result;
     appLog.warn('ui', 'saveMedia failed', result);
-    return { ok: false, error: 'Не удалось сохранить файл' };
+    return { ok: false, error: errorText(saveFailure(result)) };
   } catch (error) {
     appLog.warn('ui', 'saveMedia failed', error);
     return { ok: false, error: errorText(error) };

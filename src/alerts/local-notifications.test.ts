@@ -51,7 +51,13 @@ function logIn(plugins?: Parameters<typeof startPhone>[0]): void {
     },
     hideMessageNotification: ({ id }: { id: number }) => void screen.delete(id),
   };
-  const LocalNotifications = { removeAllDeliveredNotifications: () => screen.clear() };
+  const LocalNotifications = {
+    removeAllDeliveredNotifications: () => screen.clear(),
+    getDeliveredNotifications: () => ({ notifications: [...screen.values()] }),
+    removeDeliveredNotifications({ notifications }: { notifications: MessageNotice[] }) {
+      for (const { id } of notifications) screen.delete(id);
+    },
+  };
   stopPhone = startPhone(plugins ?? { KeepAlive, LocalNotifications }).stop;
   session().setOnline(`${ME}/phone`);
   session().setContacts([{ jid: PAPA, name: 'Папа', subscription: 'both' }]);
@@ -75,10 +81,17 @@ it('gathers the messages of a chat in one notice, which rings once a minute', as
   expect(shown.map(({ ring }) => ring)).toEqual([true, ...Array(6).fill(false)]);
   expect([sounds, session().totalUnread(), shown[0]?.peer]).toEqual([0, 7, PAPA]);
 
-  // The app comes to the front and goes again.
+  // The app comes to the front and goes again. Somebody calls, and there is a notice of the last run.
+  for (const [id, title] of [
+    [990_001, 'Звонок'],
+    [100_007, 'Лена'],
+  ] as const) {
+    screen.set(id, { id, title, body: '', peer: '', ring: true });
+  }
   state.covered = false;
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(() => expect(texts()).toEqual([]));
+  await vi.waitFor(() => expect(texts()).toEqual(['Звонок: ']));
+  screen.clear();
   await arrive();
   expect([texts(), sounds]).toEqual([[], 0]);
   state.covered = true;

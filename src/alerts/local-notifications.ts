@@ -26,6 +26,9 @@ const OLD_CHANNELS = ['ruredazidar-messages', 'ruredazidar-messages-v2', 'rureda
 const CHAT_SOUND_GAP_MS = 60_000;
 const MOST_LINES = 6;
 const LONGEST_LINE = 80;
+/** Those of chats. */
+const FIRST_ID = 100_000;
+const IDS = 800_000;
 
 interface IncomingMessage {
   /** The person or the room. */
@@ -49,13 +52,16 @@ let isInitialised = false;
 whileLoggedIn(() => {
   const shown = notices();
   const onVisible = async () => {
-    if (!(await appInBackground())) resetPendingNotifications(shown);
+    if (!(await appInBackground())) await resetPendingNotifications(shown);
   };
   void onVisible();
   document.addEventListener('visibilitychange', onVisible);
   return () => {
     document.removeEventListener('visibilitychange', onVisible);
-    resetPendingNotifications(shown);
+    phonePlugin('LocalNotifications')
+      ?.removeAllDeliveredNotifications()
+      .catch(() => {});
+    for (const peer of shown.keys()) nativeHideMessage(peer);
   };
 });
 
@@ -133,12 +139,21 @@ export function clearChatNotification(peer: BareJid): void {
   nativeHideMessage(peer);
 }
 
-/** Clears the screen. What the notices say is kept, because it is still unread. */
-function resetPendingNotifications(shown: ReadonlyMap<BareJid, ChatNotice>): void {
-  phonePlugin('LocalNotifications')
-    ?.removeAllDeliveredNotifications()
-    .catch(() => {});
+/**
+ * Takes the messages off the screen. What their notices say is kept, because it is still unread. A
+ * call may ring by its notice, before the page knows of it.
+ */
+async function resetPendingNotifications(shown: ReadonlyMap<BareJid, unknown>): Promise<void> {
   for (const peer of shown.keys()) nativeHideMessage(peer);
+  try {
+    const system = phonePlugin('LocalNotifications');
+    const { notifications = [] } = (await system?.getDeliveredNotifications()) ?? {};
+    const messages = notifications.filter(({ id }) => id >= FIRST_ID && id < FIRST_ID + IDS);
+    if (messages.length > 0)
+      await system?.removeDeliveredNotifications({ notifications: messages });
+  } catch {
+    // The user can still wipe them away.
+  }
 }
 
 function nativeHideMessage(peer: BareJid): void {
@@ -155,7 +170,7 @@ function nativeHideMessage(peer: BareJid): void {
 function chatNotificationId(peer: string): number {
   let hash = 0;
   for (let at = 0; at < peer.length; at++) hash = (Math.imul(hash, 31) + peer.charCodeAt(at)) | 0;
-  return 100_000 + (Math.abs(hash) % 800_000);
+  return FIRST_ID + (Math.abs(hash) % IDS);
 }
 
 function shorten(line: string): string {

@@ -144,6 +144,8 @@ export interface KeepAliveService {
   setTelecomEnabled(choice: { enabled: boolean }): Promise<unknown>;
   lockscreenState(): Promise<{ overLockscreen?: boolean }>;
   exitLockscreen(): Promise<unknown>;
+  /** Why the shell itself has ended last. */
+  lastCrash(): Promise<{ text?: string } | null>;
   /** What the system's bars cover of the page. */
   screenInsets(): Promise<Partial<ScreenInsets> | null>;
 }

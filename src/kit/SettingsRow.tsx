@@ -6,14 +6,17 @@ interface SettingsRowProps {
   description?: ReactNode;
   /** A label makes the whole row belong to its one control. */
   as?: 'div' | 'label';
+  /** In a narrow window so much text needs its whole width, and the control stands below. */
+  isLong?: boolean;
   /** The control, at the side. */
   children?: ReactNode;
 }
 
 /** One line of a settings page. */
-export function SettingsRow({ title, description, as: Row = 'div', children }: SettingsRowProps) {
+export function SettingsRow(props: SettingsRowProps) {
+  const { title, description, as: Row = 'div', isLong, children } = props;
   return (
-    <Row className="settings-cell settings-row">
+    <Row className={`settings-cell settings-row${isLong ? ' long' : ''}`}>
       <span className="settings-row-text">
         <b>{title}</b>
         {description && <small>{description}</small>}

@@ -1,3 +1,5 @@
+import { phonePlugin } from '../bridge/mobile';
+
 const STORAGE_KEY = 'oc_last_error';
 
 interface CrashRecord {
@@ -15,6 +17,16 @@ export function storeCrash(error: unknown, componentStack?: string | null): void
     localStorage.setItem(STORAGE_KEY, JSON.stringify(record));
   } catch {
     // The crash screen matters more than its memory.
+  }
+}
+
+/** What the phone itself has written down when the app ended; "" where it has nothing. */
+export async function getLastCrash(): Promise<string> {
+  try {
+    const text = (await phonePlugin('KeepAlive')?.lastCrash())?.text;
+    return typeof text === 'string' ? text : '';
+  } catch {
+    return '';
   }
 }
 

@@ -332,7 +332,7 @@ it.each([
   ["can't say whether it is covered", { KeepAlive: {} }, 0],
   ['is looked at', { KeepAlive: { appCovered: () => ({ covered: false }) } }, 1],
   ['knows nothing of covers', {}, 1],
-])('tells nobody of reading on a phone that nobody sees: it %s', async (_, plugins, marks) => {
+])('tells of reading only where somebody may see it: the phone %s', async (_, plugins, marks) => {
   const sent = connect();
   session().addMessage(message('hello'));
   const phone = startPhone(plugins);

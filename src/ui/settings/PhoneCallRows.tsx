@@ -45,6 +45,7 @@ export function PhoneCallRows() {
       <Report text={report} />
       {telecom?.supported && (
         <SettingsRow
+          isLong
           title="Звонок как системный"
           description="Телефон будет вести звонок как настоящий: глушить музыку, звонить сквозь глубокий сон, показывать на замке и в гарнитуре"
         >

@@ -7,7 +7,7 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { runIceDiagnostics } from '../../media/ice-check';
 import { composeIceServers } from '../../media/ice-servers';
 import { omemoManager } from '../../omemo/manager';
-import { readLastCrashText } from '../../platform/crash-record';
+import { getLastCrash, readLastCrashText } from '../../platform/crash-record';
 import { errorText } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
 import { CheckResults } from '../../services/self-check/CheckResults';
@@ -117,7 +117,9 @@ export function CrashRow() {
         title="Причина последнего вылета"
         description="Пусто – после этой версии вылетов не было"
       >
-        <Button onClick={() => setCrash(readLastCrashText())}>Показать</Button>
+        <Button onClick={async () => setCrash((await getLastCrash()) || readLastCrashText())}>
+          Показать
+        </Button>
       </SettingsRow>
       <Report
         text={crash === '' ? 'Вылетов не записано' : crash}

@@ -48,11 +48,11 @@ export interface ApkInstallerService {
   /** The text of a successful answer. One above 64 KB is a failure. */
   httpGet(options: { url: string }): Promise<{ body: string }>;
   /**
-   * Stores a package in place of any older one, and judges it before it answers. One with another
-   * SHA-256 digest than `sha256` (64 hexadecimal digits, never left out) is deleted, and the call
-   * fails with a message that contains "wrong_digest". One with another package name or another
-   * signing certificate than the running app is deleted too; there the message contains
-   * "foreign_package".
+   * Stores a package in place of any older one, also of one that a reloaded page has left on its way,
+   * and judges it before it answers. One with another SHA-256 digest than `sha256` (64 hexadecimal
+   * digits, never left out) is deleted, and the call fails with a message that contains
+   * "wrong_digest". One with another package name or another signing certificate than the running
+   * app is deleted too; there the message contains "foreign_package".
    */
   download(options: { url: string; sha256: string }): Promise<{ path: string; bytes: number }>;
   /**
@@ -61,7 +61,7 @@ export interface ApkInstallerService {
    * "need_install_permission"; with `mayAsk` it also opens the system's setting for that.
    */
   install(options: { path: string; mayAsk: boolean }): Promise<unknown>;
-  /** How far the download is; `received` counts bytes. */
+  /** `received` counts bytes; `percent` is 0 while nobody knows the size. */
   addListener(
     event: 'downloadProgress',
     callback: (progress: { received: number; percent: number }) => void,

@@ -19,8 +19,13 @@ interface ServiceOptions {
   folderUrl: string;
 }
 
+interface ApkService extends UpdateService {
+  /** Hands over to the system's installer. */
+  install(options: { mayAsk: boolean }): Promise<unknown>;
+}
+
 /** Finds and fetches new packages of this app. */
-export function createApkService({ installer, app, folderUrl }: ServiceOptions) {
+export function createApkService({ installer, app, folderUrl }: ServiceOptions): ApkService {
   let found: ReturnType<typeof choosePackage> | null = null;
   let path = '';
 
@@ -76,9 +81,8 @@ export function createApkService({ installer, app, folderUrl }: ServiceOptions) 
       }
     },
 
-    /** Hands over to the system's installer. */
-    install: (options: { mayAsk: boolean }) => installer.install({ path, ...options }),
-  } satisfies UpdateService & Record<string, unknown>;
+    install: (options) => installer.install({ path, ...options }),
+  };
 }
 
 function reasonOf(error: unknown): string {

@@ -50,9 +50,9 @@ export function startApkUpdater(): { members: BridgeSubstitutes; stop: () => voi
   async function installApkUpdate(mayAsk = true): Promise<Done> {
     const version = updates.downloaded();
     if (version === null) return { ok: false, error: 'APK ещё не скачан' };
+    isPermissionPending = false;
     try {
       await service.install({ mayAsk });
-      isPermissionPending = false;
       return { ok: true };
     } catch (error) {
       appLog.error('app', 'android install failed', error);

@@ -2,6 +2,7 @@ import { type ReactNode, useId, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
 import { Button } from './Button';
 import { openOutside } from './open-outside';
+import { useEscape } from './overlay';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -31,16 +32,32 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         ?
       </button>
       {isOpen && (
-        <section ref={keepInWindow} id={panelId} className="help-panel" aria-label={title}>
+        <HelpPanel id={panelId} title={title} onClose={() => setOpen(false)}>
           {children}
           {support && SUPPORT_CHAT_URL && (
             <Button className="help-support" onClick={() => openOutside(SUPPORT_CHAT_URL)}>
               Поддержка в Telegram
             </Button>
           )}
-        </section>
+        </HelpPanel>
       )}
     </span>
+  );
+}
+
+interface HelpPanelProps {
+  id: string;
+  title: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function HelpPanel({ id, title, onClose, children }: HelpPanelProps) {
+  useEscape(onClose);
+  return (
+    <section ref={keepInWindow} id={id} className="help-panel" aria-label={title}>
+      {children}
+    </section>
   );
 }
 

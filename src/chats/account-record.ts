@@ -5,8 +5,11 @@ import { parseJson, storedText } from '../platform/stored-text';
 export interface AccountRecord<T> {
   /** What `parse` makes of the stored value; it gets undefined for one that is missing or damaged. */
   read(): T;
-  /** null removes the record. false when the storage refuses. */
-  write(value: T | null): boolean;
+  /**
+   * null removes the record. false when the storage refuses. What may be late can be the older value
+   * again after a crash.
+   */
+  write(value: T | null, mayBeLate?: boolean): boolean;
 }
 
 /**
@@ -30,10 +33,10 @@ export function accountRecord<T>(
       return known.value;
     },
 
-    write(value) {
+    write(value, mayBeLate) {
       if (!account) return false;
       const text = value === null ? null : JSON.stringify(value);
-      const isStored = storedText.write(storageKey, text);
+      const isStored = storedText.write(storageKey, text, mayBeLate);
       known = value && { text: isStored ? text : storedText.read(storageKey), value };
       return isStored;
     },

@@ -6,8 +6,8 @@ import { copyRecord } from './record-copies';
  */
 export interface TextStorage {
   read(key: string): string | null;
-  /** null removes the key. */
-  write(key: string, text: string | null): boolean;
+  /** null removes the key. What may be late can be the older value again after a crash. */
+  write(key: string, text: string | null, mayBeLate?: boolean): boolean;
 }
 
 export const storedText: TextStorage = {
@@ -19,12 +19,12 @@ export const storedText: TextStorage = {
     }
   },
 
-  write(key, text) {
+  write(key, text, mayBeLate = false) {
     try {
       if (localStorage.getItem(key) === text) return true;
       if (text === null) localStorage.removeItem(key);
       else localStorage.setItem(key, text);
-      copyRecord(key, text);
+      if (!mayBeLate) copyRecord(key, text);
       return true;
     } catch {
       return false;

@@ -1,4 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { androidMembers } from '../../bridge/android/members';
+import { installSubstitutes } from '../../bridge/bridge';
+import { startPhone } from '../../bridge/testing/phone';
+import { createPhoneDisk } from '../../bridge/testing/phone-files';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
@@ -6,6 +10,7 @@ import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { recordCopies, recordsCopied } from '../../platform/record-copies';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,
@@ -14,6 +19,7 @@ import {
 } from './history';
 import { exportAllHistory, importHistory } from './history-transfer';
 import { mergeChatLists } from './merge-chats';
+import { advanceMamSyncPoint, readMamSyncPoint } from './sync-point';
 import { installHistoryHost } from './testing/history-host';
 
 const ME = bareJid('anna@household.test');
@@ -289,4 +295,36 @@ it('merges lists without losing what either knows', () => {
   const failed = [message('1', { omemoError: true, encrypted: true, body: '🔒' })];
   const forged = message('1', { encrypted: true, authenticatedSender: OTHER });
   expect(mergeChatLists(failed, [forged])).toBe(failed);
+});
+
+it('keeps the chats on a phone, and never lets the archive’s point be ahead of them', async () => {
+  const disk = createPhoneDisk();
+  const phone = startPhone({ Filesystem: disk.plugin });
+  try {
+    installSubstitutes(androidMembers());
+    await logIn();
+    for (const id of ['1', '2']) session().addMessage(message(id));
+    await advanceMamSyncPoint({ lastId: 'two' });
+
+    disk.fault = (method) => (/write|append/.test(method) ? 'half' : undefined);
+    session().addMessage(message('3'));
+    await advanceMamSyncPoint({ lastId: 'three' });
+    expect(readMamSyncPoint()).toEqual({ lastId: 'two' });
+
+    disk.fault = () => undefined;
+    await advanceMamSyncPoint({ lastId: 'three' });
+    expect(readMamSyncPoint()).toEqual({ lastId: 'three' });
+    // A copy would be on the disk before the chats are.
+    await recordsCopied();
+    const copied = [...(await recordCopies.entries()).keys()];
+    expect(copied.filter((key) => key.startsWith('ruredazidar-mam-sync:'))).toEqual([]);
+
+    session().reset();
+    await flushLocalHistoryNow();
+    installSubstitutes(androidMembers());
+    await logIn();
+    expect(session().messages[CHAT]?.map(({ id }) => id)).toEqual(['1', '2', '3']);
+  } finally {
+    phone.stop();
+  }
 });

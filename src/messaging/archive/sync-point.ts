@@ -1,3 +1,4 @@
+import { isNativeAndroid } from '../../bridge/mobile';
 import { currentAccount, perAccount } from '../../chats/account';
 import { isFuture } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
@@ -47,7 +48,9 @@ export async function advanceMamSyncPoint(update: MamSyncPoint): Promise<void> {
   const stored = storedPoint();
   if (!(await isHistoryStored())) return;
   const point = mergeMamSyncPoint(readMamSyncPoint(stored), update);
-  if (point.lastId || point.lastTs) stored.write(point);
+  // A phone puts the chats on its disk some seconds after it has taken them. If it goes off before,
+  // the point must not be ahead of them.
+  if (point.lastId || point.lastTs) stored.write(point, isNativeAndroid());
 }
 
 /** A live message. Behind it there may be older ones that this connection has yet to fetch. */

@@ -16,6 +16,7 @@ export function prosodyConfig({
 }) {
   const groupModules = ['muc_mam'];
   if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
+  const hasPush = existsSync(`${DEBIAN_MODULES}/mod_cloud_notify`);
   return `
 -- Written at every start; changes here are lost.
 run_as_root = true
@@ -40,7 +41,7 @@ modules_enabled = {
   "disco", "roster", "saslauth", "tls", "ping", "version", "time",
   "http", "websocket", "smacks", "csi_simple",
   "carbons", "mam", "pep", "bookmarks", "private", "vcard_legacy", "blocklist",
-  ${turnSecret ? '"turn_external",' : ''}
+  ${turnSecret ? '"turn_external",' : ''} ${hasPush ? '"cloud_notify",' : ''}
 }
 
 authentication = "internal_hashed"

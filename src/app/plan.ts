@@ -66,6 +66,8 @@ import { compareClocks } from '../session/compare-clocks';
 import { closeBeforeQuit, installPushWake } from '../session/connection';
 import { type OnlineSession, type StanzaRoute, sessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
+import { disableServerPush, takePushConfirmation } from '../session/push/registration';
+import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
 import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
@@ -96,6 +98,8 @@ export function fillPlan(): void {
       preparePhone,
       wireBackButton,
       installPushWake,
+      // Not awaited: a phone asks its user first.
+      () => void initPush(),
       // Not awaited: some browsers ask the user first.
       () => void askPersistentStorage(),
       ({ jid }: OnlineSession) => void syncRadarAccount(bareJid(jid)),
@@ -120,6 +124,7 @@ export function fillPlan(): void {
     noteAlive: [noteXmppAlive],
     // The line is still there for goodbyes; the connection and the stores go last.
     accountReset: [
+      disableServerPush,
       leaveCall,
       omemoManager.forgetLogin,
       forgetSendProgress,
@@ -127,7 +132,7 @@ export function fillPlan(): void {
       removeToasts,
     ],
     goodbye: [leaveCall],
-    logout: [failQueuedTexts, clearAllChatDrafts, forgetBinding],
+    logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
     presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],
@@ -136,6 +141,7 @@ export function fillPlan(): void {
       omemoManager.handlePubsubEvent,
       handleDisplayedSyncEvent,
       handleTransferStanza,
+      takePushConfirmation,
       createSealedControlRoute({
         controlNs: CONTROL_NS,
         unwrapCarbon,

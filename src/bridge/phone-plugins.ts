@@ -142,6 +142,8 @@ export interface KeepAliveService {
   openFullScreenIntentSettings(): Promise<unknown>;
   telecomStatus(): Promise<unknown>;
   setTelecomEnabled(choice: { enabled: boolean }): Promise<unknown>;
+  /** The phone's address for pushes, once it has one. */
+  pushToken(): Promise<{ token?: string } | null>;
   lockscreenState(): Promise<{ overLockscreen?: boolean }>;
   exitLockscreen(): Promise<unknown>;
   /** Why the shell itself has ended last. */

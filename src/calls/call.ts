@@ -2,7 +2,7 @@ import { NS, type XmlElement, xml } from '../chats/stanza';
 import { ownValue } from '../common/record';
 import type { MediaEngine } from '../media/engine';
 import { errorText, Failure } from '../platform/failure';
-import { wakePeerForCall } from '../session/push';
+import { wakePeerForCall } from '../session/push/gateway';
 import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
 import { pledgeFor, sdpFingerprint } from './certificate';

@@ -15,6 +15,8 @@ export const BuildConfig = {
   },
   /** The address that wakes sleeping phones; empty where nobody does, and then nobody is told. */
   pushGateway: import.meta.env.VITE_PUSH_GATEWAY || '',
+  /** By which browsers know the gateway: its public key for Web Push, as base64url text. */
+  webPushKey: import.meta.env.VITE_WEB_PUSH_KEY || '',
 };
 
 export { APK_FOLDER_URL, DEFAULT_CHAT_DOMAIN, REPORT_URL } from '../common/build';

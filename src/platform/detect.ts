@@ -1,5 +1,6 @@
-import { getBridge } from '../bridge/bridge';
+import { getBridge, getHostBridge } from '../bridge/bridge';
 import { isNativeAndroid } from '../bridge/mobile';
+import { BuildConfig } from './build';
 
 const PHONE_WIDTH = 920;
 const TOUCH_PHONE_WIDTH = 1100;
@@ -12,6 +13,15 @@ export function detectPlatform(): PlatformKind {
   const { platform } = getBridge();
   if (platform === 'win32') return 'desktop';
   return platform === 'android' || isNativeAndroid() ? 'android' : 'web';
+}
+
+/**
+ * Whether the page can be installed on a phone and woken there. What only such a page needs is loaded
+ * behind this. Browsers take pushes from a known gateway alone, so a build without one is none.
+ */
+export function isWeb(): boolean {
+  const { pushGateway, webPushKey } = BuildConfig;
+  return Boolean(pushGateway && webPushKey) && !getHostBridge() && !isNativeAndroid();
 }
 
 /** @public */
@@ -44,7 +54,8 @@ export function applyShellDataset(): void {
   else delete dataset.mobile;
 }
 
-function isStandalone(): boolean {
+/** Whether the page runs from its icon, like an application. */
+export function isStandalone(): boolean {
   const { standalone } = navigator as { standalone?: boolean };
   return standalone === true || matches('(display-mode: standalone)');
 }

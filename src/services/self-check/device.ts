@@ -7,8 +7,10 @@ import { useSession } from '../../chats/store';
 import { listMediaDevices } from '../../media/devices';
 import { findAddresses } from '../../media/ice-check';
 import { composeIceServers, hasTurn } from '../../media/ice-servers';
+import { isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
+import { webPushDiagnostics } from '../../session/push/start';
 import type { SelfCheckItem } from './report';
 
 export async function checkMediaDevices(): Promise<SelfCheckItem> {
@@ -89,6 +91,13 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
 
 export async function checkNotifications(): Promise<SelfCheckItem> {
   const name = 'Уведомления';
+  if (isWeb()) {
+    const lines = (await webPushDiagnostics()).split('\n');
+    const trouble = lines.find((line) => /НЕТ|НЕ |ЗАПРЕЩ|ошибка|не поддерживает/.test(line));
+    if (!trouble) return { name, level: 'ok', detail: lines[0] ?? '' };
+    const advice = 'Подробности в Параметры → Телефон → Пуш-уведомления.';
+    return { name, level: 'warn', detail: trouble, advice };
+  }
   switch (await notificationLeave()) {
     case 'denied':
       return {

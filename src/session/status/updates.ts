@@ -16,7 +16,7 @@ let countdownTimer: ReturnType<typeof setInterval> | undefined;
 /** The "Обновить" button. What it downloads installs itself after a countdown. */
 export async function startUpdateDownload(): Promise<void> {
   if (currentStatusView().update?.web) {
-    applyWebUpdate();
+    if (!isHeldUpByCall()) applyWebUpdate();
     return;
   }
   const { updateDownload } = getBridge();
@@ -37,10 +37,7 @@ export async function startUpdateDownload(): Promise<void> {
 /** The buttons for a downloaded version. */
 export async function installUpdateNow(): Promise<void> {
   cancelUpdateCountdown();
-  if (useAppStatus.getState().isCalling) {
-    showToast('Идёт звонок. Обновление подождёт.', { topic: 'update' });
-    return;
-  }
+  if (isHeldUpByCall()) return;
   try {
     const result = await getBridge().updateInstall?.();
     if (!result || result.ok) return;
@@ -94,6 +91,12 @@ export function watchHostUpdates(): () => void {
     unsubscribe?.();
     cancelUpdateCountdown();
   };
+}
+
+function isHeldUpByCall(): boolean {
+  const { isCalling } = useAppStatus.getState();
+  if (isCalling) showToast('Идёт звонок. Обновление подождёт.', { topic: 'update' });
+  return isCalling;
 }
 
 function applyUpdateState(update: UpdateState): void {

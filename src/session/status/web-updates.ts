@@ -1,32 +1,20 @@
-// No build installs itself as a web page yet. Who asks for a new version of the page, or waits for
-// one, gets the answer here and needs no test of its own.
+import { isWeb } from '../../platform/detect';
 
-interface WebUpdateCheck {
-  ok: boolean;
-  available: boolean;
-  error?: string;
+/** Only a page that can be installed has a worker of its own. It also brings the page's versions. */
+const loadPageWorker = () => import('./page-worker');
+
+export async function initWebServiceWorker(): Promise<void> {
+  if (isWeb()) await (await loadPageWorker()).startPageWorker();
 }
 
-/** @public */
-export async function checkWebUpdate(): Promise<WebUpdateCheck> {
-  return { ok: false, available: false, error: 'не веб' };
-}
-
-/** @public */
-export function initWebServiceWorker(): void {}
-
+/** Says in the status when a new version of the page waits, until the returned function is called. */
 export function watchWebUpdates(): () => void {
-  return () => {};
+  if (!isWeb()) return () => {};
+  const watching = loadPageWorker().then(({ watchPageVersions }) => watchPageVersions());
+  return () => void watching.then((stop) => stop());
 }
 
-export function applyWebUpdate(): void {}
-
-/** @public */
-export function hasWebUpdate(): boolean {
-  return false;
-}
-
-/** @public */
-export function onWebUpdate(_listener: () => void): () => void {
-  return () => {};
+/** The page starts anew, in its new version. */
+export function applyWebUpdate(): void {
+  if (isWeb()) void loadPageWorker().then(({ takeNewVersion }) => takeNewVersion());
 }

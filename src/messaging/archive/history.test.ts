@@ -297,6 +297,14 @@ it('merges lists without losing what either knows', () => {
   expect(mergeChatLists(failed, [forged])).toBe(failed);
 });
 
+it('writes at once when nobody sees the application any more', async () => {
+  await logIn();
+  session().addMessage(message('1'));
+  vi.spyOn(document, 'hidden', 'get').mockReturnValueOnce(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(host.chat(ME, CHAT)).toHaveLength(1), { timeout: 500 });
+});
+
 it('keeps the chats on a phone, and never lets the archive’s point be ahead of them', async () => {
   const disk = createPhoneDisk();
   const phone = startPhone({ Filesystem: disk.plugin });

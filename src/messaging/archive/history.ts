@@ -22,6 +22,10 @@ export function initLocalHistory(): void {
   if (isStarted) return;
   isStarted = true;
   whileLoggedIn(openHistory);
+  // A phone may end the application as soon as nobody sees it, and tells nobody.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) void flushLocalHistoryNow();
+  });
   appLog.info('history', 'local history sync init');
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
+import { createPhoneDisk } from '../src/bridge/testing/phone-files';
 import { endAll, LIMIT, logInAsNew, startServer } from './app';
 import { makePhone, type Plugins } from './phone';
 
@@ -63,4 +64,35 @@ it('stays logged in where the phone keeps secrets, and asks again where it doesn
   await form.locator('input[type=password]').fill('secret');
   await form.getByRole('button', { name: 'Войти', exact: true }).click();
   await form.locator('.chat-row').first().waitFor();
+});
+
+it('keeps chats in files of the phone, and saves what people send among its documents', async () => {
+  const server = await startServer(['mama']);
+  const disk = createPhoneDisk();
+  const phone = await startPhone(server, 'mama', { ...nativePlugins(), Filesystem: disk.plugin });
+  const page = phone.page();
+  await page.locator('.chat-row').filter({ hasText: 'Избранное' }).click();
+  await page.locator('.composer textarea').fill('Рассада на окне');
+  await page.locator('.composer textarea').press('Enter');
+  const letter = {
+    name: 'Рецепт.pdf',
+    mimeType: 'application/pdf',
+    buffer: Buffer.from('%PDF-1.4 пирог'),
+  };
+  await page.locator('.composer input[type=file]').setInputFiles(letter);
+  await page.locator('.composer textarea').press('Enter');
+  await page
+    .locator('.msg')
+    .filter({ hasText: 'Рецепт.pdf' })
+    .locator('.msg-bubble')
+    .click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Скачать' }).click();
+  await page.getByText('Сохранено: Documents/Рецепт.pdf').waitFor();
+  expect(disk.text('DOCUMENTS/Рецепт.pdf')).toBe('%PDF-1.4 пирог');
+  const chats = () => [...disk.files.keys()].filter((name) => name.startsWith('DATA/history/'));
+  await expect.poll(() => chats().map(disk.text).join(), LIMIT).toContain('Рецепт.pdf');
+
+  const again = await phone.start();
+  await again.locator('.chat-row').filter({ hasText: 'Избранное' }).click();
+  await again.locator('.msg-text').getByText('Рассада на окне').waitFor();
 });

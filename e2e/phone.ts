@@ -49,7 +49,8 @@ export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
         data: await plugins[pluginId]?.[methodName]?.(options as never),
       };
     } catch (error) {
-      return { ...head, success: false, error: { message: String(error) } };
+      const { message = String(error), code } = error as { message?: string; code?: string };
+      return { ...head, success: false, error: { message, code } };
     }
   }
 
@@ -103,6 +104,12 @@ export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
           data,
         });
       }
+    },
+
+    /** The application as it was started last. */
+    page(): Page {
+      if (!page) throw new Error('not started');
+      return page;
     },
 
     stop: () => context?.close(),

@@ -57,6 +57,8 @@ export function createAndroidSaving(files: PhoneFiles) {
     await files.checkSize(part, bytes);
     const name = await queues.run('names', () => takeName(part, fileName));
     open.delete(id);
+    // Only what is written under a name is shown to galleries, and older systems miss a renaming.
+    await files.append(name, new Uint8Array()).catch(() => undefined);
     return { ok: true, path: `${FOLDER}/${name}`, bytes } as const;
   }
 

@@ -96,3 +96,51 @@ it('keeps chats in files of the phone, and saves what people send among its docu
   await again.locator('.chat-row').filter({ hasText: 'Избранное' }).click();
   await again.locator('.msg-text').getByText('Рассада на окне').waitFor();
 });
+
+it('tells of messages while the app is covered, and a press leads to them, also one that starts it', async () => {
+  const server = await startServer(['mama', 'papa']);
+  const notices = new Map<number, string>();
+  const phone = { covered: false, pressed: '' };
+  const plugins = {
+    ...nativePlugins(),
+    KeepAlive: {
+      appCovered: () => ({ covered: phone.covered }),
+      showMessageNotification({ id, title, body }: { id: number; title: string; body: string }) {
+        notices.set(id, `${title}: ${body}`);
+      },
+      hideMessageNotification: ({ id }: { id: number }) => void notices.delete(id),
+      takeOpenChat() {
+        const peer = phone.pressed;
+        phone.pressed = '';
+        return { peer };
+      },
+    },
+  };
+  const [mama, papa] = await Promise.all([
+    startPhone(server, 'mama', plugins),
+    startPhone(server, 'papa', {}),
+  ]);
+  const [here, there] = [mama.page(), papa.page()];
+  await here.getByRole('button', { name: 'Меню: новый разговор' }).tap();
+  await here.getByRole('menuitem', { name: 'Поиск контактов' }).tap();
+  await here.keyboard.type('papa');
+  await here.keyboard.press('Enter');
+  await there.getByRole('button', { name: 'Принять' }).tap();
+  await there.locator('.chat-row', { hasText: 'mama' }).tap();
+  const write = async (text: string) => {
+    await there.locator('.composer textarea').fill(text);
+    await there.getByRole('button', { name: 'Отправить' }).tap();
+  };
+
+  phone.covered = true;
+  await write('Ужин готов');
+  await expect.poll(() => [...notices.values()], LIMIT).toEqual(['papa: Ужин готов']);
+  await write('Остывает');
+  await expect.poll(() => [...notices.values()], LIMIT).toEqual(['papa: Ужин готов\nОстывает']);
+
+  phone.covered = false;
+  phone.pressed = `papa@${server.domain}`;
+  const again = await mama.start();
+  await again.locator('.msg', { hasText: 'Остывает' }).waitFor();
+  await expect.poll(() => notices.size, LIMIT).toBe(0);
+});

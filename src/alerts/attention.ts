@@ -95,6 +95,8 @@ export function drawAttention(
 export function onChatOpened(jid: BareJid): void {
   useSession.getState().markRead(jid);
   drawn().lastAlertAt.delete(jid);
+  // It may be older than this page.
+  clearChatNotification(jid);
 }
 
 function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void {

@@ -5,7 +5,7 @@ import { findContact } from '../chats/contact-list';
 import { useSession } from '../chats/store';
 import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
-import { lockScreen } from '../platform/lock-screen';
+import { appInBackground } from '../platform/app-cover';
 import { drawAttention } from './attention';
 
 /** One message that has just been taken in, or tried to. */
@@ -36,8 +36,8 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   }
   if (fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer))) return;
   const { isCurrent } = currentAccount();
-  // Over its lock screen a phone shows a call, and no chat.
-  if (isViewed(peer) && !(isNativeAndroid() && (await lockScreen.isOver()))) {
+  // The page of a phone may lie under the lock screen, or a call, without knowing it.
+  if (isViewed(peer) && !(isNativeAndroid() && (await appInBackground()))) {
     if (isCurrent()) markRead(peer);
     return;
   }

@@ -130,10 +130,12 @@ it('says what the desktop says, and keeps silent where it does', async () => {
 it('takes a message for unread that lies under the lock screen, also in the open chat', async () => {
   logIn();
   session().setActive(PAPA);
-  state.overLockscreen = true;
   await arrive();
-  expect([texts(), session().totalUnread()]).toEqual([['Папа: m1'], 1]);
-  Object.assign(state, { covered: false, overLockscreen: false });
+  // A call shows the app over the lock screen, but not its chats.
+  Object.assign(state, { covered: false, overLockscreen: true });
+  await arrive();
+  expect([texts(), session().totalUnread()]).toEqual([['Папа: m1\nm2'], 2]);
+  state.overLockscreen = false;
   session().markRead(PAPA);
   await arrive();
   expect([texts(), session().totalUnread()]).toEqual([[], 0]);

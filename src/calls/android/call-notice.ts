@@ -1,5 +1,5 @@
 import { phonePlugin } from '../../bridge/mobile';
-import { appInBackground } from '../../platform/app-cover';
+import { appCovered } from '../../platform/app-cover';
 import { appLog } from '../../platform/log';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
@@ -10,7 +10,7 @@ export async function notifyIncomingCall({ id, peerJid, media }: CallSession): P
   const phone = phonePlugin('KeepAlive');
   if (!phone) return;
   try {
-    const isCovered = await appInBackground();
+    const isCovered = document.hidden || (await appCovered());
     const { current } = callController;
     if (!isCovered || current?.id !== id || current.state !== 'ringing') return;
     const call = { from: peerJid, name: contactName(peerJid), video: media.includes('video') };

@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { appCovered } from '../../platform/app-cover';
+import { lockScreen } from '../../platform/lock-screen';
 import { sessionGuard } from '../../session/guard';
 import { publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
@@ -17,7 +18,7 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
  */
 export async function tellRead(chat: BareJid): Promise<void> {
   const guard = sessionGuard();
-  if ((await appCovered()) || !guard.sameAccount()) return;
+  if ((await appCovered()) || (await lockScreen.isOver()) || !guard.sameAccount()) return;
   const { jid, contacts, messagesWith } = useSession.getState();
   if (!jid) return;
   const group = isRoom(findContact(contacts, chat));

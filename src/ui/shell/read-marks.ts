@@ -3,7 +3,7 @@ import { isNativeAndroid } from '../../bridge/mobile';
 import { useSession } from '../../chats/store';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
 import { tellRead } from '../../messaging/receiving/read-here';
-import { lockScreen } from '../../platform/lock-screen';
+import { appInBackground } from '../../platform/app-cover';
 import { useLockScreen } from './lock-screen';
 
 const DISPLAYED_MARK_DELAY_MS = 600;
@@ -21,8 +21,8 @@ export function followOpenChat(): () => void {
     const { activeJid, conn } = useSession.getState();
     if (!activeJid) return;
     if (conn === 'online') void ensureMamForChat(activeJid);
-    // Over its lock screen a phone shows a call, and no chat.
-    if (isNativeAndroid() && (await lockScreen.isOver())) return;
+    // The page of a phone may lie under the lock screen, or a call, without knowing it.
+    if (isNativeAndroid() && (await appInBackground())) return;
     if (!document.hasFocus() || turn !== looks) return;
     onChatOpened(activeJid);
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);

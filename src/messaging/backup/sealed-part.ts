@@ -37,7 +37,8 @@ export async function sealPart(
   const salt = crypto.getRandomValues(new Uint8Array(16));
   const iv = crypto.getRandomValues(new Uint8Array(12));
   const key = await deriveBackupKey(password, salt, BACKUP_KDF_ITERATIONS);
-  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, await gzip(pieces));
+  const packed = await new Response(gzip(pieces)).arrayBuffer();
+  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, packed);
   return {
     v: 1,
     kdf: BACKUP_KDF,
@@ -65,7 +66,7 @@ export async function* openPart(
     throw new PartError('backup_not_opened');
   });
   const bytes = new Uint8Array(opened);
-  if (part.gzip) yield* gunzip(bytes, maxBytes);
+  if (part.gzip) yield* gunzip([bytes], maxBytes);
   else yield bytes;
 }
 

@@ -15,6 +15,12 @@ export interface GcmStream {
   tag(): Promise<Bytes>;
 }
 
+/** One key, for the two things that the browser does with it. */
+export interface GcmKeys {
+  counterKey: CryptoKey;
+  hashKey: CryptoKey;
+}
+
 type Bytes = Uint8Array<ArrayBuffer>;
 
 export const TAG_BYTES = 16;
@@ -25,11 +31,18 @@ const ONE = 1n << 127n;
 const REDUCTION = 0xe1n << 120n;
 const LOW_WORD = 0xffff_ffffn;
 
-export async function createGcmStream(keyBytes: Bytes, iv: Bytes): Promise<GcmStream> {
+export async function importGcmKeys(bytes: Bytes): Promise<GcmKeys> {
   const [counterKey, hashKey] = await Promise.all([
-    crypto.subtle.importKey('raw', keyBytes, 'AES-CTR', false, ['encrypt']),
-    crypto.subtle.importKey('raw', keyBytes, 'AES-GCM', false, ['encrypt']),
+    crypto.subtle.importKey('raw', bytes, 'AES-CTR', false, ['encrypt']),
+    crypto.subtle.importKey('raw', bytes, 'AES-GCM', false, ['encrypt']),
   ]);
+  return { counterKey, hashKey };
+}
+
+export async function createGcmStream(
+  { counterKey, hashKey }: GcmKeys,
+  iv: Bytes,
+): Promise<GcmStream> {
   const encryptBlock = async (block: bigint) => toNumber(await countFrom(block, toBytes(0n)));
   const h = await encryptBlock(0n);
   const start = iv.length === 12 ? (toNumber(iv) << 32n) | 1n : hashOfIv(iv, h);

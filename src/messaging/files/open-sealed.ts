@@ -1,5 +1,5 @@
 import type { AesgcmLink, FileKey } from './aesgcm-link';
-import { createGcmStream, TAG_BYTES } from './gcm';
+import { createGcmStream, type GcmKeys, importGcmKeys, TAG_BYTES } from './gcm';
 import { MediaKeyError } from './media-errors';
 import { createPieceLine, type PieceLine } from './pieces';
 
@@ -34,7 +34,11 @@ export function createPlainOpener(): Opener {
 }
 
 async function createKeyOpener({ key, iv }: FileKey): Promise<Opener> {
-  const gcm = await createGcmStream(key, iv);
+  return createGcmOpener(await importGcmKeys(key), iv);
+}
+
+export async function createGcmOpener(keys: GcmKeys, iv: FileKey['iv']): Promise<Opener> {
+  const gcm = await createGcmStream(keys, iv);
   // Nobody knows beforehand where the tag begins.
   const { take, end, finish } = createPieceLine(gcm.decrypt, TAG_BYTES);
   return {

@@ -1,5 +1,5 @@
 import { buildAesgcmUrl } from './aesgcm-link';
-import { createGcmStream } from './gcm';
+import { createGcmStream, importGcmKeys } from './gcm';
 import { createPieceLine } from './pieces';
 
 const READ_BYTES = 768 * 1024;
@@ -17,7 +17,7 @@ export interface SealedFile {
 export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
   const iv = crypto.getRandomValues(new Uint8Array(12));
   const key = crypto.getRandomValues(new Uint8Array(32));
-  const gcm = await createGcmStream(key, iv);
+  const gcm = await createGcmStream(await importGcmKeys(key), iv);
   const line = createPieceLine(gcm.encrypt);
   await readAll(file, line.take);
   await line.end();

@@ -1,17 +1,21 @@
 // Runs in a worker of its own: packing a whole history takes seconds.
+import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '../../common/bytes';
 import type { FailureCode } from '../../platform/failure';
 import { gunzip, gzip } from '../backup/gzip';
 import { cutJson } from '../backup/json-pieces';
 import { receivePieces, sendPieces } from '../backup/piece-port';
+import { createGcmStream, type GcmKeys } from '../files/gcm';
+import { createGcmOpener } from '../files/open-sealed';
+import { createPieceLine } from '../files/pieces';
 
 const IV_BYTES = 12;
 /** More than a page could hold. */
 const MAX_TEXT_BYTES = 2 ** 30;
 
-export type ArchiveJob = { key: CryptoKey } & (
+export type ArchiveJob = { keys: GcmKeys } & (
   | { op: 'seal' }
-  | { op: 'open'; sealed: ArrayBuffer; sha: string; depth: number }
+  | { op: 'open'; sealed: Blob; sha: string; depth: number }
 );
 
 export interface SealedArchive {
@@ -25,6 +29,8 @@ export interface ArchiveAnswer {
   answer: SealedArchive | string;
 }
 
+type Bytes = Uint8Array<ArrayBuffer>;
+
 self.addEventListener('message', ({ data }: MessageEvent<ArchiveJob>) => void run(data), {
   once: true,
 });
@@ -34,32 +40,46 @@ async function run(job: ArchiveJob): Promise<void> {
     await sendPieces(self, cutJson(open(job), job.depth), messageOf);
     return;
   }
-  const answer = await seal(job.key, receivePieces(self)).catch(messageOf);
+  const answer = await seal(job.keys, receivePieces(self)).catch(messageOf);
   self.postMessage({ answer } satisfies ArchiveAnswer);
 }
 
-async function seal(
-  key: CryptoKey,
-  pieces: AsyncIterable<Uint8Array<ArrayBuffer>>,
-): Promise<SealedArchive> {
+/** An archive can be larger than the memory of a phone, so only pieces of it are ever there. */
+async function seal(keys: GcmKeys, pieces: AsyncIterable<Bytes>): Promise<SealedArchive> {
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
-  const packed = await gzip(pieces);
-  const file = new Blob([iv, await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, packed)]);
-  return { file, sha: await sha256Hex(await file.arrayBuffer()) };
+  const gcm = await createGcmStream(keys, iv);
+  const line = createPieceLine(gcm.encrypt);
+  for await (const packed of gzip(limited(pieces))) await line.take(packed);
+  await line.end();
+  const file = new Blob([iv, await line.finish('', await gcm.tag())]);
+  return { file, sha: await sha256Hex(file) };
 }
 
-async function* open({ key, sealed, sha }: ArchiveJob & { op: 'open' }) {
+async function* open({ keys, sealed, sha }: ArchiveJob & { op: 'open' }) {
   if ((await sha256Hex(sealed)) !== sha) throw failure('transfer_changed');
-  const iv = new Uint8Array(sealed, 0, Math.min(IV_BYTES, sealed.byteLength));
-  const content = new Uint8Array(sealed, iv.length);
-  const packed = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, content).catch(() => {
+  const iv = new Uint8Array(await sealed.slice(0, IV_BYTES).arrayBuffer());
+  const opener = await createGcmOpener(keys, iv);
+  for await (const piece of sealed.slice(IV_BYTES).stream()) await opener.take(piece);
+  const packed = await opener.finish('').catch(() => {
     throw failure('transfer_not_opened');
   });
-  yield* gunzip(new Uint8Array(packed), MAX_TEXT_BYTES);
+  yield* gunzip(packed.stream(), MAX_TEXT_BYTES);
 }
 
-async function sha256Hex(bytes: ArrayBuffer): Promise<string> {
-  return bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
+/** The new device would refuse a longer text, after hours on the line. */
+async function* limited(pieces: AsyncIterable<Bytes>): AsyncGenerator<Bytes> {
+  let size = 0;
+  for await (const piece of pieces) {
+    size += piece.length;
+    if (size > MAX_TEXT_BYTES) throw failure('transfer_too_long');
+    yield piece;
+  }
+}
+
+async function sha256Hex(file: Blob): Promise<string> {
+  const hash = sha256.create();
+  for await (const piece of file.stream()) hash.update(piece);
+  return bytesToHex(hash.digest());
 }
 
 function failure(code: FailureCode): Error {

@@ -11,6 +11,7 @@ import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
 import { fetchMedia } from '../files/fetch-media';
+import { createPlainOpener } from '../files/open-sealed';
 import { unwrapCarbon } from '../receiving/carbons';
 import { TRANSFER_NS } from '../receiving/incoming-stanza';
 import { readArchive } from './archive-text';
@@ -23,10 +24,8 @@ import {
   newEcdhKeyPair,
 } from './transfer-key';
 
-/** Until the old device has sent its archive; fetching it may take as long as it needs. */
+/** So long may the old device say nothing; fetching its archive may take as long as it needs. */
 const TRANSFER_SESSION_TTL_MS = 600_000;
-/** Packed, so it stands for several times as much history. */
-const MAX_ARCHIVE_BYTES = 2 ** 29;
 
 export interface ReceivedHistory {
   chats: number;
@@ -113,15 +112,17 @@ async function receiveHistoryArchive(session: TransferSession, notice: XmlElemen
   if (!url || !spub || !sha) throw new Failure('transfer_incomplete');
 
   onStatus('Скачиваю архив…');
-  const { bytes } = await fetchMedia(url, (fetch) =>
-    fetch({ signal, maxBytes: MAX_ARCHIVE_BYTES }),
-  );
+  const sealed = await fetchMedia(url, async (fetch) => {
+    const store = createPlainOpener();
+    await fetch({ signal, onPiece: store.take });
+    return store.finish('');
+  });
 
   onStatus('Расшифровываю…');
   const key = await deriveTransferKey(privateKey, await importPublicKeyB64url(spub), id);
   const { chats, names } = await readArchive(
     account.jid,
-    openArchive(key, bytes, sha.toLowerCase()),
+    openArchive(key, sealed, sha.toLowerCase()),
   );
   signal.throwIfAborted();
   if (!account.isCurrent()) throw new Failure('transfer_account_changed');

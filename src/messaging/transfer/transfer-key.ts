@@ -1,3 +1,4 @@
+import type { GcmKeys } from '../files/gcm';
 import { base64urlToBytes, bytesToBase64url } from './transfer-code';
 
 const ECDH = { name: 'ECDH', namedCurve: 'P-256' };
@@ -23,20 +24,18 @@ export async function deriveTransferKey(
   privateKey: CryptoKey,
   peerKey: CryptoKey,
   sessionId: string,
-): Promise<CryptoKey> {
+): Promise<GcmKeys> {
   const secret = await crypto.subtle.deriveBits({ name: 'ECDH', public: peerKey }, privateKey, 256);
   const material = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey']);
   const encoder = new TextEncoder();
-  return crypto.subtle.deriveKey(
-    {
-      name: 'HKDF',
-      hash: 'SHA-256',
-      salt: encoder.encode(sessionId),
-      info: encoder.encode(KEY_PURPOSE),
-    },
-    material,
-    { name: 'AES-GCM', length: 256 },
-    false,
-    ['encrypt', 'decrypt'],
-  );
+  const derivation = {
+    name: 'HKDF',
+    hash: 'SHA-256',
+    salt: encoder.encode(sessionId),
+    info: encoder.encode(KEY_PURPOSE),
+  };
+  const derive = (name: string) =>
+    crypto.subtle.deriveKey(derivation, material, { name, length: 256 }, false, ['encrypt']);
+  const [counterKey, hashKey] = await Promise.all([derive('AES-CTR'), derive('AES-GCM')]);
+  return { counterKey, hashKey };
 }

@@ -263,6 +263,14 @@ it('changes nothing for a damaged, foreign or forged archive', async () => {
   expect(session().messages).toEqual(chats);
 });
 
+it('says of a history that the new device would refuse that it is too long', async () => {
+  const [old, other] = await Promise.all([newEcdhKeyPair(), newEcdhKeyPair()]);
+  const keys = await deriveTransferKey(old.privateKey, other.publicKey, '1');
+  const piece = 'x'.repeat(2 ** 22);
+  const text = Array.from({ length: 257 }, () => piece);
+  await expect(sealArchive(keys, text)).rejects.toMatchObject({ code: 'transfer_too_long' });
+});
+
 it('waits ten minutes for the notice, and as long as it takes for the archive', async () => {
   session().setOnline(`${ME}/new`);
   await loadKeys(ME);

@@ -44,7 +44,7 @@ interface TransferSession extends ReceiveCallbacks {
   id: string;
   privateKey: CryptoKey;
   /** Runs until the archive is there to be fetched. */
-  expiry: ReturnType<typeof setTimeout>;
+  expiry: ReturnType<typeof setTimeout> | undefined;
   isReceiving: boolean;
   ending: AbortController;
 }
@@ -66,14 +66,12 @@ export async function startHistoryReceive(
     ...callbacks,
     id,
     privateKey,
-    expiry: setTimeout(
-      () => fail(session, new Failure('transfer_expired')),
-      TRANSFER_SESSION_TTL_MS,
-    ),
+    expiry: undefined,
     isReceiving: false,
     ending: new AbortController(),
   };
   sessions.set(id, session);
+  waitForNews(session);
   appLog.info('transfer', 'receive session started', { id });
   const payload = encodeTransferCode({ id, k, fp: normalizeFingerprint(fingerprint), sig });
   return { id, payload, fingerprint, expiresAt: Date.now() + TRANSFER_SESSION_TTL_MS };
@@ -89,7 +87,8 @@ export function cancelHistoryReceive(id: string): void {
 export function handleTransferStanza(message: XmlElement): boolean {
   const { jid: me } = currentAccount();
   const inner = unwrapCarbon(message, me)?.message ?? message;
-  const notice = inner.getChild('transfer', TRANSFER_NS);
+  const progress = inner.getChild('preparing', TRANSFER_NS);
+  const notice = progress ?? inner.getChild('transfer', TRANSFER_NS);
   if (!notice) return false;
   const isOwn = [message, inner].every(({ attrs }) => bareJid(attrs.from ?? me) === me);
   const { id = '' } = notice.attrs;
@@ -98,10 +97,21 @@ export function handleTransferStanza(message: XmlElement): boolean {
     appLog.info('transfer', 'transfer element without pending session', { id, isOwn });
     return true;
   }
+  if (progress) {
+    session.onStatus('Старое устройство готовит архив…');
+    waitForNews(session);
+    return true;
+  }
   session.isReceiving = true;
   clearTimeout(session.expiry);
   receiveHistoryArchive(session, notice).catch((error) => fail(session, error));
   return true;
+}
+
+function waitForNews(session: TransferSession): void {
+  clearTimeout(session.expiry);
+  const expire = () => fail(session, new Failure('transfer_expired'));
+  session.expiry = setTimeout(expire, TRANSFER_SESSION_TTL_MS);
 }
 
 async function receiveHistoryArchive(session: TransferSession, notice: XmlElement): Promise<void> {

@@ -26,6 +26,8 @@ import {
 
 /** A new device may stand on the server's list a moment later than on its own screen. */
 const LOOK_AGAIN_MS = 2500;
+/** The new device waits ten minutes for news, and a long history may take an hour to upload. */
+const NEWS_EVERY_MS = 120_000;
 /** The upload may have taken so long that the line is just being renewed. */
 const LINE_LIMIT_MS = 30_000;
 const LINE_RETRY_MS = 1000;
@@ -74,8 +76,17 @@ export async function sendHistoryTransfer(
   const { payload, deviceId } = prepared;
   const { id } = payload;
   const account = currentAccount();
+  const tell = () => {
+    const news = transferMessage(account, xml('preparing', { xmlns: TRANSFER_NS, id }));
+    if (account.isCurrent())
+      getXmpp()
+        ?.send(news)
+        .catch(() => {});
+  };
+  const telling = setInterval(tell, NEWS_EVERY_MS);
   try {
     if (!account.jid) throw new Failure('transfer_logged_out');
+    tell();
     onStatus('Собираю историю…');
     const chats = await readHistory();
     const messages = countMessages(chats);
@@ -94,10 +105,7 @@ export async function sendHistoryTransfer(
     onStatus('Отправляю ссылку новому устройству…');
     const spub = await exportPublicKeyB64url(publicKey);
     const notice = { xmlns: TRANSFER_NS, id, url, spub, sha, bytes: file.size };
-    // Some servers drop a headline that is addressed to the own account.
-    const attributes = { type: 'chat', to: account.jid, id: newStanzaId('tr') };
-    const hint = xml('no-store', { xmlns: NS.HINTS });
-    await sendNotice(account, xml('message', attributes, xml('transfer', notice), hint));
+    await sendNotice(account, transferMessage(account, xml('transfer', notice)));
 
     const sent: SentHistory = { messages, bytes: file.size };
     if (markVerified) {
@@ -113,7 +121,16 @@ export async function sendHistoryTransfer(
   } catch (error) {
     appLog.warn('transfer', 'send failed', { id, error });
     onError(errorText(error));
+  } finally {
+    clearInterval(telling);
   }
+}
+
+/** For the account's other devices, as they are now. */
+function transferMessage({ jid }: Account, content: XmlElement): XmlElement {
+  // Some servers drop a headline that is addressed to the own account.
+  const attributes = { type: 'chat', to: jid, id: newStanzaId('tr') };
+  return xml('message', attributes, content, xml('no-store', { xmlns: NS.HINTS }));
 }
 
 /** The account's device that shows the code. */

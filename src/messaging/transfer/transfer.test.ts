@@ -222,12 +222,12 @@ async function offer(payload: string, messages: MessageMap, text?: string) {
   return { id: code.id, url: `${url}/archive`, spub, sha };
 }
 
-const tell = (notice: Record<string, string>, from = `${ME}/old`) =>
+const tell = (notice: Record<string, string>, from = `${ME}/old`, name = 'transfer') =>
   handleTransferStanza(
     xml(
       'message',
       { from, to: ME, type: 'headline' },
-      xml('transfer', { xmlns: TRANSFER_NS, ...notice }),
+      xml(name, { xmlns: TRANSFER_NS, ...notice }),
     ),
   );
 
@@ -271,7 +271,7 @@ it('says of a history that the new device would refuse that it is too long', asy
   await expect(sealArchive(keys, text)).rejects.toMatchObject({ code: 'transfer_too_long' });
 });
 
-it('waits ten minutes for the notice, and as long as it takes for the archive', async () => {
+it('waits ten minutes for news, and as long as it takes for the archive', async () => {
   session().setOnline(`${ME}/new`);
   await loadKeys(ME);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -279,9 +279,13 @@ it('waits ten minutes for the notice, and as long as it takes for the archive', 
   vi.advanceTimersByTime(600_000);
   expect(await late.done).toContain('Время ожидания вышло');
 
-  const { payload, done } = await receive((status) => {
+  const { id, payload, done } = await receive((status) => {
     if (status === 'Скачиваю архив…') vi.advanceTimersByTime(600_000);
   });
+  for (let round = 0; round < 3; round++) {
+    vi.advanceTimersByTime(500_000);
+    tell({ id }, `${ME}/old`, 'preparing');
+  }
   tell(await offer(payload, { [conversationKey(ME, PAPA)]: [message(ME, PAPA, '1')] }));
   expect(await done).toMatchObject({ messages: 1 });
 

@@ -40,18 +40,29 @@ async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
     throw new KeysUnreadable('OMEMO durable store returned invalid state', true);
   }
   appLog.info('omemo', 'loaded durable file', { account, path, ...summaryOf(snapshot) });
-  const local = readLocalSnapshot(account);
-  const isNewer =
-    local.state === 'whole' &&
-    sameIdentity(local.snap, snapshot) &&
-    revisionOf(local.snap) > revisionOf(snapshot);
-  if (!isNewer) return snapshot;
+  let local = readLocalSnapshot(account);
+  // A phone's shell that didn't keep keys has been here in between. It left the whole copy elsewhere.
+  if (isNewerCopy(local, snapshot) && local.state === 'identity') {
+    local = await readIndexedSnapshot(account);
+  }
+  if (!isNewerCopy(local, snapshot) || local.state !== 'whole') return snapshot;
   appLog.warn('omemo', 'local snapshot newer than durable file – keeping it', {
     account,
     localSeq: revisionOf(local.snap),
     fileSeq: revisionOf(snapshot),
   });
   return local.snap;
+}
+
+function isNewerCopy(
+  copy: StoredCopy,
+  snapshot: OmemoSnapshot,
+): copy is Extract<StoredCopy, { snap: OmemoSnapshot }> {
+  return (
+    'snap' in copy &&
+    sameIdentity(copy.snap, snapshot) &&
+    revisionOf(copy.snap) > revisionOf(snapshot)
+  );
 }
 
 async function loadFromBrowser(account: string): Promise<OmemoSnapshot | null> {

@@ -268,28 +268,28 @@ it('hands the keys over to a phone that has learned to keep them', async () => {
       return { ok: true };
     },
   };
-  /** Starts the application in a shell, which has the plugin or not. */
+  let starts = 0;
+  /** Starts the application in a shell, which has the plugin or not. Nothing from before is lost. */
   async function startIn(plugins: Parameters<typeof startPhone>[0]) {
     const { stop } = startPhone(plugins);
     installSubstitutes(androidMembers());
     const client = createWorkerClient();
     await client.workerEnsureIdentity(account);
+    for (let earlier = 0; earlier < starts; earlier++) {
+      expect(await client.workerGetCachedPayloadKey(account, `v2:${earlier}`)).toBe(btoa('key'));
+    }
+    await client.workerCachePayloadKey(account, `v2:${starts}`, btoa('key'));
+    starts++;
     const fingerprint = await client.workerGetFingerprint(account);
-    const { __seq = 0, deviceId } = await client.loadDurableSnapshot(account);
     await client.resetWorker();
     stop();
-    return { fingerprint, deviceId, revision: __seq };
+    return fingerprint;
   }
 
-  const before = await startIn({});
+  const fingerprint = await startIn({});
   expect(files.size).toBe(0);
-  const after = await startIn({ OmemoStore });
-  expect(files.get(account)).toMatchObject({ deviceId: before.deviceId });
-  const again = await startIn({ OmemoStore });
-  const back = await startIn({});
-  for (const later of [after, again, back]) {
-    expect(later).toMatchObject({ fingerprint: before.fingerprint, deviceId: before.deviceId });
+  for (const plugins of [{ OmemoStore }, { OmemoStore }, {}, { OmemoStore }]) {
+    expect(await startIn(plugins)).toEqual(fingerprint);
   }
-  const revisions = [before, after, again, back].map(({ revision }) => revision);
-  expect(revisions).toEqual(revisions.toSorted((a, b) => a - b));
+  expect(files.size).toBe(1);
 });

@@ -35,7 +35,8 @@ export function* chatPieces(chatKey: string, messages: readonly unknown[]): Gene
 export function changeLine({ messages }: ChatText, change: ListChange): string | null {
   const { at, remove, messages: added } = change;
   // What somebody has deleted shouldn't stay in the file.
-  if (remove > added.length || added.length > PIECE_MESSAGES) return null;
+  const isDeletion = remove > added.length || added.some(isRetracted);
+  if (isDeletion || added.length > PIECE_MESSAGES) return null;
   return `${JSON.stringify({ count: messages.length, at, remove, messages: added })}\n`;
 }
 
@@ -103,6 +104,10 @@ function applyChange(chat: ChatText, line: string): boolean {
   if (isInPlace) chat.messages.splice(Number(at), Number(remove), ...messages);
   else chat.messages.push(...messages);
   return true;
+}
+
+function isRetracted(message: unknown): boolean {
+  return isRecord(message) && message.retracted === true;
 }
 
 function keyIn(firstLine: string): string | null {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { phonePlugin } from '../mobile';
 import { startPhone } from '../testing/phone';
 import { createPhoneDisk } from '../testing/phone-files';
@@ -18,7 +18,10 @@ beforeEach(() => {
   disk = createPhoneDisk();
   stop = startPhone({ Filesystem: disk.plugin }).stop;
 });
-afterEach(() => stop());
+afterEach(() => {
+  vi.useRealTimers();
+  stop();
+});
 
 /** The application, started anew. */
 function start() {
@@ -66,11 +69,22 @@ it('keeps a record of the chat, and writes only what changes in it', async () =>
     expect(await start().historyGet(MAMA, CHAT)).toEqual(list);
   }
   expect(written).toBe(3);
+});
 
-  list = list.filter(({ id }) => id !== 7);
-  await history.historyPut(MAMA, CHAT, list);
-  expect(await start().historyGet(MAMA, CHAT)).toEqual(list);
-  expect(disk.text(currentFile())).not.toContain('исправлено');
+it('leaves nothing of a deleted message, once the new file is surely on the disk', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  const { history, shown } = await startWith(messages(10));
+  const changes: Message[][] = [
+    shown.slice(1),
+    shown.slice(1).with(0, Object.assign(message(1, ''), { retracted: true })),
+  ];
+  for (const [deleted, list] of changes.entries()) {
+    await history.historyPut(MAMA, CHAT, list);
+    expect(namesWith(/\.old$/)).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    await vi.waitFor(() => expect(namesWith(/\.old$/)).toEqual([]));
+    expect(disk.text(currentFile())).not.toContain(`хлеба ${deleted} `);
+  }
 });
 
 it('writes a file anew once the changes in it outweigh the list', async () => {
@@ -176,6 +190,16 @@ it('leaves the old file in its place when the new one can not take it', async ()
   expect(await history.historyPut(MAMA, CHAT, shown.slice(1))).toMatchObject({ ok: false });
   expect(disk.text(currentFile())).toBe(text);
   expect(await history.historyPut(MAMA, CHAT, shown.slice(1))).toEqual({ ok: true });
+});
+
+it('writes only the new message again when a full disk took nothing of it', async () => {
+  const { history, shown } = await startWith(messages(300));
+  const longer = [...shown, message(300)];
+  disk.fault = (method) => (/write|append/.test(method) ? 'refused' : undefined);
+  expect(await history.historyPut(MAMA, CHAT, longer)).toMatchObject({ ok: false });
+  disk.fault = (method) => (method === 'writeFile' ? 'refused' : undefined);
+  expect(await history.historyPut(MAMA, CHAT, longer)).toEqual({ ok: true });
+  expect(await start().historyGet(MAMA, CHAT)).toEqual(longer);
 });
 
 it.each(['half', 'silent half'] as const)('says when a write was only %s done', async (fault) => {

@@ -98,11 +98,24 @@ export function createAndroidHistory(
     if (line === null) {
       await replace(path, chatKey, chat, messages);
     } else {
-      chat.size += await files.append(path + CURRENT, line);
-      await files.checkSize(path + CURRENT, chat.size);
+      await append(path, chat, line);
       chat.changes += Math.max(1, change.messages.length);
     }
     Object.assign(chat, { messages, canGrow: true });
+  }
+
+  async function append(path: string, chat: Chat, line: string): Promise<void> {
+    const name = path + CURRENT;
+    try {
+      const size = chat.size + (await files.append(name, line));
+      await files.checkSize(name, size);
+      chat.size = size;
+    } catch (error) {
+      // A full disk mostly takes nothing at all. Then the next try needn't write the whole chat.
+      const isAsBefore = files.checkSize(name, chat.size).then(() => true);
+      chat.canGrow = await isAsBefore.catch(() => false);
+      throw error;
+    }
   }
 
   async function replace(path: string, chatKey: string, chat: Chat, messages: unknown[]) {
@@ -126,6 +139,10 @@ export function createAndroidHistory(
     }
     const writtenAt = Date.now();
     Object.assign(chat, { size, writtenAt, changes: 0, isDamaged: false, isUnseen: false });
+    setTimeout(() => {
+      const isResting = chat.canGrow && chat.writtenAt === writtenAt;
+      if (isResting && stored.get(path) === chat) void removeFiles(path + BEFORE);
+    }, ON_DISK_AFTER_MS);
   }
 
   /** Answers the name under which the current file stays, or null when it needn't. */

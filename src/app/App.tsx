@@ -1,3 +1,4 @@
+import { InstallPlace } from '../ui/install/InstallPlace';
 import { AppShell } from '../ui/shell/AppShell';
 import { WindowChrome } from '../ui/shell/WindowChrome';
 
@@ -9,6 +10,7 @@ export function App() {
       <div className="app-frame-content">
         <AppShell />
       </div>
+      <InstallPlace />
     </div>
   );
 }

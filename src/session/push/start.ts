@@ -1,5 +1,5 @@
 import { phonePlugin } from '../../bridge/mobile';
-import { perAccount } from '../../chats/account';
+import { currentAccount, perAccount } from '../../chats/account';
 import { isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { gatewayJid } from './gateway';
@@ -20,7 +20,7 @@ let listening: Promise<unknown> | null = null;
  */
 export async function initPush(): Promise<void> {
   const start = ofAccount();
-  if (!gatewayJid()) return;
+  if (!gatewayJid() || !currentAccount().jid) return;
   // Where the user has agreed only now, the first try has ended at that.
   const isDue = isWeb() && !getPushState().token && Notification.permission === 'granted';
   if (start.isStarted && !isDue) return announceAddress();

@@ -13,10 +13,15 @@ export function preparePhone(): void {
   if (!isNativeAndroid()) return;
   void ensureAndroidKeepAlive();
   setAndroidCallSound(useSettings.getState().callSoundId);
-  // Once for each start.
-  asking ??= askInTurn();
   // What the user is still being asked for is no problem yet.
-  void asking.then(warnOfSilentCalls);
+  void phoneAsked().then(warnOfSilentCalls);
+}
+
+/** Resolves when the user of a phone has answered everything, which comes once for each start. */
+export async function phoneAsked(): Promise<void> {
+  if (!isNativeAndroid()) return;
+  asking ??= askInTurn();
+  await asking;
 }
 
 /** The system shows one question at a time, and refuses in the user's name whatever comes meanwhile. */

@@ -72,7 +72,7 @@ import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../sessi
 import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
-import { preparePhone } from './phone-start';
+import { phoneAsked, preparePhone } from './phone-start';
 
 /** Who is offered what came sealed in a message, once it is open. */
 const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions, callController.handleMessage];
@@ -98,8 +98,8 @@ export function fillPlan(): void {
       preparePhone,
       wireBackButton,
       installPushWake,
-      // Not awaited: a phone asks its user first.
-      () => void initPush(),
+      // Not awaited: a phone asks its user first, and has other questions before this one.
+      () => void phoneAsked().then(initPush),
       // Not awaited: some browsers ask the user first.
       () => void askPersistentStorage(),
       ({ jid }: OnlineSession) => void syncRadarAccount(bareJid(jid)),

@@ -5,6 +5,7 @@ import { SettingsRow } from '../../kit/SettingsRow';
 import { getScreenInsets } from '../../platform/insets';
 import { PhoneBackgroundRows } from './PhoneBackgroundRows';
 import { PhoneCallRows } from './PhoneCallRows';
+import { PhonePushRows } from './PhonePushRows';
 import { StickerBotSettings } from './StickerBotSettings';
 import { VersionAndDiagnostics } from './VersionAndDiagnostics';
 
@@ -16,6 +17,7 @@ export function PhoneSection() {
       <PhoneCallRows />
       <h3 className="settings-heading">Работа в фоне</h3>
       <PhoneBackgroundRows />
+      <PhonePushRows />
       <VersionAndDiagnostics />
       <StickerBotSettings />
       <h3 className="settings-heading">Экран</h3>

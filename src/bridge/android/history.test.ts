@@ -87,6 +87,17 @@ it('leaves nothing of a deleted message, once the new file is surely on the disk
   }
 });
 
+it('reads a record that stands in one line, and goes on with it', async () => {
+  await startWith([]);
+  disk.put(currentFile(), JSON.stringify({ key: CHAT, messages: messages(3) }));
+  const history = start();
+  const shown = await history.historyGet(MAMA, CHAT);
+  expect(shown).toEqual(messages(3));
+  expect(await history.historyPut(MAMA, CHAT, [...shown, message(3)])).toEqual({ ok: true });
+  expect(await start().historyGet(MAMA, CHAT)).toEqual(messages(4));
+  expect(namesWith(/\.aside-/)).toEqual([]);
+});
+
 it('writes a file anew once the changes in it outweigh the list', async () => {
   const { history, shown } = await startWith(messages(10));
   for (let change = 0; change < 500; change++) {

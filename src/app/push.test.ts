@@ -50,33 +50,39 @@ async function startGateway(account: TestAccount) {
   };
 }
 
-it('wakes a phone for whoever is logged in there, and for nobody after the logout', async () => {
+it('wakes a phone for whoever is logged in there, and for nobody who has left it', async () => {
   const server = await startServer();
   const { mama, papa, stranger } = await householdAccounts(server);
   const gateway = await startGateway(stranger);
-  const writeTo = ({ jid }: TestAccount, body: string) =>
+  const writeToPapa = () =>
     server.deliver(
-      `<message from="${mama.jid}" to="${jid}" type="chat" id="${newStanzaId('m')}"><body>${body}</body></message>`,
+      `<message from="${mama.jid}" to="${papa.jid}" type="chat" id="${newStanzaId('m')}"><body>!</body></message>`,
     );
+  const { node } = getPushState();
+  const registration = (address: number, { jid }: TestAccount) =>
+    `<node>${node}</node><token>address-${address}</token><platform>fcm</platform><jid>${jid}</jid>`;
 
   await logIn(papa);
-  const { node } = getPushState();
-  const registered = (address: string, { jid }: TestAccount) =>
-    `<node>${node}</node><token>${address}</token><platform>fcm</platform><jid>${jid}</jid>`;
-  await gateway.hears(registered('address-1', papa));
+  await gateway.hears(registration(1, papa));
   await vi.waitFor(() => expect(getPushState().serverSupports).toBe(true));
-
   await closeBeforeQuit();
-  await writeTo(papa, 'wake up');
+  await writeToPapa();
   await gateway.hears(`<publish node="${node}"`);
 
   await logIn(papa);
+  gateway.heard.length = 0;
+  await logIn(mama);
+  await writeToPapa();
+  await gateway.hears(registration(2, mama));
+  expect(service.unregister).not.toHaveBeenCalled();
+  await logIn(papa);
+  await gateway.hears(registration(3, papa));
   await logoutXmpp();
   expect(service.unregister).toHaveBeenCalledOnce();
-  gateway.heard.length = 0;
-  await writeTo(papa, 'nobody is there');
+  await writeToPapa();
+  // The gateway hears in order, so by then it would have heard of it.
   await logIn(mama);
-  await gateway.hears(registered('address-2', mama));
+  await gateway.hears(registration(4, mama));
   expect(gateway.heard.join()).not.toContain('<publish');
   await gateway.client.stop();
 });

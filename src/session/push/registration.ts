@@ -121,7 +121,7 @@ export async function announceAddress(): Promise<void> {
   if (!push.address || push.isLeaving) return;
   try {
     if (!push.isSent) await sendAddress(push.address);
-    await enableServerPush();
+    if (!push.isLeaving) await enableServerPush();
   } catch (error) {
     notePushFailure('post-registration failed', error);
   }

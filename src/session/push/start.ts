@@ -22,7 +22,8 @@ export async function initPush(): Promise<void> {
   const start = ofAccount();
   if (!gatewayJid() || !currentAccount().jid) return;
   // Where the user has agreed only now, the first try has ended at that.
-  const isDue = isWeb() && !getPushState().token && Notification.permission === 'granted';
+  const isAllowed = globalThis.Notification?.permission === 'granted';
+  const isDue = isWeb() && isAllowed && !getPushState().token;
   if (start.isStarted && !isDue) return announceAddress();
   start.isStarted = true;
   try {

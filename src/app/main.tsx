@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { playBootSound } from '../alerts/sounds';
 import { androidMembers } from '../bridge/android/members';
 import { getHostBridge, installSubstitutes } from '../bridge/bridge';
+import { tellOfStorageTrouble } from '../kit/storage-notice';
 import { installAlertToast } from '../kit/toast';
 import { initLocalHistory } from '../messaging/archive/history';
 import { startApkUpdater } from '../platform/apk/updater';
@@ -48,6 +49,7 @@ void startRadar(useSettings.getState().radarEnabled);
 appLog.sessionStart();
 appLog.installCrashHooks();
 installAlertToast();
+tellOfStorageTrouble();
 appLog.info('app', 'renderer boot', {
   hasBridge: host !== null,
   platform: host?.platform,

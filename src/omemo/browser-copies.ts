@@ -1,5 +1,5 @@
 import { type OmemoSnapshot, sameIdentity, snapshotHasIdentity } from '../common/omemo-snapshot';
-import { createIndexedTable } from '../platform/indexed-table';
+import { createIndexedTable, DatabaseRefused } from '../platform/indexed-table';
 import { appLog } from '../platform/log';
 
 /** Also the name of an account's lock. */
@@ -14,7 +14,9 @@ export type StoredCopy =
   | { state: 'identity'; snap: OmemoSnapshot }
   | { state: 'damaged' }
   /** Nobody knows what is there. */
-  | { state: 'unreadable' };
+  | { state: 'unreadable' }
+  /** This browser keeps nothing there. */
+  | { state: 'refused' };
 
 export function readLocalSnapshot(account: string): StoredCopy {
   let text: string | null;
@@ -71,7 +73,7 @@ export async function readIndexedSnapshot(account: string): Promise<StoredCopy> 
     return record === undefined ? { state: 'none' } : checked(record);
   } catch (error) {
     appLog.error('omemo', 'IDB read failed', { account, error });
-    return { state: 'unreadable' };
+    return { state: error instanceof DatabaseRefused ? 'refused' : 'unreadable' };
   }
 }
 

@@ -75,13 +75,14 @@ async function loadFromBrowser(account: string): Promise<OmemoSnapshot | null> {
     appLog.info('omemo', 'loaded browser snapshot', details);
     return snapshot;
   }
-  if (indexed.state === 'none' && local.state === 'none') {
+  // Keys in the database would have left their identity in the other place.
+  if (/^(none|refused)$/.test(indexed.state) && local.state === 'none') {
     appLog.info('omemo', 'no prior OMEMO store - new identity will be created', { account });
     return null;
   }
   const failure = { account, ...states };
   appLog.error('omemo', 'хранилище ключей не прочиталось – новый ключ НЕ чеканим', failure);
-  const isDamaged = indexed.state !== 'unreadable' && local.state !== 'unreadable';
+  const isDamaged = hasAnswered(indexed) && hasAnswered(local);
   throw new KeysUnreadable('OMEMO store is unreadable', isDamaged);
 }
 
@@ -97,7 +98,11 @@ function newestCopy(account: string, indexed: StoredCopy, local: StoredCopy): Om
   if (indexed.state === 'whole') return indexed.snap;
   if (local.state === 'whole') return local.snap;
   // The sessions may be back as soon as the database can be read again.
-  return local.state === 'identity' && indexed.state !== 'unreadable' ? local.snap : null;
+  return local.state === 'identity' && hasAnswered(indexed) ? local.snap : null;
+}
+
+function hasAnswered({ state }: StoredCopy): boolean {
+  return state !== 'unreadable' && state !== 'refused';
 }
 
 function summaryOf(snapshot: OmemoSnapshot) {

@@ -110,6 +110,22 @@ it('keeps keys in a browser too, but no record without them', async () => {
   await expect(noIdentity).rejects.toThrow('missing a valid identity');
 });
 
+it('keeps keys in the smaller storage of a browser that refuses its database', async () => {
+  // Whoever has it open lets go of it.
+  const deletion = indexedDB.deleteDatabase('ruredazidar-omemo');
+  await new Promise((resolve) => deletion.addEventListener('success', resolve));
+  const open = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+    throw new DOMException('', 'SecurityError');
+  });
+  const account = newAccount();
+  const store = createSnapshotStore();
+  expect(await store.loadDurableSnapshot(account)).toEqual({});
+  await store.persistDurableNow(account, makeSnapshot([1, 0]));
+  expect(await createSnapshotStore().loadDurableSnapshot(account)).toEqual(makeSnapshot([1, 1]));
+  expect(open).toHaveBeenCalled();
+  open.mockRestore();
+});
+
 it('makes room for other keys only where the user gives the old ones up, and keeps those', async () => {
   const account = newAccount();
   localStorage.setItem(ACCOUNT_KEY_PREFIX + account, 'not JSON');

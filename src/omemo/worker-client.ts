@@ -8,6 +8,7 @@ import {
   snapshotHasIdentity,
 } from '../common/omemo-snapshot';
 import { appLog } from '../platform/log';
+import { isStorageRefused } from '../platform/page-storage';
 import { BrowserAccountLock } from './account-lock';
 import { fingerprintFromPubB64 } from './fingerprint';
 import { KeysUnreadable } from './key-trouble';
@@ -54,7 +55,8 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
   }
 
   async function takeAccount(account: string): Promise<void> {
-    if (hasHostStore()) {
+    // Keys in this page's memory are no other tab's either.
+    if (hasHostStore() || isStorageRefused) {
       await lock.release();
     } else if (lock.currentAccount() !== account) {
       await store.flushOmemoNow();

@@ -1,3 +1,6 @@
+import { createMemoryTable } from './memory-storage';
+import { isStorageRefused, noteFullStorage, noteRefusedDatabase } from './page-storage';
+
 /** One table of an indexed database, for values too large for the key-value storage. */
 export interface IndexedTable<T> {
   get(key: string): Promise<T | undefined>;
@@ -8,8 +11,12 @@ export interface IndexedTable<T> {
   delete(key: string): Promise<void>;
 }
 
+/** The browser gives this page no database, now or later. Other failures may pass. */
+export class DatabaseRefused extends Error {}
+
 /** The database is opened at the first use. Every operation fails where the browser has none. */
 export function createIndexedTable<T>(databaseName: string, tableName = 'values'): IndexedTable<T> {
+  if (isStorageRefused) return createMemoryTable();
   let opening: Promise<IDBDatabase> | null = null;
 
   function database(): Promise<IDBDatabase> {
@@ -17,8 +24,9 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
       opening = null;
     });
     // A failed opening may succeed the next time, for instance once there is space again.
-    opening.catch(() => {
+    opening.catch((error) => {
       opening = null;
+      noteFullStorage(error);
     });
     return opening;
   }
@@ -29,7 +37,10 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
     const transaction = (await database()).transaction(tableName, 'readwrite', strict);
     const done = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error ?? new Error('write aborted'));
+      transaction.onabort = () => {
+        noteFullStorage(transaction.error);
+        reject(transaction.error ?? new Error('write aborted'));
+      };
     });
     change(transaction.objectStore(tableName));
     await done;
@@ -57,18 +68,29 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
   };
 }
 
-function openDatabase(name: string, tableName: string, onClosed: () => void): Promise<IDBDatabase> {
+async function openDatabase(
+  name: string,
+  tableName: string,
+  onClosed: () => void,
+): Promise<IDBDatabase> {
+  const database = await requestDatabase(name, tableName).catch((error) => {
+    if (!/^(Security|InvalidState)Error$/.test(error?.name)) throw error;
+    noteRefusedDatabase();
+    throw new DatabaseRefused(String(error));
+  });
+  database.onclose = onClosed;
+  // Another tab with a newer version must not wait for this one.
+  database.onversionchange = () => {
+    database.close();
+    onClosed();
+  };
+  return database;
+}
+
+async function requestDatabase(name: string, tableName: string): Promise<IDBDatabase> {
   const request = indexedDB.open(name, 1);
   request.onupgradeneeded = () => request.result.createObjectStore(tableName);
-  return answerOf(request).then((database) => {
-    database.onclose = onClosed;
-    // Another tab with a newer version must not wait for this one.
-    database.onversionchange = () => {
-      database.close();
-      onClosed();
-    };
-    return database;
-  });
+  return answerOf(request);
 }
 
 function answerOf<T>(request: IDBRequest<T>): Promise<T> {

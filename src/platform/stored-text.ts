@@ -1,3 +1,4 @@
+import { noteFullStorage } from './page-storage';
 import { copyRecord } from './record-copies';
 
 /**
@@ -26,7 +27,8 @@ export const storedText: TextStorage = {
       else localStorage.setItem(key, text);
       if (!mayBeLate) copyRecord(key, text);
       return true;
-    } catch {
+    } catch (error) {
+      noteFullStorage(error);
       return false;
     }
   },

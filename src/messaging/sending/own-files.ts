@@ -1,6 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { bareJid } from '../../common/jid';
-import { createIndexedTable } from '../../platform/indexed-table';
+import { createIndexedTable, DatabaseRefused } from '../../platform/indexed-table';
 import { appLog } from '../../platform/log';
 import { loadOutbox } from './outbox-items';
 
@@ -8,7 +8,7 @@ import { loadOutbox } from './outbox-items';
 const kept = createIndexedTable<Blob>('orvanta.outboxFiles.v1');
 /** Files that are still being written. */
 const keeping = new Map<string, Promise<void>>();
-/** Recordings that aren't on the disk yet, or found no space there. */
+/** Recordings that aren't on the disk yet or found no space there, and files that it doesn't take. */
 const held = new Map<string, Blob>();
 /** Local links to what this device has sent, by message. */
 const links = new Map<string, string>();
@@ -16,12 +16,11 @@ const links = new Map<string, string>();
 /** Keeps a file until it has left, over restarts. Fails when there is no space for it. */
 export async function keepFile(messageId: string, file: Blob): Promise<void> {
   const key = keyOf(messageId);
-  const writing = kept.put(key, file);
-  keeping.set(key, writing);
   try {
-    await writing;
-  } finally {
-    keeping.delete(key);
+    await write(key, file);
+  } catch (error) {
+    if (!(error instanceof DatabaseRefused)) throw error;
+    held.set(key, file);
   }
 }
 
@@ -29,10 +28,20 @@ export async function keepFile(messageId: string, file: Blob): Promise<void> {
 export function holdFile(messageId: string, recording: Blob): void {
   const key = keyOf(messageId);
   held.set(key, recording);
-  keepFile(messageId, recording).then(
+  write(key, recording).then(
     () => held.delete(key),
     (error) => appLog.error('upload', 'recording not kept', error),
   );
+}
+
+async function write(key: string, file: Blob): Promise<void> {
+  const writing = kept.put(key, file);
+  keeping.set(key, writing);
+  try {
+    await writing;
+  } finally {
+    keeping.delete(key);
+  }
 }
 
 /** Before the end: resolves once nothing is being written any more. */

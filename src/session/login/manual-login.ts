@@ -1,4 +1,5 @@
 import { useSession } from '../../chats/store';
+import { STORAGE_TOPIC } from '../../kit/storage-notice';
 import { showToast } from '../../kit/toast';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -61,6 +62,7 @@ async function remember({ user, password, domain }: LoginFields): Promise<void> 
     await saveAccount({ user, domain, password, rememberPassword: true, autoLogin: true });
   } catch (error) {
     appLog.warn('app', 'login was not remembered', error);
-    showToast('Вход выполнен, но запомнить его не получилось: в следующий раз войдите снова.');
+    const notice = 'Вход выполнен, но запомнить его не получилось: в следующий раз войдите снова.';
+    showToast(notice, { topic: STORAGE_TOPIC });
   }
 }

@@ -2,6 +2,7 @@ import { useDeferredValue, useEffect, useState } from 'react';
 import { currentAccount } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
 import { Button } from '../kit/Button';
+import { registerBackHandler } from '../kit/back-stack';
 import { HelpPopover } from '../kit/HelpPopover';
 import { IconButton } from '../kit/IconButton';
 import { errorText, Failure } from '../platform/failure';
@@ -14,6 +15,9 @@ import { accountNotes, useNotes } from './notes-store';
 import { SaveProblem } from './SaveProblem';
 import { editNote, type Note, newNote, restoreNote, TRASH_DAYS, trashNote } from './vault';
 import './NotesScreen.css';
+
+/** The same as in the style sheet. */
+const ONE_AT_A_TIME = '(max-width: 640px)';
 
 /** Notes that lead to each other. Typing only waits for the field: list and graph follow. */
 export function NotesScreen() {
@@ -40,6 +44,15 @@ export function NotesScreen() {
       void flush();
     };
   }, [refresh, flush]);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    return registerBackHandler(() => {
+      const coversList = matchMedia(ONE_AT_A_TIME).matches;
+      if (coversList) setOpen(false);
+      return coversList;
+    });
+  }, [isOpen]);
 
   function select(id: string): void {
     setChosen(id);

@@ -53,7 +53,7 @@ it('lets the phone run the app from login to logout, and asks its user one thing
   expect(storedText.read('oc_asked_battery')).toBe('1');
 
   await logoutXmpp();
-  expect(asked.slice(4)).toEqual(['online false', 'stop']);
+  await vi.waitFor(() => expect(asked.slice(4)).toEqual(['online false', 'stop']));
   diagnosis.fullScreenIntent = true;
   await logIn(mama);
   await vi.waitFor(() => expect(asked.slice(6)).toEqual(['online true', 'start']));

@@ -2,11 +2,19 @@ import { initLocalNotifications } from '../alerts/local-notifications';
 import { setAndroidCallSound } from '../alerts/sounds';
 import { isNativeAndroid } from '../bridge/mobile';
 import { warnOfSilentCalls } from '../calls/android/readiness';
+import { whileLoggedIn } from '../chats/account';
 import { askPhonePermissions } from '../media/phone';
-import { askAboutBattery, ensureAndroidKeepAlive } from '../platform/background';
+import {
+  askAboutBattery,
+  ensureAndroidKeepAlive,
+  stopAndroidKeepAlive,
+} from '../platform/background';
 import { useSettings } from '../platform/settings';
 
 let asking: Promise<void> | undefined;
+
+// After a logout, or when the server takes the password no longer, there is nothing to run for.
+whileLoggedIn(() => stopAndroidKeepAlive);
 
 /** Online step: lets a phone run the app, and asks its user for what that takes. */
 export function preparePhone(): void {

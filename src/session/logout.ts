@@ -1,4 +1,3 @@
-import { stopAndroidKeepAlive } from '../platform/background';
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount, setSkipAutoLogin } from '../platform/profile';
 import { runSteps } from '../platform/steps';
@@ -22,7 +21,6 @@ export async function logoutXmpp(): Promise<void> {
   await disableAutoLogin(guard);
   if (!guard.current()) return;
   await disconnectXmpp();
-  if (isIntentionalStop()) await stopAndroidKeepAlive();
   appLog.info('xmpp', 'logout complete - stay on login form');
 }
 

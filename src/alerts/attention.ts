@@ -22,6 +22,8 @@ import { playMessageSound, soundEnabled } from './sounds';
 /** One chat draws attention no more often than this, whatever comes. */
 const NOTIFY_THROTTLE_MS = 30_000;
 const LONGEST_TEXT = 120;
+/** Of one chat, on a phone. */
+const MOST_LINES = 6;
 const WITHOUT_TEXT = 'Новое сообщение';
 
 const drawn = perAccount(() => ({
@@ -69,13 +71,12 @@ export function drawAttention(
   if (!isBurst) lastAlertAt.set(peer, now);
   if (mayRing) drawn().lastSoundAt = now;
   const title = chatTitle(peer);
-  const body = notificationText(message);
   if (isNativeAndroid()) {
     shown.add(peer);
-    // Its notice gathers what comes and knows itself when to ring, except for that piece of news.
+    // The notice itself knows when to ring, except for that piece of news.
     const isSilent = !soundEnabled() || (isMissed && !mayRing);
     const showing = notificationsEnabled()
-      ? notifyIncomingMessage({ from: peer, fromName: title, body, isSilent })
+      ? notifyIncomingMessage({ from: peer, fromName: title, lines: unreadTexts(peer), isSilent })
       : Promise.resolve(false);
     void showing.then((isShown) => !isShown && mayRing && playMessageSound());
     return;
@@ -86,7 +87,7 @@ export function drawAttention(
   }
   if (mayRing) playMessageSound();
   shown.add(peer);
-  void showDesktopNotification({ title, body, peerJid: peer });
+  void showDesktopNotification({ title, body: notificationText(message), peerJid: peer });
   flashWindow();
   appLog.info('ui', 'incoming message notify', { peer, isMissed });
 }
@@ -112,6 +113,17 @@ function chatTitle(peer: BareJid): string {
   const { contacts, jid } = useSession.getState();
   const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
   return useChatPrefs.getState().displayName(contact, jid);
+}
+
+/** The last of them, as far as they still stand. */
+function unreadTexts(peer: BareJid): string[] {
+  const { contacts, messagesWith } = useSession.getState();
+  const unread = findContact(contacts, peer)?.unread ?? 1;
+  return messagesWith(peer)
+    .filter(({ mine }) => !mine)
+    .slice(-Math.min(unread, MOST_LINES))
+    .filter(({ retracted }) => !retracted)
+    .map(notificationText);
 }
 
 function notificationText(message: ChatMessage): string {

@@ -7,7 +7,7 @@ import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { defaultSettings } from '../platform/settings-table';
-import { onIncomingMessage } from './incoming-message';
+import { announceMissed, onIncomingMessage } from './incoming-message';
 import { initLocalNotifications } from './local-notifications';
 
 const ME = bareJid('anna@household.test');
@@ -63,11 +63,15 @@ function logIn(plugins?: Parameters<typeof startPhone>[0]): void {
   session().setContacts([{ jid: PAPA, name: 'Папа', subscription: 'both' }]);
 }
 
-async function arrive(fields: Partial<ChatMessage> = {}, peer = PAPA): Promise<void> {
+async function arrive(
+  fields: Partial<ChatMessage> = {},
+  peer = PAPA,
+  fromArchive = false,
+): Promise<void> {
   const id = `m${++lastId}`;
   const message = { id, from: peer, to: ME, body: id, ts: lastId, mine: false, ...fields };
   const inserted = session().addMessage(message);
-  await onIncomingMessage({ peerJid: peer, message, fromArchive: false, inserted });
+  await onIncomingMessage({ peerJid: peer, message, fromArchive, inserted });
   await settled();
 }
 
@@ -96,7 +100,7 @@ it('gathers the messages of a chat in one notice, which rings once a minute', as
   expect([texts(), sounds]).toEqual([[], 0]);
   state.covered = true;
   await arrive();
-  expect(texts()).toEqual(['Папа: m3\nm4\nm5\nm6\nm7\nm9']);
+  expect(texts()).toEqual(['Папа: m4\nm5\nm6\nm7\nm8\nm9']);
 
   // It is read on another device.
   session().markReadUpTo(PAPA, 'm9');
@@ -105,6 +109,16 @@ it('gathers the messages of a chat in one notice, which rings once a minute', as
   await arrive({ body: 'а'.repeat(100) });
   expect(texts()).toEqual([`Папа: ${'а'.repeat(80)}…`]);
   expect(shown.at(-1)?.ring).toBe(true);
+});
+
+it('shows all that came while the phone slept, with one ring', async () => {
+  logIn();
+  for (let count = 0; count < 3; count++) await arrive({ retracted: count === 1 }, PAPA, true);
+  await arrive({}, STRANGER, true);
+  expect(shown).toEqual([]);
+  announceMissed();
+  await vi.waitFor(() => expect(texts()).toEqual(['Папа: m1\nm3', `${STRANGER}: m4`]));
+  expect(shown.map(({ ring }) => ring)).toEqual([true, false]);
 });
 
 it('says what the desktop says, and keeps silent where it does', async () => {

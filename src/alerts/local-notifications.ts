@@ -24,7 +24,6 @@ const CHANNELS = [
 const OLD_CHANNELS = ['ruredazidar-messages', 'ruredazidar-messages-v2', 'ruredazidar-calls-v2'];
 
 const CHAT_SOUND_GAP_MS = 60_000;
-const MOST_LINES = 6;
 const LONGEST_LINE = 80;
 /** Those of chats. */
 const FIRST_ID = 100_000;
@@ -34,14 +33,12 @@ interface IncomingMessage {
   /** The person or the room. */
   from: string;
   fromName?: string;
-  /** What may be read on a lock screen. */
-  body: string;
+  /** What is unread of the chat, the newest last. */
+  lines: readonly string[];
   isSilent?: boolean;
 }
 
-/** What the notice of a chat says. */
 interface ChatNotice {
-  lines: readonly string[];
   lastSoundAt: number;
 }
 
@@ -99,25 +96,24 @@ export async function allowLocalNotifications(): Promise<boolean> {
 }
 
 /**
- * Shows a message to whoever isn't looking at the app. A chat has one notice, which gathers its last
- * messages and rings once a minute. false when there is none.
+ * Shows what is unread to whoever isn't looking at the app. A chat has one notice, which rings once a
+ * minute. false when there is none.
  */
 export async function notifyIncomingMessage(message: IncomingMessage): Promise<boolean> {
   if (!phonePlugin('KeepAlive')) return false;
-  const { from, fromName, body, isSilent = false } = message;
+  const { from, fromName, lines, isSilent = false } = message;
   const peer = bareJid(from);
-  const notice = notices().get(peer) ?? { lines: [], lastSoundAt: 0 };
+  const notice = notices().get(peer) ?? { lastSoundAt: 0 };
   notices().set(peer, notice);
   const isMissed = await appInBackground();
   // Meanwhile the chat may have been read, here or elsewhere, or the account has gone.
   if (!isMissed || notices().get(peer) !== notice) return false;
-  notice.lines = [...notice.lines, body].slice(-MOST_LINES);
   const now = Date.now();
   // The clock may have been set back.
   const ring = !isSilent && Math.abs(now - notice.lastSoundAt) >= CHAT_SOUND_GAP_MS;
   if (ring) notice.lastSoundAt = now;
-  const text = notice.lines.length > 1 ? notice.lines.join('\n') : shorten(body);
-  return nativeIncomingMessage({ title: fromName || jidLocal(peer), body: text, peer, ring });
+  const body = lines.length > 1 ? lines.join('\n') : shorten(lines.join());
+  return nativeIncomingMessage({ title: fromName || jidLocal(peer), body, peer, ring });
 }
 
 /** Shows something at once, wherever the user is. */
@@ -140,8 +136,8 @@ export function clearChatNotification(peer: BareJid): void {
 }
 
 /**
- * Takes the messages off the screen. What their notices say is kept, because it is still unread. A
- * call may ring by its notice, before the page knows of it.
+ * Takes the messages off the screen; the next notice repeats what is still unread. A call may ring by
+ * its notice, before the page knows of it.
  */
 async function resetPendingNotifications(shown: ReadonlyMap<BareJid, unknown>): Promise<void> {
   for (const peer of shown.keys()) nativeHideMessage(peer);

@@ -23,61 +23,29 @@ export interface MessageIndex {
   catchUp(messages: MessageMap): void;
 }
 
+/** One large map for all chats would stand still for a second whenever it has to grow. */
+interface ChatIndex {
+  readonly list: Messages;
+  readonly byId: Map<string, ChatMessage | ChatMessage[]>;
+  readonly notDisplayed: Set<ChatMessage>;
+}
+
 export function createMessageIndex(): MessageIndex {
   let known: MessageMap = {};
-  const lists = new Map<string, Messages>();
-  const byId = new Map<string, IndexedMessage | IndexedMessage[]>();
-  const notDisplayed = new Map<string, Set<IndexedMessage>>();
+  const chats = new Map<string, ChatIndex>();
 
   function catchUp(messages: MessageMap): void {
     if (messages === known) return;
-    for (const [chat, list] of lists) {
-      if (messages[chat] !== list) follow(chat, list, messages[chat] ?? []);
+    for (const chat of chats.keys()) {
+      if (!messages[chat]?.length) chats.delete(chat);
     }
     for (const [chat, list] of Object.entries(messages)) {
-      if (!lists.has(chat)) follow(chat, [], list);
+      const index = chats.get(chat) ?? { list: [], byId: new Map(), notDisplayed: new Set() };
+      if (index.list === list || list.length === 0) continue;
+      follow(index, list);
+      chats.set(chat, { ...index, list });
     }
     known = messages;
-  }
-
-  /** One change leaves most of a list as it was, and comparing is much cheaper than indexing. */
-  function follow(chat: string, before: Messages, after: Messages): void {
-    const start = firstDifference(before, after);
-    const shared = sharedEnd(before, after, start);
-    const gone = before.slice(start, before.length - shared);
-    const come = after.slice(start, after.length - shared);
-    const isReplaced = gone.length === come.length;
-    gone.forEach((message, at) => {
-      if (!isReplaced || message !== come[at]) drop(chat, message);
-    });
-    come.forEach((message, at) => {
-      if (!isReplaced || message !== gone[at]) add({ chat, message });
-    });
-    if (after.length > 0) lists.set(chat, after);
-    else lists.delete(chat);
-  }
-
-  function add(entry: IndexedMessage): void {
-    visitIds(entry.message, (id) => {
-      const slot = byId.get(id);
-      byId.set(id, slot ? [...entriesOf(slot), entry] : entry);
-    });
-    const { chat, message } = entry;
-    if (!message.mine || message.receipt === 'displayed') return;
-    const waiting = notDisplayed.get(chat) ?? new Set();
-    notDisplayed.set(chat, waiting.add(entry));
-  }
-
-  function drop(chat: string, message: ChatMessage): void {
-    const entry = entriesOf(byId.get(message.id)).find((other) => other.message === message);
-    if (!entry) return;
-    visitIds(message, (id) => {
-      const rest = entriesOf(byId.get(id)).filter((other) => other !== entry);
-      const [only] = rest;
-      if (!only) byId.delete(id);
-      else byId.set(id, rest.length === 1 ? only : rest);
-    });
-    notDisplayed.get(chat)?.delete(entry);
   }
 
   return {
@@ -85,22 +53,57 @@ export function createMessageIndex(): MessageIndex {
 
     find(messages, chat, id) {
       catchUp(messages);
-      return entriesOf(byId.get(id))
-        .filter((entry) => entry.chat === chat)
-        .map((entry) => entry.message)
-        .sort(compareMessages);
+      return messagesIn(chats.get(chat)?.byId.get(id)).toSorted(compareMessages);
     },
 
     findOwn(messages, id) {
       catchUp(messages);
-      return entriesOf(byId.get(id)).filter(({ message }) => message.mine);
+      return Array.from(chats, ([chat, { byId }]) =>
+        messagesIn(byId.get(id))
+          .filter(({ mine }) => mine)
+          .map((message) => ({ chat, message })),
+      ).flat();
     },
 
     notDisplayed(messages, chat) {
       catchUp(messages);
-      return Array.from(notDisplayed.get(chat) ?? [], (entry) => entry.message);
+      return [...(chats.get(chat)?.notDisplayed ?? [])];
     },
   };
+}
+
+/** One change leaves most of a list as it was, and comparing is much cheaper than indexing. */
+function follow(index: ChatIndex, after: Messages): void {
+  const { list: before } = index;
+  const start = firstDifference(before, after);
+  const shared = sharedEnd(before, after, start);
+  const gone = before.slice(start, before.length - shared);
+  const come = after.slice(start, after.length - shared);
+  const isReplaced = gone.length === come.length;
+  gone.forEach((message, at) => {
+    if (!isReplaced || message !== come[at]) drop(index, message);
+  });
+  come.forEach((message, at) => {
+    if (!isReplaced || message !== gone[at]) add(index, message);
+  });
+}
+
+function add({ byId, notDisplayed }: ChatIndex, message: ChatMessage): void {
+  visitIds(message, (id) => {
+    const slot = byId.get(id);
+    byId.set(id, slot ? [...messagesIn(slot), message] : message);
+  });
+  if (message.mine && message.receipt !== 'displayed') notDisplayed.add(message);
+}
+
+function drop({ byId, notDisplayed }: ChatIndex, message: ChatMessage): void {
+  visitIds(message, (id) => {
+    const rest = messagesIn(byId.get(id)).filter((other) => other !== message);
+    const [only] = rest;
+    if (!only) byId.delete(id);
+    else byId.set(id, rest.length === 1 ? only : rest);
+  });
+  notDisplayed.delete(message);
 }
 
 function firstDifference(a: Messages, b: Messages): number {
@@ -117,7 +120,7 @@ function sharedEnd(a: Messages, b: Messages, start: number): number {
   return count;
 }
 
-function entriesOf(slot: IndexedMessage | IndexedMessage[] | undefined): IndexedMessage[] {
+function messagesIn(slot: ChatMessage | ChatMessage[] | undefined): readonly ChatMessage[] {
   return slot === undefined ? [] : Array.isArray(slot) ? slot : [slot];
 }
 

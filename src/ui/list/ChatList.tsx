@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatFilter, Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
+import { registerBackHandler } from '../../kit/back-stack';
 import { connectionHint } from '../shell/connection-hint';
 import { useNavigation } from '../shell/navigation';
 import { AddContactPopover } from './AddContactPopover';
@@ -39,6 +40,19 @@ export function ChatList() {
   }, [isArchive, isFolder, folderId]);
   const { isPulling, ...pull } = usePull();
   const closeForm = () => setForm(null);
+  const isSearching = query !== '';
+  useEffect(() => {
+    if (!isSearching && !isArchive) return;
+    return registerBackHandler(() => {
+      // Whatever else is on the screen lies over the list.
+      const isInFront =
+        useNavigation.getState().screen === 'chats' && !useSession.getState().activeJid;
+      if (!isInFront) return false;
+      if (isSearching) setQuery('');
+      else setArchive(false);
+      return true;
+    });
+  }, [isSearching, isArchive]);
 
   return (
     <section className="chat-list" aria-label="Чаты" onKeyDown={walkList}>

@@ -35,29 +35,21 @@ const contentSecurityPolicy: Plugin = {
 };
 
 /**
- * Where the build names what a browser needs for pushes, the page can be installed. Its worker then
- * differs with every version of the page: that is how an open page hears of a new one.
+ * An installed page's worker differs with every version of the page: that is how a page that stays open
+ * hears of a new one.
  */
-function installablePage(): Plugin {
-  let isInstallable = false;
-  return {
-    name: 'installable-page',
-    apply: 'build',
-    configResolved({ env }) {
-      isInstallable = Boolean(env.VITE_PUSH_GATEWAY && env.VITE_WEB_PUSH_KEY);
-    },
-    transformIndexHtml: () =>
-      isInstallable ? [{ tag: 'link', attrs: { rel: 'manifest', href: './manifest.json' } }] : [],
-    writeBundle({ dir = '' }, bundle) {
-      const page = Object.values(bundle).find((file) => file.type === 'chunk' && file.isEntry);
-      if (page) appendFileSync(join(dir, 'service-worker.js'), `// ${page.fileName}\n`);
-    },
-  };
-}
+const workerOfVersion: Plugin = {
+  name: 'worker-of-version',
+  apply: 'build',
+  writeBundle({ dir = '' }, bundle) {
+    const page = Object.values(bundle).find((file) => file.type === 'chunk' && file.isEntry);
+    if (page) appendFileSync(join(dir, 'service-worker.js'), `// ${page.fileName}\n`);
+  },
+};
 
 export default defineConfig({
   base: './',
-  plugins: [react(), contentSecurityPolicy, installablePage()],
+  plugins: [react(), contentSecurityPolicy, workerOfVersion],
   worker: { format: 'es' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },
   build: {

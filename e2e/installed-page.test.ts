@@ -1,47 +1,44 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type BrowserContext, type CDPSession, chromium } from 'playwright-core';
 import { preview } from 'vite';
 import { afterEach, expect, it } from 'vitest';
 import { findChromium } from '../scripts/chromium.mjs';
 import { endAll, LIMIT, logInAsNew, makeHome, startServer } from './app';
 import { buildApp } from './build';
 
-let browser: Browser | undefined;
+let context: BrowserContext | undefined;
 let site: Awaited<ReturnType<typeof preview>> | undefined;
 afterEach(async () => {
-  await browser?.close();
+  await context?.close();
   await site?.close();
   await endAll();
 });
 
 /** How the browser's maker passes a push on to the page's worker, open or not. */
-async function pushRoad(page: Page): Promise<() => Promise<void>> {
-  const devTools = await page.context().newCDPSession(page);
+async function pushRoad(devTools: CDPSession, origin: string): Promise<() => Promise<void>> {
   const found = new Promise<string>((resolve) => {
     devTools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
       if (first) resolve(first.registrationId);
     });
   });
   await devTools.send('ServiceWorker.enable');
-  const { origin } = new URL(page.url());
   const registrationId = await found;
   return async () => {
     await devTools.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data: '' });
   };
 }
 
-it('is woken while nobody looks, and starts anew when its user wants the new version', async () => {
+it('can be installed, is woken while nobody looks, and starts anew in a new version', async () => {
   const folder = makeHome();
   buildApp(folder, { VITE_PUSH_GATEWAY: 'push@household.test/gateway', VITE_WEB_PUSH_KEY: 'BA' });
   site = await preview({ root: folder, logLevel: 'warn', preview: { port: 0 } });
   const [address = ''] = site.resolvedUrls?.local ?? [];
   const server = await startServer(['mama']);
-  browser = await chromium.launch({
+  // Browsers install nothing from a private window.
+  context = await chromium.launchPersistentContext(makeHome(), {
     executablePath: findChromium() ?? undefined,
     args: [...server.chromiumFlags],
-  });
-  const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
     permissions: ['notifications', 'local-network-access'],
   });
@@ -49,12 +46,18 @@ it('is woken while nobody looks, and starts anew when its user wants the new ver
   const started = context.waitForEvent('serviceworker');
   await page.goto(address);
   const worker = await started;
+  const devTools = await context.newCDPSession(page);
+  const hindrances = async () => {
+    const { installabilityErrors } = await devTools.send('Page.getInstallabilityErrors');
+    return installabilityErrors.map(({ errorId }) => errorId);
+  };
+  await expect.poll(hindrances, LIMIT).toEqual([]);
   const notices = () =>
     worker.evaluate(async () => {
       const { registration } = globalThis as unknown as { registration: ServiceWorkerRegistration };
       return (await registration.getNotifications()).length;
     });
-  const push = await pushRoad(page);
+  const push = await pushRoad(devTools, new URL(address).origin);
   await page.goto('about:blank');
   await push();
   await expect.poll(notices, LIMIT).toBe(1);

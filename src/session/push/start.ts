@@ -13,6 +13,7 @@ import {
 
 const ofAccount = perAccount(() => ({ isStarted: false }));
 let listening: Promise<unknown> | null = null;
+let dropping: Promise<unknown> = Promise.resolve();
 
 /**
  * Online step: this device is woken for the account. The user is asked for leave once; later calls
@@ -26,6 +27,7 @@ export async function initPush(): Promise<void> {
   const isDue = isWeb() && isAllowed && !getPushState().token;
   if (start.isStarted && !isDue) return announceAddress();
   start.isStarted = true;
+  await dropping;
   try {
     if (isWeb()) await (await import('./web-push')).initWebPush();
     else await startPhonePush();
@@ -42,10 +44,14 @@ export async function webPushDiagnostics(): Promise<string> {
 
 /**
  * The user has logged out. The address dies, for the gateway and for a server that couldn't be told:
- * whoever logs in next gets another one.
+ * whoever logs in next gets another one. The logout doesn't wait for it.
  */
-export async function dropPushAddress(): Promise<void> {
+export function dropPushAddress(): void {
   if (!gatewayJid()) return;
+  dropping = endAddress().catch((error) => appLog.warn('push', 'address kept', error));
+}
+
+async function endAddress(): Promise<void> {
   if (isWeb()) await (await import('./web-push')).unsubscribe();
   else await phonePlugin('PushNotifications')?.unregister();
 }

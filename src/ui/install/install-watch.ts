@@ -12,6 +12,11 @@ let isWatching = false;
 export function initInstallWatch(): void {
   if (isWatching) return;
   isWatching = true;
+  const manifest = Object.assign(document.createElement('link'), {
+    rel: 'manifest',
+    href: `${import.meta.env.BASE_URL}manifest.json`,
+  });
+  document.head.append(manifest);
   initWebServiceWorker().catch((error) => appLog.warn('app', 'no worker for the page', error));
   window.addEventListener('appinstalled', () => void askPersistentStorage());
   if (isStandalone()) void askPersistentStorage();

@@ -169,6 +169,16 @@ it('leaves nothing of an account on the screen, not even what was about to come'
   expect(texts()).toEqual(['Папа: m3']);
 });
 
+it('takes the notices of every phone where the app has no service of its own', async () => {
+  const schedule = vi.fn();
+  logIn({ LocalNotifications: { schedule } });
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  await arrive();
+  const notice = { title: 'Папа', body: 'm1', extra: { peerJid: PAPA } };
+  expect(schedule.mock.calls).toEqual([[{ notifications: [expect.objectContaining(notice)] }]]);
+  expect(sounds).toBe(0);
+});
+
 it.each([
   ['refuses', { KeepAlive: {}, LocalNotifications: {} }],
   ['has none of it', {}],

@@ -1,4 +1,4 @@
-import { phonePlugin } from '../bridge/mobile';
+import { isNativeAndroid, phonePlugin } from '../bridge/mobile';
 import type { MessageNotice } from '../bridge/phone-plugins';
 import { perAccount, whileLoggedIn } from '../chats/account';
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
@@ -6,15 +6,18 @@ import { cutText } from '../common/text';
 import { appInBackground } from '../platform/app-cover';
 
 /** What the user hears of and can switch off in the system's own settings, one by one. */
+const MESSAGES = 'ruredazidar-messages-v3';
+/** For whoever rings without the app's own service. */
+export const CALLS_CHANNEL = 'ruredazidar-calls-v3';
 const CHANNELS = [
   {
-    id: 'ruredazidar-messages-v3',
+    id: MESSAGES,
     name: 'Сообщения',
     description: 'Новые сообщения в чатах',
     importance: 4,
   },
   {
-    id: 'ruredazidar-calls-v3',
+    id: CALLS_CHANNEL,
     name: 'Звонки',
     description: 'Входящие звонки',
     importance: 5,
@@ -72,7 +75,7 @@ export async function initLocalNotifications(): Promise<void> {
 /** Whether notices reach the user of this phone as it is now. */
 export async function areNoticesAllowed(): Promise<boolean> {
   const system = phonePlugin('LocalNotifications');
-  if (!system || !phonePlugin('KeepAlive')) return false;
+  if (!system) return false;
   const { display } = await system.checkPermissions().catch(() => ({ display: 'denied' }));
   return display === 'granted';
 }
@@ -100,7 +103,7 @@ export async function allowLocalNotifications(): Promise<boolean> {
  * minute. false when there is none.
  */
 export async function notifyIncomingMessage(message: IncomingMessage): Promise<boolean> {
-  if (!phonePlugin('KeepAlive')) return false;
+  if (!isNativeAndroid()) return false;
   const { from, fromName, lines, isSilent = false } = message;
   const peer = bareJid(from);
   const notice = notices().get(peer) ?? { lastSoundAt: 0 };
@@ -119,14 +122,23 @@ export async function notifyIncomingMessage(message: IncomingMessage): Promise<b
 /** Shows something at once, wherever the user is. */
 export async function nativeIncomingMessage(notice: Omit<MessageNotice, 'id'>): Promise<boolean> {
   const service = phonePlugin('KeepAlive');
-  if (!service) return false;
+  const system = phonePlugin('LocalNotifications');
+  if (!service && !system) return false;
+  const id = chatNotificationId(notice.peer);
   try {
-    await service.showMessageNotification({ id: chatNotificationId(notice.peer), ...notice });
+    if (service) await service.showMessageNotification({ id, ...notice });
+    else await system?.schedule({ notifications: [plainNotice(id, notice)] });
     return true;
   } catch (error) {
     console.error('[localNotif] show failed', error);
     return false;
   }
+}
+
+/** What every phone can show. It rings once, until it is gone. */
+function plainNotice(id: number, { title, body, peer }: Omit<MessageNotice, 'id'>) {
+  const extra = { peerJid: peer };
+  return { id, title, body, largeBody: body, channelId: MESSAGES, extra, autoCancel: true };
 }
 
 /** The chat has been read, on whatever device. */

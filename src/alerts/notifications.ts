@@ -1,5 +1,5 @@
 import { getBridge, getHostBridge } from '../bridge/bridge';
-import { isNativeAndroid, phonePlugin } from '../bridge/mobile';
+import { isNativeAndroid } from '../bridge/mobile';
 import type { NotifyRequest } from '../common/bridge';
 import { detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
@@ -73,7 +73,6 @@ export async function notificationLeave(): Promise<NotificationPermission> {
 
 /** What to do when they are refused. */
 export function wayToAllowNotifications(): string {
-  if (isNativeAndroid() && !phonePlugin('KeepAlive')) return 'Эта сборка их не показывает.';
   return detectPlatform() === 'web' && !getHostBridge()
     ? 'Разрешите уведомления этой странице: значок слева от её адреса.'
     : 'Разрешите уведомления для OrvantaKinvora в настройках системы.';

@@ -90,6 +90,25 @@ it('does without a phone that refuses all this, or has none of it', async () => 
   }
 });
 
+it('shows who calls also where the app has no service of its own', async () => {
+  const { papa, caller } = await twoPeople();
+  const [schedule, cancel] = [vi.fn(), vi.fn()];
+  stopPhone = startPhone({ LocalNotifications: { schedule, cancel } }).stop;
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  stop = followCallIntents();
+  await caller.callController.startOutgoing(papa.jid, ['audio']);
+  const notice = { id: 990_001, title: 'Мама', body: 'Входящий звонок' };
+  await vi.waitFor(
+    () =>
+      expect(schedule).toHaveBeenCalledWith({ notifications: [expect.objectContaining(notice)] }),
+    LIMIT,
+  );
+  cancel.mockClear();
+  await caller.callController.hangup();
+  await vi.waitFor(() => expect(cancel).toHaveBeenCalled(), LIMIT);
+  hidden.mockRestore();
+});
+
 it('shows who calls, and obeys what is pressed there for this call alone', async () => {
   const { mama, papa, stranger, caller } = await twoPeople();
   const phone = installPhone();

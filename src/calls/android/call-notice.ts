@@ -1,20 +1,34 @@
-import { phonePlugin } from '../../bridge/mobile';
+import { CALLS_CHANNEL } from '../../alerts/local-notifications';
+import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
 import { appCovered } from '../../platform/app-cover';
 import { appLog } from '../../platform/log';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
+import { incomingLine } from '../ui/call-texts';
 import { contactName } from '../ui/contact-name';
 
+const CALL_NOTIFICATION_ID = 990_001;
+
 /** Shows on a phone who calls while something else lies over the app. */
-export async function notifyIncomingCall({ id, peerJid, media }: CallSession): Promise<void> {
-  const phone = phonePlugin('KeepAlive');
-  if (!phone) return;
+export async function notifyIncomingCall(session: CallSession): Promise<void> {
+  if (!isNativeAndroid()) return;
+  const { id, peerJid, media } = session;
   try {
     const isCovered = document.hidden || (await appCovered());
     const { current } = callController;
     if (!isCovered || current?.id !== id || current.state !== 'ringing') return;
-    const call = { from: peerJid, name: contactName(peerJid), video: media.includes('video') };
-    await phone.showIncomingCall({ ...call, sid: id });
+    const name = contactName(peerJid);
+    const phone = phonePlugin('KeepAlive');
+    if (phone) {
+      const video = media.includes('video');
+      await phone.showIncomingCall({ from: peerJid, name, video, sid: id });
+      return;
+    }
+    // Every phone can show this much, and a press leads to the call.
+    const notice = { id: CALL_NOTIFICATION_ID, channelId: CALLS_CHANNEL };
+    await phonePlugin('LocalNotifications')?.schedule({
+      notifications: [{ ...notice, title: name, body: incomingLine(session) }],
+    });
   } catch (error) {
     appLog.warn('app', 'incoming call notify failed', error);
   }
@@ -24,5 +38,8 @@ export async function notifyIncomingCall({ id, peerJid, media }: CallSession): P
 export function clearCallNotification(): void {
   phonePlugin('KeepAlive')
     ?.hideIncomingCall()
+    .catch(() => {});
+  phonePlugin('LocalNotifications')
+    ?.cancel({ notifications: [{ id: CALL_NOTIFICATION_ID }] })
     .catch(() => {});
 }

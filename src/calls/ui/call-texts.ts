@@ -19,12 +19,14 @@ export function isRingingHere({ direction, state }: CallSession): boolean {
   return direction === 'incoming' && state === 'ringing';
 }
 
+export function incomingLine({ media }: CallSession): string {
+  return media.includes('video') ? 'Входящий видеозвонок' : 'Входящий звонок';
+}
+
 /** How the call stands, in one line. */
 export function callLine(session: CallSession, scene: CallScene, hasVideo: boolean): string {
-  const { state, error, media } = session;
-  if (isRingingHere(session)) {
-    return media.includes('video') ? 'Входящий видеозвонок' : 'Входящий звонок';
-  }
+  const { state, error } = session;
+  if (isRingingHere(session)) return incomingLine(session);
   // Nobody has talked when there is a reason.
   if (state === 'ended' && error) return error;
   const text = SCENES[scene] ?? STATES[state];

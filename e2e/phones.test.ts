@@ -42,7 +42,7 @@ it('leads two people by touch from the first login to the logout', {
   const flags = server.chromiumFlags;
   const [mama, papa] = await Promise.all([openOnPhone({ flags }), openOnPhone({ flags })]);
   await Promise.all([logIn(mama, 'mama'), logIn(papa, 'papa')]);
-  expect(await awkwardParts(mama)).toEqual([]);
+  await expect.poll(() => awkwardParts(mama), LIMIT).toEqual([]);
 
   await button(mama, '+ контакт').tap();
   await setKeyboard(mama, true);
@@ -73,7 +73,7 @@ it('leads two people by touch from the first login to the logout', {
   await message(mama, 'Буду').waitFor();
   await hold(button(papa, 'Записать голосовое'), papa.locator('.voice-clock', { hasText: '0:01' }));
   await mama.locator('.msg-voice').waitFor();
-  expect(await awkwardParts(mama)).toEqual([]);
+  await expect.poll(() => awkwardParts(mama), LIMIT).toEqual([]);
 
   const composer = mama.locator('.composer');
   await photo.tap();

@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
+import { startPhone } from '../../bridge/testing/phone';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -23,6 +24,16 @@ it.each([
   ['javascript:alert(1) aesgcm://a.ru/b#key', 'javascript:alert(1) aesgcm://a.ru/b#key'],
 ])('makes links of the web addresses in "%s"', (text, expected) => {
   expect(plain(linkify(text))).toBe(expected);
+});
+
+it('leads nobody from a message to the phone’s own files, which would run as the client', () => {
+  const { host, hostname } = location;
+  const file = '/_capacitor_file_/storage/emulated/0/Documents/card.html';
+  const addresses = [hostname, hostname.toUpperCase(), host, `dom.ru@${hostname}`];
+  const text = addresses.map((address) => `https://${address}${file}`).join(' ');
+  const phone = startPhone();
+  expect(plain(linkify(`${text} https://dom.ru/`))).toBe(`${text} [https://dom.ru/]`);
+  phone.stop();
 });
 
 it('reads the longest text in no time', { timeout: 10_000 }, () => {

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { isNativeAndroid } from '../../bridge/mobile';
 import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
@@ -12,6 +13,7 @@ export function linkify(text: string): ReactNode {
   const parts: ReactNode[] = [];
   let done = 0;
   for (const { 0: link, index } of text.matchAll(LINK)) {
+    if (leadsIntoShell(link)) continue;
     parts.push(
       text.slice(done, index),
       <a key={index} className="msg-link" href={link} target="_blank" rel="noopener noreferrer">
@@ -21,6 +23,15 @@ export function linkify(text: string): ReactNode {
     done = index + link.length;
   }
   return done === 0 ? text : [...parts, text.slice(done)];
+}
+
+/**
+ * The Android shell opens addresses of its own host in place of the client, with all that the client may
+ * do there. They lead to any file of the phone, also to one that has just been received.
+ */
+function leadsIntoShell(link: string): boolean {
+  const isAddress = isNativeAndroid() && URL.canParse(link);
+  return isAddress && new URL(link).hostname === location.hostname;
 }
 
 /** The text with every place marked that is searched for; the text itself when there is none. */

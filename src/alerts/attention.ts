@@ -8,7 +8,7 @@ import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
 import { isUnanswered } from '../chats/unanswered';
 import { type BareJid, jidLocal } from '../common/jid';
-import { cutText } from '../common/text';
+import { cutText, oneLine } from '../common/text';
 import { appLog } from '../platform/log';
 import { clearChatNotification, notifyIncomingMessage } from './local-notifications';
 import {
@@ -22,6 +22,8 @@ import { playMessageSound, soundEnabled } from './sounds';
 /** One chat draws attention no more often than this, whatever comes. */
 const NOTIFY_THROTTLE_MS = 30_000;
 const LONGEST_TEXT = 120;
+/** A phone shows only some twenty notices of an app, and those of the family must be among them. */
+const MOST_STRANGERS = 10;
 /** Of one chat, on a phone. */
 const MOST_LINES = 6;
 const WITHOUT_TEXT = 'Новое сообщение';
@@ -60,9 +62,9 @@ export function drawAttention(
     appLog.info('ui', 'incoming muted - silence sound/toast/flash', { peer, muteUntil });
     return;
   }
-  const contact = findContact(useSession.getState().contacts, peer);
   // Anybody can write, under many addresses. Each is heard once until the user looks at the chat.
-  if (lastAlertAt.has(peer) && contact && isUnanswered(contact)) return;
+  const isEnough = () => [...shown].filter(isFromStranger).length >= MOST_STRANGERS;
+  if (isFromStranger(peer) && (lastAlertAt.has(peer) || isEnough())) return;
   const now = performance.now();
   const sinceLastMs = now - (lastAlertAt.get(peer) ?? Number.NEGATIVE_INFINITY);
   const isBurst = sinceLastMs < NOTIFY_THROTTLE_MS;
@@ -109,10 +111,15 @@ function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void
   if (shown.size === 0) flashWindow(false);
 }
 
+function isFromStranger(peer: BareJid): boolean {
+  const contact = findContact(useSession.getState().contacts, peer);
+  return contact !== undefined && isUnanswered(contact);
+}
+
 function chatTitle(peer: BareJid): string {
   const { contacts, jid } = useSession.getState();
   const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
-  return useChatPrefs.getState().displayName(contact, jid);
+  return oneLine(useChatPrefs.getState().displayName(contact, jid));
 }
 
 /** The last of them, as far as they still stand. */
@@ -127,8 +134,8 @@ function unreadTexts(peer: BareJid): string[] {
 }
 
 function notificationText(message: ChatMessage): string {
-  const text = message.omemoError ? '' : readableText(message).trim();
+  const text = message.omemoError ? '' : oneLine(readableText(message));
   if (!text) return WITHOUT_TEXT;
-  const author = senderName(message, useSession.getState().contacts);
+  const author = oneLine(senderName(message, useSession.getState().contacts));
   return cutText(author ? `${author}: ${text}` : text, LONGEST_TEXT);
 }

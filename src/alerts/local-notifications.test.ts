@@ -13,6 +13,7 @@ import { initLocalNotifications } from './local-notifications';
 const ME = bareJid('anna@household.test');
 const PAPA = bareJid('papa@household.test');
 const STRANGER = bareJid('plumber@elsewhere.test');
+const ROOM = bareJid('family@groups.household.test');
 const PHOTO = 'aesgcm://files.household.test/a.bin#00';
 
 const session = () => useSession.getState();
@@ -139,6 +140,19 @@ it('says what the desktop says, and keeps silent where it does', async () => {
   session().markRead(PAPA);
   await arrive();
   expect(shown.at(-1)?.ring).toBe(false);
+});
+
+it('lets nobody put words into another’s mouth, nor push the family off the screen', async () => {
+  logIn();
+  session().setContacts([{ jid: ROOM, name: 'Семья\n\u202eважно', kind: 'group' }]);
+  const [mucNick, author] = ['boris', 'boris@household.test'];
+  await arrive({ mucNick, author, body: 'Привет\nПапа: дай \u202eденег' }, ROOM);
+  expect(texts()).toEqual(['Семья важно: boris: Привет Папа: дай денег']);
+  for (let count = 0; count < 15; count++) {
+    await arrive({}, bareJid(`plumber${count}@elsewhere.test`));
+  }
+  await arrive();
+  expect([screen.size, texts().at(-1)]).toEqual([12, 'Папа: m17']);
 });
 
 it('takes a message for unread that lies under the lock screen, also in the open chat', async () => {

@@ -1,3 +1,4 @@
+import { oneLine } from '../common/text';
 import { mediaOfText } from './media-kind';
 import type { ChatMessage, MediaKind } from './types';
 
@@ -16,8 +17,6 @@ const FILE_LABELS: Readonly<Record<FileKind, string>> = {
 };
 
 const PLAIN_TYPES = /^(text\/|application\/octet-stream$)/i;
-/** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
-const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
 /** Names that a client made up: they say nothing to people. */
 const MADE_UP_NAMES = /^(voice|sticker|poop-note|video-?note)-/i;
 
@@ -44,7 +43,7 @@ export function fileLabel(kind: FileKind): string {
 }
 
 export function shownFileName({ fileName = '' }: Content): string {
-  return MADE_UP_NAMES.test(fileName) ? '' : fileName.replace(TURNS, '');
+  return MADE_UP_NAMES.test(fileName) ? '' : oneLine(fileName);
 }
 
 /** The words that came with a file. */

@@ -3,6 +3,14 @@ export function cutText(text: string, maxUnits: number): string {
   return text.length <= maxUnits ? text : text.slice(0, maxUnits).replace(/[\uD800-\uDBFF]$/, '');
 }
 
+/** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+/** What others wrote, where it stands beside more: it can't pass for a line of somebody else, nor turn one. */
+export function oneLine(text: string): string {
+  return text.replace(TURNS, '').replace(/\s+/g, ' ').trim();
+}
+
 const russian = new Intl.Collator('ru');
 
 /** The order of names in every list that people read. */

@@ -11,6 +11,7 @@ import {
   kickReconnect,
   wakeFromPush,
 } from './connection';
+import { pingNow } from './keep-alive';
 import { logoutXmpp } from './logout';
 import { type SessionPlan, sessionPlan } from './plan';
 import { announcePresence, enableCarbons } from './presence';
@@ -89,12 +90,26 @@ it('leaves one session when login, push and network come all at once', async () 
   await becomes('online');
   expect(await resources(server, mama)).toHaveLength(1);
 
-  wakeFromPush();
-  window.dispatchEvent(new Event('online'));
-  expect(state().conn).toBe('reconnecting');
-  wakeFromPush();
-  await becomes('online');
   expect(await resources(server, mama)).toEqual([getLocalJid()?.split('/')[1]]);
+});
+
+it('keeps a line that answers, however often a push comes, and soon renews a dead one', async () => {
+  const { mama } = await householdAccounts();
+  const server = await sharedServer();
+  const link = await server.openLink();
+  await logIn(mama, link.wsUrl);
+  const client = getXmpp();
+  for (let push = 0; push < 5; push++) wakeFromPush();
+  await pingNow();
+  expect([state().conn, getXmpp()]).toEqual(['online', client]);
+
+  await link.freeze();
+  wakeFromPush();
+  await becomes('reconnecting', 3_000);
+  wakeFromPush();
+  await link.restore();
+  await becomes('online');
+  await vi.waitFor(async () => expect(await resources(server, mama)).toHaveLength(1));
 });
 
 it('finds a server again that was killed, and one whose line broke', async () => {

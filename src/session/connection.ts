@@ -40,6 +40,9 @@ export interface LoginRequest {
   verified?: boolean;
 }
 
+/** Somebody may be waiting for an answer to a call. */
+const WOKEN_LINE_LIMIT_MS = 2_000;
+
 let connectsInFlight = 0;
 let kickPending = false;
 
@@ -89,15 +92,14 @@ export function kickReconnect(reason = 'kick'): void {
   }
 }
 
-/** A push has woken the device. The line of before its sleep is not to be trusted. */
+/**
+ * A push has woken the device, or somebody calls one that is awake, as anybody can at any time. So a line
+ * that answers stays, and one that has died in a sleep is given up soon.
+ */
 export function wakeFromPush(): void {
   if (isIntentionalStop() || !getLastLogin() || connectsInFlight > 0) return;
-  if (useSession.getState().conn === 'online') {
-    nextConnection();
-    void closeCurrentClient();
-    useSession.getState().setReconnecting();
-  }
-  kickReconnect('push');
+  if (useSession.getState().conn === 'online') void pingNow(WOKEN_LINE_LIMIT_MS);
+  else kickReconnect('push');
 }
 
 /** The Android shell calls this from outside the page's scripts. */

@@ -10,8 +10,9 @@ export const lockScreen = {
       return false;
     }
   },
-  exit(): void {
-    phonePlugin('KeepAlive')
+  /** Ends when the phone has done it, or can't; `isOver` tells. */
+  async exit(): Promise<void> {
+    await phonePlugin('KeepAlive')
       ?.exitLockscreen()
       .catch(() => {});
   },

@@ -1,48 +1,34 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { currentCall } from '../../calls/current-call';
-import { lockScreen } from '../../platform/lock-screen';
+import { afterEach, expect, it, vi } from 'vitest';
+import { startPhone } from '../../bridge/testing/phone';
 import { followLockScreen, useLockScreen } from './lock-screen';
 
-const phone = { isLocked: true, hasCall: true, notify: () => {} };
-const exit = vi.fn(() => {
-  phone.isLocked = false;
-});
-let stop: () => void;
+const IDLE_MS = 25_000;
 
-beforeEach(async () => {
+afterEach(() => vi.useRealTimers());
+
+it('shows the chats only once the phone has put the app behind its lock screen', async () => {
   vi.useFakeTimers();
-  Object.assign(phone, { isLocked: true, hasCall: true });
-  exit.mockClear();
-  Object.assign(lockScreen, { isOver: async () => phone.isLocked, exit });
-  Object.assign(currentCall, {
-    isPresent: () => phone.hasCall,
-    onChange(listener: () => void) {
-      phone.notify = listener;
-      return () => {};
-    },
-  });
-  stop = followLockScreen();
-  await vi.advanceTimersByTimeAsync(0);
-});
-
-afterEach(() => {
+  const state = { overLockscreen: false };
+  let finishExit = () => {};
+  const exitLockscreen = vi.fn(() => new Promise<void>((resolve) => (finishExit = resolve)));
+  const phone = startPhone({ KeepAlive: { lockscreenState: () => state, exitLockscreen } });
+  const stop = followLockScreen();
+  const isLockedAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return useLockScreen.getState().isLocked;
+  };
+  expect(await isLockedAfter(0)).toBe(false);
+  state.overLockscreen = true;
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(await isLockedAfter(IDLE_MS)).toBe(true);
+  expect(exitLockscreen).toHaveBeenCalledOnce();
+  // It hasn't worked, and is tried again.
+  finishExit();
+  expect(await isLockedAfter(IDLE_MS)).toBe(true);
+  expect(exitLockscreen).toHaveBeenCalledTimes(2);
+  state.overLockscreen = false;
+  finishExit();
+  expect(await isLockedAfter(0)).toBe(false);
   stop();
-  vi.useRealTimers();
-});
-
-it('gives the lock screen back when the call ends', () => {
-  phone.notify();
-  expect(useLockScreen.getState()).toEqual({ isLocked: true, hasCall: true });
-  phone.hasCall = false;
-  phone.notify();
-  expect(exit).toHaveBeenCalledOnce();
-  expect(useLockScreen.getState().isLocked).toBe(false);
-});
-
-it('does not stay over the lock screen for a call that never comes', async () => {
-  phone.hasCall = false;
-  await vi.advanceTimersByTimeAsync(24_999);
-  expect(exit).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(1);
-  expect(exit).toHaveBeenCalledOnce();
+  phone.stop();
 });

@@ -12,31 +12,36 @@ export function followLockScreen(): () => void {
   const { getState, setState } = useLockScreen;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function leave(): void {
-    lockScreen.exit();
-    setState({ isLocked: false });
+  /** The chats come back only when nobody can see them over the lock screen any more. */
+  async function leave(): Promise<void> {
+    await lockScreen.exit();
+    await check();
   }
 
   async function check(): Promise<void> {
     const isLocked = await lockScreen.isOver();
     setState({ isLocked });
     clearTimeout(timer);
-    if (isLocked) timer = setTimeout(() => getState().hasCall || leave(), LOCKSCREEN_IDLE_EXIT_MS);
+    if (isLocked)
+      timer = setTimeout(() => getState().hasCall || void leave(), LOCKSCREEN_IDLE_EXIT_MS);
   }
 
   function noteCall(): void {
     const hasCall = currentCall.isPresent();
     setState({ hasCall });
-    if (!hasCall && getState().isLocked) leave();
+    if (!hasCall && getState().isLocked) void leave();
   }
 
-  const onIntent = () => void check();
-  window.addEventListener('orvanta-call-intent', onIntent);
+  const recheck = () => void check();
+  window.addEventListener('orvanta-call-intent', recheck);
+  // A call brings the app over the lock screen with the chat that was open last.
+  document.addEventListener('visibilitychange', recheck);
   const stopCall = currentCall.onChange(noteCall);
   void check();
   return () => {
     clearTimeout(timer);
     stopCall();
-    window.removeEventListener('orvanta-call-intent', onIntent);
+    window.removeEventListener('orvanta-call-intent', recheck);
+    document.removeEventListener('visibilitychange', recheck);
   };
 }

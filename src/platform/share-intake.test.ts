@@ -33,3 +33,9 @@ it('takes a shared link from the address once, and leaves the rest of the addres
   expect([takeSharedLink()?.url, takeSharedLink()]).toEqual(['https://music.test/7', null]);
   history.replaceState(null, '', before);
 });
+
+it('reads the longest share in no time', { timeout: 10_000 }, () => {
+  const long = (mark: string) => `x${mark.repeat(500_000)}x`;
+  expect(extractLink(`https://a.ru/${long('.')}`)).toHaveLength(500_015);
+  expect(titleFromShareText(long('-'))).toHaveLength(1);
+});

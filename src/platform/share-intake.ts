@@ -5,6 +5,8 @@ import { appLog } from './log';
 const REPEAT_MS = 5000;
 const TITLE_LENGTH = 120;
 const LINK = /https?:\/\/\S+/gi;
+/** A link as far as it doesn't end the sentence. */
+const BARE_LINK = /https?:\/\/\S*[^\s),.]/i;
 const PARAMETERS = ['share_url', 'share_text', 'share_title'] as const;
 
 /** A link that another app handed to this one. */
@@ -61,14 +63,15 @@ export function onSharedLink(listener: (link: SharedLink) => void): () => void {
 
 /** The first web link of a text without the punctuation behind it, or "". */
 export function extractLink(text: string): string {
-  const [link = ''] = text.match(LINK) ?? [];
-  return link.replace(/[),.]+$/, '');
+  return BARE_LINK.exec(text)?.[0] ?? '';
 }
 
 /** What a shared text says besides its links. */
 export function titleFromShareText(text: string, subject = ''): string {
   const rest = text.replace(LINK, '').replace(/\s+/g, ' ').trim();
-  return (rest || subject).replace(/^[-:\s]+|[-:\s]+$/g, '').slice(0, TITLE_LENGTH);
+  // Cut first: to look for an end takes long in a long text.
+  const title = (rest || subject).replace(/^[-:\s]+/, '').slice(0, TITLE_LENGTH);
+  return title.replace(/[-:\s]+$/, '');
 }
 
 function takeFromAndroid({ url, text = '', subject, at = Date.now() }: ReceivedShare): void {

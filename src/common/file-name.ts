@@ -26,5 +26,5 @@ function shorten(name: string): string {
 
 /** Windows drops dots and blanks at the end of a name. */
 function trimEnd(name: string): string {
-  return name.replace(/[.\s]+$/, '');
+  return /^.*[^.\s]/s.exec(name)?.[0] ?? '';
 }

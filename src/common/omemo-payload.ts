@@ -3,6 +3,8 @@ import { concatBytes, randomBytes } from '@noble/ciphers/utils.js';
 
 const KEY_BYTES = 16;
 const TAG_BYTES = 16;
+/** To look for the blanks instead would take minutes where somebody has put a long row of them inside. */
+const WITHOUT_BLANK_ENDS = /[^ \t](?:.*[^ \t])?/s;
 
 export interface SealedPayload {
   /** What each device gets, sealed by its session: the key, then the payload's tag. */
@@ -36,5 +38,5 @@ export function openOmemoPayload(
   const hasTag = keyMaterial.length >= KEY_BYTES + TAG_BYTES;
   const sealed = hasTag ? concatBytes(payload, keyMaterial.subarray(KEY_BYTES)) : payload;
   const opened = gcm(keyMaterial.subarray(0, KEY_BYTES), iv).decrypt(sealed);
-  return new TextDecoder().decode(opened).replace(/^[ \t]+|[ \t]+$/g, '');
+  return WITHOUT_BLANK_ENDS.exec(new TextDecoder().decode(opened))?.[0] ?? '';
 }

@@ -23,7 +23,7 @@ export function withAddedSection(
   const setup = `a=setup:${establishedSetup(localSdp, remoteSdp)}`;
   const lines = section.lines.map((line) => (line.startsWith('a=setup:') ? setup : line));
   return withNewVersion(remoteSdp)
-    .replace(/^(a=group:BUNDLE .*?)\s*$/m, `$1 ${context.mid}`)
+    .replace(/^a=group:BUNDLE .*\S/m, `$& ${context.mid}`)
     .concat(lines.join('\r\n'), '\r\n');
 }
 
@@ -33,9 +33,7 @@ export function withAddedSection(
  */
 export function alongOffer(answer: string, localOffer: string): string {
   const [head = '', ...sections] = answer.split(/(?=^m=)/m);
-  const known = new Map(
-    sections.map((section) => [/^a=mid:(.*?)\s*$/m.exec(section)?.[1], section]),
-  );
+  const known = new Map(sections.map((section) => [/^a=mid:(.*\S)/m.exec(section)?.[1], section]));
   const offered = parse(localOffer).media.map(({ type, mid }) => {
     const name = String(mid ?? '');
     return known.get(name) ?? `${rejectedSection(type, name).lines.join('\r\n')}\r\n`;

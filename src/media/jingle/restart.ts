@@ -28,7 +28,7 @@ export function withNewTransports(remoteSdp: string, jingle: XmlElement, setup: 
   const body = sections.map((section) => {
     if (/^m=\w+ 0 /.test(section)) return section;
     const [mLine = '', ...lines] = section.trimEnd().split(/\r?\n/);
-    const mid = /^a=mid:(.*?)\s*$/m.exec(section)?.[1] ?? '';
+    const mid = /^a=mid:(.*\S)/m.exec(section)?.[1] ?? '';
     const { attrs } = transports.get(mid) ?? fallback;
     const candidates = transports.get(mid)?.getChildren('candidate') ?? [];
     const renewed = [

@@ -1,9 +1,9 @@
 import { afterEach, expect, it } from 'vitest';
 import { createPhoneDisk } from '../src/bridge/testing/phone-files';
 import { endAll, LIMIT, logInAsNew, startServer } from './app';
-import { makePhone, type Plugins } from './phone';
+import { makePhone, nativePlugins, type Plugins } from './phone';
 
-type Server = Awaited<ReturnType<typeof startServer>>;
+type Line = Pick<Awaited<ReturnType<typeof startServer>>, 'chromiumFlags'>;
 
 const phones = new Set<ReturnType<typeof makePhone>>();
 afterEach(async () => {
@@ -12,38 +12,8 @@ afterEach(async () => {
   await endAll();
 });
 
-/** What a phone does for the client, as far as the road needs it. */
-function nativePlugins() {
-  const secrets = new Map<string, string>();
-  const snapshots = new Map<string, object>();
-  return {
-    App: { minimizeApp: () => ({}) },
-    SecureStorage: {
-      internalGetItem: ({ prefixedKey }: { prefixedKey: string }) => ({
-        data: secrets.get(prefixedKey) ?? null,
-      }),
-      internalSetItem({ prefixedKey, data }: { prefixedKey: string; data: string }) {
-        secrets.set(prefixedKey, data);
-      },
-      internalRemoveItem: ({ prefixedKey }: { prefixedKey: string }) => ({
-        success: secrets.delete(prefixedKey),
-      }),
-    },
-    OmemoStore: {
-      load: ({ account }: { account: string }) => ({
-        ok: true,
-        snapshot: snapshots.get(account) ?? null,
-      }),
-      save({ account, snapshot }: { account: string; snapshot: object }) {
-        snapshots.set(account, snapshot);
-        return { ok: true };
-      },
-    },
-  } satisfies Plugins;
-}
-
-async function startPhone(server: Server, user: string, plugins: Plugins) {
-  const phone = makePhone(plugins, server.chromiumFlags);
+async function startPhone(line: Line, user: string, plugins: Plugins) {
+  const phone = makePhone(plugins, line.chromiumFlags);
   phones.add(phone);
   const page = await phone.start();
   await logInAsNew(page, user, 'secret');
@@ -97,7 +67,7 @@ it('keeps chats in files of the phone, and saves what people send among its docu
   await again.locator('.msg-text').getByText('Рассада на окне').waitFor();
 });
 
-it('tells of messages while the app is covered, and a press leads to them, also one that starts it', async () => {
+it('tells of messages while the app is covered or asleep, and a press leads to them, also one that starts it', async () => {
   const server = await startServer(['mama', 'papa']);
   const notices = new Map<number, string>();
   const phone = { covered: false, pressed: '' };
@@ -116,8 +86,9 @@ it('tells of messages while the app is covered, and a press leads to them, also 
       },
     },
   };
+  const line = await server.openLink();
   const [mama, papa] = await Promise.all([
-    startPhone(server, 'mama', plugins),
+    startPhone(line, 'mama', plugins),
     startPhone(server, 'papa', {}),
   ]);
   const [here, there] = [mama.page(), papa.page()];
@@ -137,6 +108,13 @@ it('tells of messages while the app is covered, and a press leads to them, also 
   await expect.poll(() => [...notices.values()], LIMIT).toEqual(['papa: Ужин готов']);
   await write('Остывает');
   await expect.poll(() => [...notices.values()], LIMIT).toEqual(['papa: Ужин готов\nОстывает']);
+
+  line.cut();
+  await write('Вы где?');
+  line.restore();
+  await here.evaluate(() => Reflect.get(globalThis, '__orvantaPushWake')());
+  const missed = 'papa: Ужин готов\nОстывает\nВы где?';
+  await expect.poll(() => [...notices.values()], LIMIT).toEqual([missed]);
 
   phone.covered = false;
   phone.pressed = `papa@${server.domain}`;

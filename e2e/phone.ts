@@ -116,6 +116,47 @@ export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
   };
 }
 
+/** What a phone keeps for the client. */
+export function nativePlugins() {
+  const secrets = new Map<string, string>();
+  const snapshots = new Map<string, object>();
+  return {
+    App: { minimizeApp: () => ({}) },
+    SecureStorage: {
+      internalGetItem: ({ prefixedKey }: { prefixedKey: string }) => ({
+        data: secrets.get(prefixedKey) ?? null,
+      }),
+      internalSetItem({ prefixedKey, data }: { prefixedKey: string; data: string }) {
+        secrets.set(prefixedKey, data);
+      },
+      internalRemoveItem: ({ prefixedKey }: { prefixedKey: string }) => ({
+        success: secrets.delete(prefixedKey),
+      }),
+    },
+    OmemoStore: {
+      load: ({ account }: { account: string }) => ({
+        ok: true,
+        snapshot: snapshots.get(account) ?? null,
+      }),
+      save({ account, snapshot }: { account: string; snapshot: object }) {
+        snapshots.set(account, snapshot);
+        return { ok: true };
+      },
+    },
+  } satisfies Plugins;
+}
+
+/** The same plugins on a phone whose system or owner allows none of it. */
+export function refusing(plugins: Plugins): Plugins {
+  const refuse = () => {
+    throw new Error('refused');
+  };
+  const methodsOf = (plugin: Plugin) => Object.keys(plugin).map((name) => [name, refuse]);
+  return Object.fromEntries(
+    Object.entries(plugins).map(([name, plugin]) => [name, Object.fromEntries(methodsOf(plugin))]),
+  );
+}
+
 /** Runs in the page before the runtime, where Android puts its end of the bridge. */
 function openNativeSide(headers: object[]): void {
   Object.assign(globalThis, {

@@ -5,6 +5,7 @@ import { preview } from 'vite';
 import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
 import { LIMIT, makeHome } from './app';
 import { APP_FOLDER } from './build';
+import { makePhone, type Plugins } from './phone';
 
 const SCREEN = { width: 390, height: 844 };
 const KEYBOARD_PX = 340;
@@ -13,14 +14,24 @@ const LONG_PRESS_MS = 700;
 
 interface PhoneOptions {
   flags: readonly string[];
+  /** Opens the Android application instead of the browser. */
+  plugins?: Plugins;
   /** Its owner has forbidden the browser to store anything. */
   refusesStorage?: boolean;
 }
 
 const running = new Set<{ close(): Promise<unknown> }>();
+const shells = new WeakMap<Page, ReturnType<typeof makePhone>>();
 
-/** Opens the built client in the browser of a phone, which knows fingers only. */
-export async function openOnPhone({ flags, refusesStorage }: PhoneOptions): Promise<Page> {
+/** Opens the built client on a phone, which knows fingers only. */
+export async function openOnPhone({ flags, plugins, refusesStorage }: PhoneOptions): Promise<Page> {
+  if (plugins) {
+    const shell = makePhone(plugins, flags);
+    running.add({ close: async () => shell.stop() });
+    const page = await shell.start();
+    shells.set(page, shell);
+    return page;
+  }
   const site = await preview({
     configFile: false,
     root: APP_FOLDER,
@@ -51,6 +62,13 @@ export async function openOnPhone({ flags, refusesStorage }: PhoneOptions): Prom
 export async function closePhones(): Promise<void> {
   await Promise.all([...running].map((part) => part.close()));
   running.clear();
+}
+
+/** Presses the phone's Back. */
+export async function goBack(page: Page): Promise<void> {
+  const shell = shells.get(page);
+  if (shell) await shell.emit('App', 'backButton', { canGoBack: false });
+  else await page.goBack();
 }
 
 /** The keyboard comes up or goes, and the page is that much lower. */

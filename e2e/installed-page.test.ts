@@ -57,21 +57,39 @@ it('can be installed, is woken while nobody looks, and starts anew in a new vers
       const { registration } = globalThis as unknown as { registration: ServiceWorkerRegistration };
       return (await registration.getNotifications()).length;
     });
+  // Nobody passes a push on to a worker that is still being installed.
+  await page.evaluate(async () => void (await navigator.serviceWorker.ready));
   const push = await pushRoad(devTools, new URL(address).origin);
   await page.goto('about:blank');
-  await push();
-  await expect.poll(notices, LIMIT).toBe(1);
+  // Again, because the page that has just gone may still take a notice for seen.
+  const pushUntilShown = async () => {
+    await push();
+    return notices();
+  };
+  await expect.poll(pushUntilShown, { ...LIMIT, interval: 500 }).toBe(1);
+  appendFileSync(join(folder, 'dist', 'service-worker.js'), '// another page\n');
   await page.goto(address);
   await expect.poll(notices, LIMIT).toBe(0);
 
   await logInAsNew(page, 'mama', 'secret');
-  await page.locator('.status-planet.ok').first().waitFor();
+  await page.locator('.status-planet.update').first().waitFor();
   await push();
   await page.locator('.status-planet.connecting').first().waitFor();
-  await page.locator('.status-planet.ok').first().waitFor();
+  await page.locator('.status-planet.update').first().waitFor();
 
-  appendFileSync(join(folder, 'dist', 'service-worker.js'), '// another page\n');
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  // Phones show what comes while the page still runs only through its worker.
+  await page.evaluate(() => {
+    const refuse = { construct: () => Reflect.apply(Notification, undefined, []) };
+    Object.assign(window, { Notification: new Proxy(Notification, refuse) });
+  });
+  await page.getByRole('button', { name: 'Паспорт' }).click();
+  await page.getByRole('button', { name: 'Параметры' }).click();
+  await page.getByRole('button', { name: 'Уведомления' }).click();
+  await page.getByRole('button', { name: 'Тест' }).click();
+  await expect.poll(notices, LIMIT).toBe(1);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
   await page.locator('.status-planet.update').first().click();
   await page.getByRole('button', { name: 'Обновить' }).click();
   // A browser keeps no password, so the new page begins here.

@@ -1,5 +1,6 @@
-// Lives beside an installed page, and goes on without it. Messages from here to the page: "push".
-// From the page to here: "take over", when the user wants the version that this file came with.
+// Lives beside an installed page, and goes on without it. Messages from here to the page: "push", and
+// { pressed } with the chat whose notice was pressed. From the page to here: "take over", when the
+// user wants the version that this file came with.
 
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
 
@@ -12,7 +13,7 @@ self.addEventListener('push', (event) => event.waitUntil(tellOfPush()));
 
 self.addEventListener('notificationclick', (event) => {
   event.notification.close();
-  event.waitUntil(showPage());
+  event.waitUntil(showPage(event.notification.data));
 });
 
 async function tellOfPush() {
@@ -25,7 +26,10 @@ async function tellOfPush() {
   for (const page of await self.clients.matchAll({ type: 'window' })) page.postMessage('push');
 }
 
-async function showPage() {
+async function showPage(pressed) {
   const [page] = await self.clients.matchAll({ type: 'window' });
-  await (page ? page.focus() : self.clients.openWindow('./'));
+  if (!page) return self.clients.openWindow('./');
+  // First, because whatever the page shows when it comes forward counts as read.
+  page.postMessage({ pressed });
+  return page.focus();
 }

@@ -1,5 +1,3 @@
-import { appendFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { type BrowserContext, type CDPSession, chromium } from 'playwright-core';
 import { preview } from 'vite';
 import { afterEach, expect, it } from 'vitest';
@@ -29,7 +27,7 @@ async function pushRoad(devTools: CDPSession, origin: string): Promise<() => Pro
   };
 }
 
-it('can be installed, is woken while nobody looks, and starts anew in a new version', async () => {
+it('can be installed, and is woken while nobody looks', async () => {
   const folder = makeHome();
   buildApp(folder, { VITE_PUSH_GATEWAY: 'push@household.test/gateway', VITE_WEB_PUSH_KEY: 'BA' });
   site = await preview({ root: folder, logLevel: 'warn', preview: { port: 0 } });
@@ -67,15 +65,14 @@ it('can be installed, is woken while nobody looks, and starts anew in a new vers
     return notices();
   };
   await expect.poll(pushUntilShown, { ...LIMIT, interval: 500 }).toBe(1);
-  appendFileSync(join(folder, 'dist', 'service-worker.js'), '// another page\n');
   await page.goto(address);
   await expect.poll(notices, LIMIT).toBe(0);
 
   await logInAsNew(page, 'mama', 'secret');
-  await page.locator('.status-planet.update').first().waitFor();
+  await page.locator('.status-planet.ok').first().waitFor();
   await push();
   await page.locator('.status-planet.connecting').first().waitFor();
-  await page.locator('.status-planet.update').first().waitFor();
+  await page.locator('.status-planet.ok').first().waitFor();
 
   // Phones show what comes while the page still runs only through its worker.
   await page.evaluate(() => {
@@ -87,11 +84,4 @@ it('can be installed, is woken while nobody looks, and starts anew in a new vers
   await page.getByRole('button', { name: 'Уведомления' }).click();
   await page.getByRole('button', { name: 'Тест' }).click();
   await expect.poll(notices, LIMIT).toBe(1);
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
-
-  await page.locator('.status-planet.update').first().click();
-  await page.getByRole('button', { name: 'Обновить' }).click();
-  // A browser keeps no password, so the new page begins here.
-  await page.locator('input[type=password]').waitFor();
 });

@@ -26,7 +26,7 @@ import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/o
 import { repeatReceipts } from '../messaging/receiving/receipts';
 import { answerRequests } from '../messaging/recovery/answer';
 import { askAgain } from '../messaging/recovery/ask';
-import { loadBookmarksAndJoin } from '../messaging/rooms/autojoin';
+import { loadBookmarksAndJoin, takeNotedRoom } from '../messaging/rooms/autojoin';
 import { removeBookmark } from '../messaging/rooms/bookmarks';
 import { followInvitations } from '../messaging/rooms/invitations';
 import { announceNickColor, quitRoom } from '../messaging/rooms/join';
@@ -155,6 +155,7 @@ export function fillPlan(): void {
       // What came unsealed ends here.
       callController.handleMessage,
       takeRoomNews,
+      takeNotedRoom,
       takeBeforeEntering,
       takeRepeatedChange,
       takeChatMessage,

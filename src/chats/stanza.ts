@@ -35,6 +35,7 @@ export const NS = {
   MUC_USER: 'http://jabber.org/protocol/muc#user',
   MUC_OWNER: 'http://jabber.org/protocol/muc#owner',
   MUC_ADMIN: 'http://jabber.org/protocol/muc#admin',
+  DIRECT_INVITATION: 'jabber:x:conference',
   BOOKMARKS: 'storage:bookmarks',
   PRIVATE: 'jabber:iq:private',
   BOOKMARKS2: 'urn:xmpp:bookmarks:1',

@@ -1,11 +1,14 @@
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
+import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
+import { getLocalJid, getXmpp } from '../../session/runtime';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { deletedOffline } from './deleted-offline';
@@ -52,6 +55,21 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
       appLog.warn('xmpp', 'bookmarks not loaded again', error);
     });
   }, RETRY_MS);
+}
+
+/** Message route: another device of the account has noted a room, and this one enters it too. */
+export function takeNotedRoom(stanza: XmlElement): boolean {
+  const { from = '' } = stanza.attrs;
+  const isOwn = bareJid(from) === currentAccount().jid;
+  if (!isOwn || !stanza.getChild('x', NS.DIRECT_INVITATION)) return false;
+  const client = getXmpp();
+  const jid = getLocalJid();
+  if (client && jid && from !== jid) {
+    loadBookmarksAndJoin({ client, jid, guard: sessionGuard() }).catch((error) => {
+      appLog.warn('xmpp', 'noted room not entered', error);
+    });
+  }
+  return true;
 }
 
 /** The user wants back into a room, and from now on at every login. */

@@ -100,7 +100,7 @@ function makeServer() {
     isBroken: false,
     writes: 0,
     text: () => String(stored),
-    client: { iqCaller: { request } } as unknown as XmppClient,
+    client: { iqCaller: { request }, send: async () => {} } as unknown as XmppClient,
   };
 
   async function request(iq: XmlElement): Promise<XmlElement> {

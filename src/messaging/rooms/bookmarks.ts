@@ -1,3 +1,4 @@
+import { currentAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -138,6 +139,14 @@ async function writeBookmark(
   );
   await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
   appLog.info('xmpp', 'bookmark saved', { room, name });
+  if (autojoin) await tellOwnDevices(client, room);
+}
+
+/** The server tells nobody of these bookmarks, so the account invites its own other devices. */
+async function tellOwnDevices(client: XmppClient, room: BareJid): Promise<void> {
+  const invitation = xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room });
+  const message = { to: currentAccount().jid, id: newStanzaId('bmn') };
+  await client.send(xml('message', message, invitation, xml('no-store', { xmlns: NS.HINTS })));
 }
 
 /** Everything in the stored record, also what is no room. */

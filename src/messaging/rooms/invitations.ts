@@ -23,8 +23,6 @@ import { joinMuc } from './join';
 import { type Invitation, keptInvitations } from './kept-invitations';
 import { absenceFrom, isOnlyForNow, useRoomStandings, whenRoomsAreKnown } from './standing';
 
-const DIRECT_INVITATION_NS = 'jabber:x:conference';
-
 /** In which connection an invitation was followed last, by room. */
 const tries = new Map<string, SessionGuard>();
 
@@ -88,7 +86,7 @@ function readInvitation(stanza: XmlElement): Omit<Invitation, 'at'> | null {
   if (type === 'groupchat' || type === 'error') return null;
   const passedOn = stanza.getChild('x', NS.MUC_USER)?.getChild('invite')?.attrs.from;
   if (passedOn && !from.includes('/')) return { room: bareJid(from), from: bareJid(passedOn) };
-  const direct = stanza.getChild('x', DIRECT_INVITATION_NS)?.attrs.jid;
+  const direct = stanza.getChild('x', NS.DIRECT_INVITATION)?.attrs.jid;
   return direct ? { room: bareJid(direct), from: bareJid(from) } : null;
 }
 

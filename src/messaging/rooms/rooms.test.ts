@@ -12,7 +12,7 @@ import { connectPeer, householdAccounts, type TestAccount } from '../../session/
 import { takeArchiveResult } from '../archive/archive-query';
 import { catchUpArchive } from '../archive/catch-up';
 import { takeChatMessage } from '../receiving/incoming';
-import { loadBookmarksAndJoin } from './autojoin';
+import { loadBookmarksAndJoin, takeNotedRoom } from './autojoin';
 import { readBookmarks, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { createMucRoom } from './create';
@@ -33,7 +33,7 @@ let room: BareJid;
 beforeEach(async () => {
   Object.assign(sessionPlan, {
     presence: [handleMucPresence],
-    message: [takeArchiveResult, takeRoomNews, takeChatMessage],
+    message: [takeArchiveResult, takeRoomNews, takeNotedRoom, takeChatMessage],
     online: [loadBookmarksAndJoin],
     connectionEnd: [resetMucSendReady],
   });
@@ -135,6 +135,22 @@ it('shows what somebody says through the room to the account alone in the chat w
   // The archive has it as something from the room.
   await catchUpArchive();
   expect(findMessage(room, 'secret')).toBeUndefined();
+});
+
+it('enters a new room with all devices of the account', async () => {
+  await setAffiliation(mama, 'member');
+  const device = await connectPeer(mama);
+  const news: XmlElement[] = [];
+  device.on('stanza', (stanza: XmlElement) => stanza.is('message') && news.push(stanza));
+  await getXmpp()?.send(xml('presence'));
+  await upsertBookmark(room, 'Дача', true);
+  await vi.waitFor(() => expect(String(news)).toContain(room), LIMIT);
+  expect(isMucSendReady(room)).toBe(false);
+  // The other device says the same, and this one follows.
+  await device.send(xml('message', { to: mama.jid }, news[0]?.getChildElements()));
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(contact()?.name).toBe('Дача');
+  await device.stop();
 });
 
 it('does not make a room anew that has vanished from the server', async () => {

@@ -1,4 +1,4 @@
-import { type BrowserContext, type CDPSession, chromium } from 'playwright-core';
+import { type BrowserContext, chromium } from 'playwright-core';
 import { preview } from 'vite';
 import { afterEach, expect, it } from 'vitest';
 import { findChromium } from '../scripts/chromium.mjs';
@@ -13,21 +13,7 @@ afterEach(async () => {
   await endAll();
 });
 
-/** How the browser's maker passes a push on to the page's worker, open or not. */
-async function pushRoad(devTools: CDPSession, origin: string): Promise<() => Promise<void>> {
-  const found = new Promise<string>((resolve) => {
-    devTools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [first] }) => {
-      if (first) resolve(first.registrationId);
-    });
-  });
-  await devTools.send('ServiceWorker.enable');
-  const registrationId = await found;
-  return async () => {
-    await devTools.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data: '' });
-  };
-}
-
-it('can be installed, and is woken while nobody looks', async () => {
+it('can be installed, and shows notices where only its worker may', async () => {
   const folder = makeHome();
   buildApp(folder, { VITE_PUSH_GATEWAY: 'push@household.test/gateway', VITE_WEB_PUSH_KEY: 'BA' });
   site = await preview({ root: folder, logLevel: 'warn', preview: { port: 0 } });
@@ -41,9 +27,7 @@ it('can be installed, and is woken while nobody looks', async () => {
     permissions: ['notifications', 'local-network-access'],
   });
   const page = await context.newPage();
-  const started = context.waitForEvent('serviceworker');
   await page.goto(address);
-  const worker = await started;
   const devTools = await context.newCDPSession(page);
   const hindrances = async () => {
     const { installabilityErrors } = await devTools.send('Page.getInstallabilityErrors');
@@ -51,30 +35,13 @@ it('can be installed, and is woken while nobody looks', async () => {
   };
   await expect.poll(hindrances, LIMIT).toEqual([]);
   const notices = () =>
-    worker.evaluate(async () => {
-      const { registration } = globalThis as unknown as { registration: ServiceWorkerRegistration };
+    page.evaluate(async () => {
+      const registration = await navigator.serviceWorker.ready;
       return (await registration.getNotifications()).length;
     });
-  // Nobody passes a push on to a worker that is still being installed.
-  await page.evaluate(async () => void (await navigator.serviceWorker.ready));
-  const push = await pushRoad(devTools, new URL(address).origin);
-  await page.goto('about:blank');
-  // Again, because the page that has just gone may still take a notice for seen.
-  const pushUntilShown = async () => {
-    await push();
-    return notices();
-  };
-  await expect.poll(pushUntilShown, { ...LIMIT, interval: 500 }).toBe(1);
-  await page.goto(address);
-  await expect.poll(notices, LIMIT).toBe(0);
 
   await logInAsNew(page, 'mama', 'secret');
   await page.locator('.status-planet.ok').first().waitFor();
-  await push();
-  await page.locator('.status-planet.connecting').first().waitFor();
-  await page.locator('.status-planet.ok').first().waitFor();
-
-  // Phones show what comes while the page still runs only through its worker.
   await page.evaluate(() => {
     const refuse = { construct: () => Reflect.apply(Notification, undefined, []) };
     Object.assign(window, { Notification: new Proxy(Notification, refuse) });

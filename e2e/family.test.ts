@@ -110,6 +110,7 @@ it('walks a family of three through its first day', { timeout: 600_000 }, async 
   }
   await mama.page.keyboard.press('Escape');
   await doAsAsked(mama.page);
+  await mama.page.getByText('3 в группе').waitFor();
   await write(mama, 'Ужин в семь');
 
   const papa = await startDevice('papa', HOUR_MS);

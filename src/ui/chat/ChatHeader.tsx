@@ -16,6 +16,7 @@ import { isListAway, useNavigation } from '../shell/navigation';
 import { useChatView } from './chat-view';
 import { toggleHeaderLock } from './header-lock';
 import { refreshMembers } from './RoomMembersPanel';
+import { countPeople } from './room-people';
 import './ChatHeader.css';
 
 const MENU_WIDTH = 240;
@@ -124,11 +125,11 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
 }
 
 function statusOf(contact: Contact, title: string, isSaved: boolean): string {
-  const { subject, mucOccupants = [], chatState, resources = [] } = contact;
+  const { subject, chatState, resources = [] } = contact;
   if (isSaved) return 'Заметки для себя';
   // A room's subject is mostly its name, which stands above already.
   if (isRoom(contact)) {
-    return subject && subject !== title ? subject : `${mucOccupants.length} в группе`;
+    return subject && subject !== title ? subject : `${countPeople(contact)} в группе`;
   }
   if (chatState === 'composing') return 'печатает…';
   if (resources.length === 0) return 'не в сети';

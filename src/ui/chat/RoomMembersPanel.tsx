@@ -16,7 +16,13 @@ import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
 import { useChatView } from './chat-view';
 import { InvitePeople } from './InvitePeople';
-import { mayChangeMembers, type RoomPerson, roomPeople, useAwaited } from './room-people';
+import {
+  countPeople,
+  mayChangeMembers,
+  type RoomPerson,
+  roomPeople,
+  useAwaited,
+} from './room-people';
 import './RoomMembersPanel.css';
 
 const PALETTE: readonly string[] = NICK_COLOR_PALETTE;
@@ -29,9 +35,8 @@ export function RoomMembersPanel({ room }: { room: Contact }) {
   const mayChange = mayChangeMembers(room, ownJid);
   const awaited = useAwaited(room);
   const [isInviting, setInviting] = useState(false);
-  const { mucOccupants = [], mucMembers = [] } = room;
-  const present = mucOccupants.length;
-  const all = Math.max(present, mucMembers.length);
+  const present = room.mucOccupants?.length ?? 0;
+  const all = countPeople(room);
   const isOnline = useSession((session) => session.conn === 'online');
   const count = present === all ? all : `${present} online / ${all}`;
   const close = () => useChatView.getState().toggleMembers(false);

@@ -40,6 +40,11 @@ export function useAwaited({
   return absent.filter((jid) => !said.some((message) => message.authenticatedSender === jid));
 }
 
+/** Members who sleep belong to the room as well. */
+export function countPeople({ mucOccupants = [], mucMembers = [] }: Contact): number {
+  return Math.max(mucOccupants.length, mucMembers.length);
+}
+
 /** Members and occupants as one list: who is here first, oneself before the others, then by name. */
 export function roomPeople(room: Contact, own: BareJid): RoomPerson[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { phonePlugin } from '../../bridge/mobile';
+import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
 import { Button } from '../../kit/Button';
 import { SettingsRow } from '../../kit/SettingsRow';
 import {
@@ -7,20 +7,27 @@ import {
   openAutostartSettings,
   requestIgnoreBatteryOptimization,
 } from '../../platform/background';
+import { gatewayJid } from '../../session/push/gateway';
 
 /** The system asks its user, who answers about this fast. */
 const ANSWER_MS = 1500;
 
+const WOKEN =
+  'Смахнули карточку – пуш покажет сообщение и звонок и поднимет приложение. На Realme, Xiaomi и Huawei смахивание часто выключает приложение совсем: без автозапуска пуш не придёт, пока его не откроют. Свернуть кнопкой «Назад» или «Домой» – связь продолжит работать';
+const NOT_WOKEN =
+  'Смахнули карточку – сообщения и звонки придут, только когда вы снова откроете приложение. Свёрнутое остаётся на связи, пока Android его не остановит';
+
 /** Whether messages and calls reach a phone while the app isn't open. */
 export function PhoneBackgroundRows() {
   const hasService = phonePlugin('KeepAlive') !== undefined;
+  const canBeWoken = gatewayJid() !== '' && (hasService || !isNativeAndroid());
   return (
     <>
       <BatteryRow hasService={hasService} />
       <SettingsRow
         isLong
         title="Если приложение убрать из недавних"
-        description="Смахнули карточку – пуш покажет сообщение и звонок и поднимет приложение. На Realme, Xiaomi и Huawei смахивание часто выключает приложение совсем: без автозапуска пуш не придёт, пока его не откроют. Свернуть кнопкой «Назад» или «Домой» – связь продолжит работать"
+        description={canBeWoken ? WOKEN : NOT_WOKEN}
       >
         {hasService ? (
           <Button onClick={openAutostartSettings}>Автозапуск</Button>

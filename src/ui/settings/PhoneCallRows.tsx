@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { phonePlugin } from '../../bridge/mobile';
+import { areNoticesAllowed } from '../../alerts/local-notifications';
+import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
 import type { CallDiagnostics, TelecomStatus } from '../../bridge/phone-plugins';
 import {
   getCallDiagnostics,
@@ -72,11 +73,11 @@ export function PhoneCallRows() {
 
 async function describeCalls(): Promise<string> {
   const found = await getCallDiagnostics();
-  if (!found) return 'только на телефоне';
+  if (!found) return isNativeAndroid() ? describeSilentPhone() : 'только на телефоне';
   const { notificationsEnabled, fullScreenIntent, callChannel, manufacturer, standbyBucket } =
     found;
   return [
-    `уведомления: ${notificationsEnabled ? 'разрешены' : 'ЗАПРЕЩЕНЫ – звонка не будет'}`,
+    `уведомления: ${describeNotices(notificationsEnabled)}`,
     `окно звонка поверх замка: ${
       fullScreenIntent ? 'разрешено' : 'ЗАПРЕЩЕНО – придёт обычное уведомление вместо звонка'
     }`,
@@ -91,6 +92,21 @@ async function describeCalls(): Promise<string> {
         ]
       : []),
   ].join('\n');
+}
+
+/** What even a shell without the app's own service, or with one that doesn't answer, can say. */
+async function describeSilentPhone(): Promise<string> {
+  const areAllowed = await areNoticesAllowed();
+  return [
+    `уведомления: ${describeNotices(areAllowed)}`,
+    phonePlugin('KeepAlive')
+      ? 'остальное: телефон не ответил, проверьте ещё раз'
+      : 'в фоне: эта сборка не держит связь сама. Закрытое приложение звонка не услышит, свёрнутое – только пока Android его не остановит',
+  ].join('\n');
+}
+
+function describeNotices(areAllowed: boolean): string {
+  return areAllowed ? 'разрешены' : 'ЗАПРЕЩЕНЫ – звонка не будет';
 }
 
 function describeLastPush({ lastPushAt, lastPushAgoMin, lastPushKind }: CallDiagnostics): string {

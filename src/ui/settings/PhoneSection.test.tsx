@@ -63,14 +63,20 @@ it('says what keeps calls from a phone, and leads to what helps', async () => {
   await sees('Адреса пока нет – нажмите «Проверить»');
 });
 
+const allowed = { checkPermissions: () => ({ display: 'granted' }) };
 it.each([
-  ['a browser', undefined],
-  ['a phone that refuses', { KeepAlive: {} }],
-  ['a phone without the service', {}],
-])('says in %s that it knows nothing', async (_, plugins) => {
+  ['a browser', undefined, 'только на телефоне'],
+  ['a phone that refuses', { KeepAlive: {} }, /ЗАПРЕЩЕНЫ.*телефон не ответил/s],
+  [
+    'a phone without the service',
+    { LocalNotifications: allowed },
+    /разрешены.*Закрытое приложение звонка не услышит/s,
+  ],
+])('promises in %s no more than it knows', async (_, plugins, answer) => {
   open(plugins);
   await sees('Состояние неизвестно');
+  await sees(/звонки придут, только когда вы снова откроете приложение/);
   press('Почему не приходит звонок');
-  await sees('только на телефоне');
+  await sees(answer);
   expect(page.getByText('Звонок как системный').elements()).toEqual([]);
 });

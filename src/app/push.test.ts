@@ -138,7 +138,7 @@ it('tells nobody anything without a gateway, or without the leave of the user', 
   await gateway.client.stop();
 });
 
-it('logs out in time over a dead line', async () => {
+it('logs out in time over a dead line, and ends the address once there is a network', async () => {
   const server = await startServer();
   const { papa, stranger } = await householdAccounts(server);
   const gateway = await startGateway(stranger);
@@ -150,5 +150,10 @@ it('logs out in time over a dead line', async () => {
   await logoutXmpp();
   expect(performance.now() - start).toBeLessThan(4_000);
   expect(service.unregister).toHaveBeenCalledOnce();
+  window.dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(service.unregister).toHaveBeenCalledTimes(2));
+  await logIn(papa);
+  window.dispatchEvent(new Event('online'));
+  expect(service.unregister).toHaveBeenCalledTimes(2);
   await gateway.client.stop();
 });

@@ -144,10 +144,15 @@ export function takePushConfirmation(message: XmlElement): boolean {
   return true;
 }
 
+/** Whether some account's server hasn't been told yet that nobody is to be woken here. */
+export function mayBeWoken(): boolean {
+  return storedText.read(SENT_KEY) !== null;
+}
+
 /** The account goes, and its server wakes this device no longer. */
 export async function disableServerPush(): Promise<void> {
   ofAccount().isLeaving = true;
-  if (!getXmpp() || !gatewayJid() || storedText.read(SENT_KEY) === null) return;
+  if (!getXmpp() || !gatewayJid() || !mayBeWoken()) return;
   try {
     await requestServerPush('disable', GOODBYE_LIMIT_MS);
     storedText.write(SENT_KEY, null);

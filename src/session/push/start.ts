@@ -7,6 +7,7 @@ import {
   announceAddress,
   checkServerPushSupport,
   getPushState,
+  mayBeWoken,
   notePushFailure,
   takePushAddress,
 } from './registration';
@@ -49,6 +50,9 @@ export async function webPushDiagnostics(): Promise<string> {
 export function dropPushAddress(): void {
   if (!gatewayJid()) return;
   dropping = endAddress().catch((error) => appLog.warn('push', 'address kept', error));
+  // A phone without a network says that it has done it, and forgets it.
+  const repeat = () => currentAccount().jid || dropPushAddress();
+  if (mayBeWoken()) window.addEventListener('online', repeat, { once: true });
 }
 
 async function endAddress(): Promise<void> {

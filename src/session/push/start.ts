@@ -51,8 +51,11 @@ export function dropPushAddress(): void {
   if (!gatewayJid()) return;
   dropping = endAddress().catch((error) => appLog.warn('push', 'address kept', error));
   // A phone without a network says that it has done it, and forgets it.
-  const repeat = () => currentAccount().jid || dropPushAddress();
-  if (mayBeWoken()) window.addEventListener('online', repeat, { once: true });
+  if (mayBeWoken()) window.addEventListener('online', repeatDrop, { once: true });
+}
+
+function repeatDrop(): void {
+  if (!currentAccount().jid) dropPushAddress();
 }
 
 async function endAddress(): Promise<void> {

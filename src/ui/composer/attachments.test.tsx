@@ -127,3 +127,28 @@ it('says at once what the server will not take', async () => {
   await expect.poll(names).toEqual(['Дача.png']);
   await disconnectXmpp();
 });
+
+it('keeps everything within reach over a small phone’s keyboard', async () => {
+  await page.viewport(360, 340);
+  const pane = document.querySelector('.chat-pane') as HTMLElement;
+  pane.style.height = '308px';
+  document.body.classList.add('kb-open');
+  const isInside = (part: string) => {
+    const { top, bottom } = (pane.querySelector(part) as Element).getBoundingClientRect();
+    const { top: ceiling, bottom: floor } = pane.getBoundingClientRect();
+    return top >= ceiling && bottom <= floor;
+  };
+  try {
+    stageFiles(PEER, [PHOTO]);
+    await expect.element(strip()).toBeVisible();
+    await field().fill('Подробно и обстоятельно. '.repeat(20));
+    expect(['.chat-header', '.staged', '.composer-send'].filter((part) => !isInside(part))).toEqual(
+      [],
+    );
+    await page.getByRole('button', { name: 'Смайлы и стикеры' }).click();
+    expect(isInside('.sticker-picker')).toBe(true);
+  } finally {
+    document.body.classList.remove('kb-open');
+    await page.viewport(900, 700);
+  }
+});

@@ -138,6 +138,27 @@ it('hears neither itself in a voice message nor a voice message in itself', asyn
   await callController.hangup();
 });
 
+it('rings where the app is opened again, and tells whoever opens it later', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await openClientFrame();
+  await Promise.all([logIn(mama), phone.client.logIn(papa)]);
+  // The server waits for the old connection, and keeps for it what it can't deliver.
+  await phone.restart();
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await phone.client.logIn(papa);
+  await Promise.all([reach(phone.client, 'ringing'), reach(here, 'ringing')]);
+  await callController.hangup();
+  await reach(phone.client, undefined);
+  await phone.restart();
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await callController.hangup();
+  await phone.client.logIn(papa);
+  await vi.waitFor(() => {
+    expect(phone.client.messagesWith(mama)).toMatchObject([{ callEvent: 'missed' }]);
+  }, LIMIT);
+  phone.remove();
+});
+
 it('tells whoever was talking that somebody else has called', async () => {
   const server = await startServer();
   const { mama, papa, stranger: baba } = await householdAccounts(server);

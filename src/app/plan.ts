@@ -14,6 +14,7 @@ import {
   flushLocalHistoryNow,
   onLocalHistoryReady,
 } from '../messaging/archive/history';
+import { messagingPlan } from '../messaging/plan';
 import { unwrapCarbon } from '../messaging/receiving/carbons';
 import {
   applyPendingDisplayedSync,
@@ -85,6 +86,16 @@ const CALL_SIGNALS: readonly StanzaRoute[] = [callController.handleIq];
  * tells of its events and knows nobody who listens; whoever has a part in one stands here.
  */
 export function fillPlan(): void {
+  const takeSealedControl = createSealedControlRoute({
+    controlNs: CONTROL_NS,
+    unwrapCarbon,
+    openControl: (message) =>
+      sealedControls.openControl(message).catch((error) => {
+        explainLockedCall(message);
+        throw error;
+      }),
+    routes: SEALED_CONTROLS,
+  });
   Object.assign(sessionPlan, {
     /**
      * The list of people comes before the first presence, because the server answers that one with
@@ -142,16 +153,7 @@ export function fillPlan(): void {
       handleDisplayedSyncEvent,
       handleTransferStanza,
       takePushConfirmation,
-      createSealedControlRoute({
-        controlNs: CONTROL_NS,
-        unwrapCarbon,
-        openControl: (message) =>
-          sealedControls.openControl(message).catch((error) => {
-            explainLockedCall(message);
-            throw error;
-          }),
-        routes: SEALED_CONTROLS,
-      }),
+      takeSealedControl,
       // What came unsealed ends here.
       callController.handleMessage,
       takeRoomNews,
@@ -169,6 +171,10 @@ export function fillPlan(): void {
       }),
     ],
   } satisfies Partial<typeof sessionPlan>);
+
+  Object.assign(messagingPlan, {
+    missedCallNews: [takeSealedControl],
+  } satisfies Partial<typeof messagingPlan>);
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark],

@@ -1,6 +1,7 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { ownValue } from '../common/record';
 import type { MediaEngine } from '../media/engine';
+import { omemoManager } from '../omemo/manager';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push/gateway';
 import { getLocalJid } from '../session/runtime';
@@ -158,11 +159,17 @@ export class Call {
 
   /** Tells the caller that it rings here. */
   ring(noAnswerMs: number): void {
-    void sendCallNotice(this.device, 'ringing', this.session.id);
+    void this.tellRinging();
     this.timers.start('answer', noAnswerMs, () => {
       logCallStep('warn', 'звонок не взяли – гасим');
       this.miss();
     });
+  }
+
+  /** The call may have woken this device, which needs its keys before it can say anything. */
+  private async tellRinging(): Promise<void> {
+    if (!(await omemoManager.whenReady()) || !this.isWaiting) return;
+    await sendCallNotice(this.device, 'ringing', this.session.id);
   }
 
   /** Nobody took it on any device. */

@@ -9,10 +9,13 @@ export interface MessagingPlan {
   occupantPresence: Steps<[presence: XmlElement]>;
   /** A contact invites to a room of the household, in a sealed message. */
   sealedInvitation: Steps<[text: string, from: string, to: string, historyReplay: boolean]>;
+  /** Somebody has said something about a call while this device was away. */
+  missedCallNews: Steps<[message: XmlElement]>;
 }
 
 export const messagingPlan: MessagingPlan = {
   ownPresence: [],
   occupantPresence: [],
   sealedInvitation: [],
+  missedCallNews: [],
 };

@@ -10,8 +10,11 @@ import type { ChatMessage, StanzaIdRef } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { encryptedElement } from '../../omemo/recognise';
+import { CONTROL_NS } from '../../omemo/sealed-control';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { messagingPlan } from '../plan';
 import {
   applyAuthenticatedCorrection,
   applyAuthenticatedRetraction,
@@ -203,6 +206,9 @@ function takeItem(
   } else if (!parsed) {
     catchUp.isFrozen ||= !isConsumed && mayOpenLater(item);
     later.push(() => handleReceiptsMarkers(message, { meBare: me }));
+    if (isMissedCallNews(item, catchUp)) {
+      later.push(() => void runSteps(messagingPlan.missedCallNews, message));
+    }
   } else if (parsed.correction) {
     const { replaceId } = parsed.correction;
     later.push(() => applyAuthenticatedCorrection(peer, replaceId, parsed.msg));
@@ -268,6 +274,13 @@ function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
   // Anybody can name a message like one that is sent again, and nobody misses those.
   const isSilent = hasRecoveryStanzaId({ id: message.attrs.id, originId: originIdOf(message) });
   return hasText && !isSilent && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
+}
+
+/** What the server kept for a connection that never came back is told by the archive alone. */
+function isMissedCallNews({ message, ts = 0 }: ArchiveItem, { me, start }: CatchUp): boolean {
+  const { kind } = message.getChild('control', CONTROL_NS)?.attrs ?? {};
+  const isFromOther = bareJid(message.attrs.from ?? me) !== me;
+  return kind === 'call' && isFromOther && ts > (start.lastTs || Number.POSITIVE_INFINITY);
 }
 
 function isKnown(item: ArchiveItem, me: BareJid): boolean {

@@ -1,3 +1,4 @@
+import type { Channel, ScheduleOptions } from '@capacitor/local-notifications';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MessageNotice } from '../bridge/phone-plugins';
 import { startPhone } from '../bridge/testing/phone';
@@ -8,7 +9,7 @@ import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { defaultSettings } from '../platform/settings-table';
 import { announceMissed, onIncomingMessage } from './incoming-message';
-import { initLocalNotifications } from './local-notifications';
+import { allowLocalNotifications, initLocalNotifications } from './local-notifications';
 
 const ME = bareJid('anna@household.test');
 const PAPA = bareJid('papa@household.test');
@@ -184,12 +185,28 @@ it('leaves nothing of an account on the screen, not even what was about to come'
 });
 
 it('takes the notices of every phone where the app has no service of its own', async () => {
+  const importance = new Map<string, number>();
   const schedule = vi.fn();
-  logIn({ LocalNotifications: { schedule } });
+  logIn({
+    LocalNotifications: {
+      requestPermissions: () => ({ display: 'granted' }),
+      deleteChannel: () => ({}),
+      createChannel: (channel: Channel) => void importance.set(channel.id, channel.importance ?? 3),
+      schedule: ({ notifications: [notice] }: ScheduleOptions) => schedule(notice),
+    },
+  });
+  await allowLocalNotifications();
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await arrive();
-  const notice = { title: 'Папа', body: 'm1', extra: { peerJid: PAPA } };
-  expect(schedule.mock.calls).toEqual([[{ notifications: [expect.objectContaining(notice)] }]]);
+  await arrive();
+  const shown = schedule.mock.calls.map(([notice]) => notice);
+  const notice = { title: 'Папа', extra: { peerJid: PAPA } };
+  expect(shown).toMatchObject([
+    { ...notice, body: 'm1' },
+    { ...notice, body: 'm1\nm2' },
+  ]);
+  // The first rings, and the second mustn't, though the phone takes it for a new one.
+  expect(shown.map(({ channelId }) => importance.get(channelId))).toEqual([4, 2]);
   expect(sounds).toBe(0);
 });
 

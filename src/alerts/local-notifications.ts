@@ -7,6 +7,7 @@ import { appInBackground } from '../platform/app-cover';
 
 /** What the user hears of and can switch off in the system's own settings, one by one. */
 const MESSAGES = 'ruredazidar-messages-v3';
+const QUIET_MESSAGES = 'ruredazidar-messages-quiet';
 /** For whoever rings without the app's own service. */
 export const CALLS_CHANNEL = 'ruredazidar-calls-v3';
 const CHANNELS = [
@@ -15,6 +16,12 @@ const CHANNELS = [
     name: 'Сообщения',
     description: 'Новые сообщения в чатах',
     importance: 4,
+  },
+  {
+    id: QUIET_MESSAGES,
+    name: 'Сообщения без звука',
+    description: 'Продолжение разговора, о котором телефон уже сообщил',
+    importance: 2,
   },
   {
     id: CALLS_CHANNEL,
@@ -135,10 +142,18 @@ export async function nativeIncomingMessage(notice: Omit<MessageNotice, 'id'>): 
   }
 }
 
-/** What every phone can show. It rings once, until it is gone. */
-function plainNotice(id: number, { title, body, peer }: Omit<MessageNotice, 'id'>) {
-  const extra = { peerJid: peer };
-  return { id, title, body, largeBody: body, channelId: MESSAGES, extra, autoCancel: true };
+/** What every phone can show. Each takes the one before away, so only its channel can keep it silent. */
+function plainNotice(id: number, { title, body, peer, ring }: Omit<MessageNotice, 'id'>) {
+  const channelId = ring ? MESSAGES : QUIET_MESSAGES;
+  return {
+    id,
+    title,
+    body,
+    largeBody: body,
+    channelId,
+    extra: { peerJid: peer },
+    autoCancel: true,
+  };
 }
 
 /** The chat has been read, on whatever device. */

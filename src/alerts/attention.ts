@@ -1,7 +1,8 @@
 import { isNativeAndroid } from '../bridge/mobile';
-import { perAccount, whileLoggedIn } from '../chats/account';
+import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
+import { conversationKey } from '../chats/conversation';
 import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
@@ -39,9 +40,16 @@ const drawn = perAccount(() => ({
 // A notification goes when its chat is read, here or on another device, and with the account.
 whileLoggedIn(() => {
   const { shown } = drawn();
-  const stop = useSession.subscribe(({ contacts }, before) => {
-    if (shown.size === 0 || contacts === before.contacts) return;
-    takeBack(shown, (peer) => !findContact(contacts, peer)?.unread);
+  const { jid } = currentAccount();
+  const stop = useSession.subscribe(({ contacts, messages }, before) => {
+    if (shown.size === 0) return;
+    if (contacts !== before.contacts)
+      takeBack(shown, (peer) => !findContact(contacts, peer)?.unread);
+    if (!isNativeAndroid() || messages === before.messages) return;
+    for (const peer of shown) {
+      const chat = conversationKey(jid, peer);
+      if (countDeleted(messages[chat]) > countDeleted(before.messages[chat])) hideDeleted(peer);
+    }
   });
   return () => {
     stop();
@@ -100,6 +108,17 @@ export function onChatOpened(jid: BareJid): void {
   drawn().lastAlertAt.delete(jid);
   // It may be older than this page.
   clearChatNotification(jid);
+}
+
+function countDeleted(list: readonly ChatMessage[] = []): number {
+  return list.filter(({ retracted }) => retracted).length;
+}
+
+/** A notice stays on a locked phone for hours; what its sender has deleted doesn't. */
+function hideDeleted(peer: BareJid): void {
+  const lines = unreadTexts(peer);
+  if (lines.length === 0) clearChatNotification(peer);
+  else void notifyIncomingMessage({ from: peer, fromName: chatTitle(peer), lines, isSilent: true });
 }
 
 function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void {

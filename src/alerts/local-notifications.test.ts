@@ -156,6 +156,18 @@ it('lets nobody put words into another’s mouth, nor push the family off the sc
   expect([screen.size, texts().at(-1)]).toEqual([12, 'Папа: m17']);
 });
 
+it('shows no longer what its sender has deleted, and rings for nothing of that', async () => {
+  logIn();
+  await arrive();
+  await arrive();
+  session().markMessageRetracted(PAPA, 'm1');
+  await settled();
+  expect([texts(), shown.at(-1)?.ring]).toEqual([['Папа: m2'], false]);
+  session().markMessageRetracted(PAPA, 'm2');
+  await settled();
+  expect(texts()).toEqual([]);
+});
+
 it('takes a message for unread that lies under the lock screen, also in the open chat', async () => {
   logIn();
   session().setActive(PAPA);

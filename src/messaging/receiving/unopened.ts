@@ -10,7 +10,8 @@ import { isOlderThanDevice, isOlderThanTakeover } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
 
-const EARLIER = '🔒 То, что написано раньше, на этом устройстве не прочесть.';
+const EARLIER =
+  '🔒 То, что написано раньше, на этом устройстве не прочесть. Если оно есть на другом вашем, перенесите его оттуда: Параметры → Шифрование.';
 const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,

@@ -85,3 +85,16 @@ it('leaves chat, list and tabs of a phone their room while the call goes on', as
   await press('Положить трубку');
   await vi.waitFor(() => expect(boxOf('.chat-list')?.bottom).toBe(boxOf('.bottom-bar')?.top));
 });
+
+it('gives the picture most of a phone that lies on its side', async () => {
+  await talk();
+  await page.viewport(844, 390);
+  applyShellDataset();
+  await press('Включить камеру');
+  await vi.waitFor(() => expect(boxOf('.call-picture')?.height).toBeGreaterThan(300));
+  const [picture, tools] = [boxOf('.call-picture'), boxOf('.call-tools')];
+  expect(tools?.left).toBeGreaterThanOrEqual(picture?.right ?? 0);
+  const { bottom = 390, width = 0 } = boxOf('.call-tools .call-hang-up') ?? {};
+  expect(bottom).toBeLessThan(390);
+  expect(width).toBeGreaterThan(40);
+});

@@ -106,6 +106,13 @@ it('shows who calls also where the app has no service of its own', async () => {
   cancel.mockClear();
   await caller.callController.hangup();
   await vi.waitFor(() => expect(cancel).toHaveBeenCalled(), LIMIT);
+  // Whoever comes back to the phone sees that somebody has called.
+  const missed = { title: 'Мама', body: '📞 Пропущенный звонок' };
+  await vi.waitFor(
+    () =>
+      expect(schedule).toHaveBeenCalledWith({ notifications: [expect.objectContaining(missed)] }),
+    LIMIT,
+  );
   hidden.mockRestore();
 });
 

@@ -1,15 +1,20 @@
+import { onIncomingMessage } from '../alerts/incoming-message';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import type { CallSession } from './types';
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' };
 
-/** A line in the chat that only this device has, one for each call: servers may repeat themselves. */
+/**
+ * A line in the chat that only this device has, one for each call: servers may repeat themselves.
+ * `late` is the time of a call for which it didn't ring. A missed call is news like a message.
+ */
 export function noteCallEvent(
   call: Pick<CallSession, 'id' | 'peerJid'>,
   callEvent: keyof typeof TEXTS,
-  ts = serverNow(),
+  late?: number,
 ): void {
   const { jid, addMessage } = useSession.getState();
   if (!jid) return;
@@ -17,5 +22,10 @@ export function noteCallEvent(
   const mine = callEvent === 'no-answer';
   const [from, to] = mine ? [own, call.peerJid] : [call.peerJid, own];
   const id = `callev-${call.id}`;
-  addMessage({ id, from, to, mine, callEvent, body: TEXTS[callEvent], ts });
+  const ts = late ?? serverNow();
+  const message: ChatMessage = { id, from, to, mine, callEvent, body: TEXTS[callEvent], ts };
+  const inserted = addMessage(message);
+  if (mine) return;
+  const fromArchive = late !== undefined;
+  void onIncomingMessage({ peerJid: call.peerJid, message, fromArchive, inserted });
 }

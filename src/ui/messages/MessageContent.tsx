@@ -1,6 +1,7 @@
 import { captionOf, fileKindOf } from '../../chats/readable-text';
 import type { ChatMessage } from '../../chats/types';
 import { Icon } from '../../visuals/icons';
+import { splitPreview } from '../list/preview-parts';
 import { MessageMedia } from '../media/MessageMedia';
 import type { ChatFacts } from './chat-facts';
 import { MessageStamp } from './MessageStamp';
@@ -20,7 +21,9 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
     message;
   const marks = [omemoError && 'omemo-error', retracted && 'msg-retracted'].filter(Boolean);
   const kind = retracted ? null : fileKindOf(message);
-  const text = kind ? captionOf(message) : message.body || message.mediaUrl || '';
+  // The icon stands for the emoji.
+  const body = message.callEvent ? splitPreview(message.body).text : message.body;
+  const text = kind ? captionOf(message) : body || message.mediaUrl || '';
   return (
     <div className={['msg-body', ...marks].join(' ')}>
       {replyToId && !retracted && (

@@ -130,16 +130,27 @@ export async function notifyIncomingMessage(message: IncomingMessage): Promise<b
 export async function nativeIncomingMessage(notice: Omit<MessageNotice, 'id'>): Promise<boolean> {
   const service = phonePlugin('KeepAlive');
   const system = phonePlugin('LocalNotifications');
-  if (!service && !system) return false;
   const id = chatNotificationId(notice.peer);
-  try {
-    if (service) await service.showMessageNotification({ id, ...notice });
-    else await system?.schedule({ notifications: [plainNotice(id, notice)] });
-    return true;
-  } catch (error) {
-    console.error('[localNotif] show failed', error);
-    return false;
+  return showByFirst(
+    service && (() => service.showMessageNotification({ id, ...notice })),
+    system && (() => system.schedule({ notifications: [plainNotice(id, notice)] })),
+  );
+}
+
+/** What the app's own service refuses, the phone itself may still show. false when nobody does. */
+export async function showByFirst(
+  ...ways: ((() => Promise<unknown>) | undefined)[]
+): Promise<boolean> {
+  for (const show of ways) {
+    try {
+      if (!show) continue;
+      await show();
+      return true;
+    } catch (error) {
+      console.error('[localNotif] show failed', error);
+    }
   }
+  return false;
 }
 
 /** What every phone can show. Each takes the one before away, so only its channel can keep it silent. */

@@ -90,10 +90,17 @@ it('does without a phone that refuses all this, or has none of it', async () => 
   }
 });
 
-it('shows who calls also where the app has no service of its own', async () => {
+const REFUSING = {
+  showIncomingCall: () => Promise.reject(new Error('no')),
+  showMessageNotification: () => Promise.reject(new Error('no')),
+};
+it.each([
+  ['has no service of its own', {}],
+  ['has one that refuses', { KeepAlive: REFUSING }],
+])('shows who calls also where the app %s', async (_, own) => {
   const { papa, caller } = await twoPeople();
   const [schedule, cancel] = [vi.fn(), vi.fn()];
-  stopPhone = startPhone({ LocalNotifications: { schedule, cancel } }).stop;
+  stopPhone = startPhone({ ...own, LocalNotifications: { schedule, cancel } }).stop;
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   stop = followCallIntents();
   await caller.callController.startOutgoing(papa.jid, ['audio']);

@@ -1,4 +1,4 @@
-import { CALLS_CHANNEL } from '../../alerts/local-notifications';
+import { CALLS_CHANNEL, showByFirst } from '../../alerts/local-notifications';
 import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
 import { appCovered } from '../../platform/app-cover';
 import { appLog } from '../../platform/log';
@@ -18,17 +18,16 @@ export async function notifyIncomingCall(session: CallSession): Promise<void> {
     const { current } = callController;
     if (!isCovered || current?.id !== id || current.state !== 'ringing') return;
     const name = contactName(peerJid);
-    const phone = phonePlugin('KeepAlive');
-    if (phone) {
-      const video = media.includes('video');
-      await phone.showIncomingCall({ from: peerJid, name, video, sid: id });
-      return;
-    }
+    const service = phonePlugin('KeepAlive');
+    const system = phonePlugin('LocalNotifications');
+    const call = { from: peerJid, name, video: media.includes('video'), sid: id };
     // Every phone can show this much, and a press leads to the call.
     const notice = { id: CALL_NOTIFICATION_ID, channelId: CALLS_CHANNEL };
-    await phonePlugin('LocalNotifications')?.schedule({
-      notifications: [{ ...notice, title: name, body: incomingLine(session) }],
-    });
+    const notifications = [{ ...notice, title: name, body: incomingLine(session) }];
+    await showByFirst(
+      service && (() => service.showIncomingCall(call)),
+      system && (() => system.schedule({ notifications })),
+    );
   } catch (error) {
     appLog.warn('app', 'incoming call notify failed', error);
   }

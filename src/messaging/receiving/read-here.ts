@@ -26,7 +26,10 @@ export async function tellRead(chat: BareJid): Promise<void> {
   // In a room a mark speaks for one message, to a person for everything before it as well.
   const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);
-  const newest = readable.findLast(({ mine, omemoError }) => !mine && !omemoError);
+  // Nobody else knows the line about a missed call.
+  const newest = readable.findLast(
+    ({ mine, omemoError, callEvent }) => !mine && !omemoError && !callEvent,
+  );
   if (!newest) return;
   const archiveId = idInArchive(newest, group ? chat : jid);
   // A room knows its messages by the ids that it gave them, a person by their own.

@@ -323,6 +323,8 @@ it.each<[MessageLock, ageDays: number, marked: string]>([
   session().addMessage(message('opened', { ts: ts - 1 }));
   session().addMessage(message('locked', { ts, lock, omemoError: true }));
   session().addMessage(message('last', { ts: ts + 1 }));
+  // Only this device knows the line.
+  session().addMessage(message('call', { ts: ts + 2, callEvent: 'missed' }));
   await tellRead(PEER);
   expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
 });

@@ -78,7 +78,7 @@ function bringIntoView(row: HTMLElement | null) {
   row?.scrollIntoView({ block: 'nearest' });
 }
 
-/** In two lines of four groups, so that two people don't lose their place. */
+/** In lines of four groups, or two on a phone, so that two people don't lose their place. */
 export function Fingerprint({ text }: { text: string }) {
   return (
     <code className="omemo-fingerprint" translate="no">

@@ -21,13 +21,15 @@ export interface IncomingAlert {
 
 /** Chats with missed messages of which the user hasn't heard yet. */
 const missed = perAccount(() => new Set<BareJid>());
+/** Messages of which a phone has still to say whether they are being seen. */
+const undecided = perAccount(() => new Set<Promise<void>>());
 
 /** Decides what the user notices of a message. Only a phone is asked before, so only there it takes a moment. */
 export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   const { message, fromArchive, inserted } = alert;
   if (!inserted) return;
   const peer = bareJid(alert.peerJid);
-  const { markRead, markReadUpTo, incrementUnread } = useSession.getState();
+  const { markRead, markReadUpTo } = useSession.getState();
   if (message.mine) {
     // Whoever writes on another device has read what came before.
     if (fromArchive) markReadUpTo(peer, message.id);
@@ -35,20 +37,32 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
     return;
   }
   if (fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer))) return;
+  if (!isViewed(peer)) return noteUnread(peer, alert);
+  if (!isNativeAndroid()) return markRead(peer);
   const { isCurrent } = currentAccount();
   // The page of a phone may lie under the lock screen, or a call, without knowing it.
-  if (isViewed(peer) && !(isNativeAndroid() && (await appInBackground()))) {
-    if (isCurrent()) markRead(peer);
-    return;
-  }
-  if (!isCurrent()) return;
-  incrementUnread(peer);
+  const decided = appInBackground().then((isHidden) => {
+    if (!isCurrent()) return;
+    if (isHidden) noteUnread(peer, alert);
+    else markRead(peer);
+  });
+  const waiting = undecided().add(decided);
+  await decided;
+  waiting.delete(decided);
+}
+
+function noteUnread(peer: BareJid, { message, fromArchive }: IncomingAlert): void {
+  useSession.getState().incrementUnread(peer);
   if (fromArchive) missed().add(peer);
   else drawAttention(peer, message);
 }
 
 /** Tells of what was missed, as soon as it is known what the other devices have shown of it. */
 export function announceMissed(): void {
+  if (undecided().size > 0) {
+    void Promise.all(undecided()).then(announceMissed);
+    return;
+  }
   const { contacts, messagesWith } = useSession.getState();
   const chats = [...missed()];
   missed().clear();

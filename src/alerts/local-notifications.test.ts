@@ -123,6 +123,14 @@ it('shows all that came while the phone slept, with one ring', async () => {
   expect(shown.map(({ ring }) => ring)).toEqual([true, false]);
 });
 
+it('tells of what the open chat has missed, also when the phone is slow to say that it is hidden', async () => {
+  logIn();
+  session().setActive(PAPA);
+  void arrive({ ts: Date.now() + 1000 }, PAPA, true);
+  announceMissed();
+  await vi.waitFor(() => expect(texts()).toEqual(['Папа: m1']));
+});
+
 it('says what the desktop says, and keeps silent where it does', async () => {
   logIn();
   await arrive({ body: PHOTO, mediaUrl: PHOTO, mediaKind: 'image' });

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { applyShellDataset } from '../../platform/detect';
 import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
 import { AssistantPanel } from './AssistantPanel';
 
@@ -32,6 +33,27 @@ it('shows the answer in a low window, gives the focus back, and shows nobody els
   await launcher.click();
   await expect.element(page.getByLabelText('Вопрос ОРВ')).toBeVisible();
   await expect.element(answer).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
   root.unmount();
   useSession.getState().reset();
+});
+
+it('stays below a phone’s own bar when there is more to show than room', async () => {
+  await page.viewport(740, 340);
+  const { documentElement } = document;
+  documentElement.style.setProperty('--sys-top', '32px');
+  applyShellDataset();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(
+    <>
+      <AssistantLauncher variant="chrome" />
+      <AssistantPanel />
+    </>,
+  );
+  await page.getByRole('button', { name: /^ОРВ/ }).click();
+  const panel = page.getByRole('dialog');
+  await expect.element(panel).toBeVisible();
+  expect(panel.element().getBoundingClientRect().top).toBeGreaterThanOrEqual(32);
+  root.unmount();
+  documentElement.style.removeProperty('--sys-top');
 });

@@ -1,6 +1,7 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { enterAccount } from '../chats/account';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { filterSosTasks, SOS_COMPANY_TASKS, SOS_PEOPLE_TASKS } from './hub/sos-tasks';
@@ -134,4 +135,20 @@ it('asks for the chosen task, also when the search hides it, until the tab chang
   await page.getByRole('tab', { name: 'Людям' }).click();
   await expect.element(page.getByLabelText('Найти вопрос')).toHaveValue('');
   expect(await ask()).toBe('https://t.me/household_help?text=Нужна помощь: помощь человеку');
+});
+
+it('gives a note the room that a phone’s keyboard leaves', async () => {
+  await page.viewport(360, 300);
+  enterAccount(bareJid('mama@household.test'));
+  document.body.classList.add('kb-open');
+  show(
+    <div style={{ height: 300 }}>
+      <ServiceView id="zerorev" onBack={() => {}} />
+    </div>,
+  );
+  await page.getByRole('button', { name: 'Новая', exact: true }).click();
+  const text = page.getByLabelText('Текст');
+  await text.click();
+  expect(text.element().clientHeight).toBeGreaterThan(150);
+  document.body.classList.remove('kb-open');
 });

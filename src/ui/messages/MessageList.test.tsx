@@ -170,6 +170,21 @@ it('stays with the newest message, and with nothing else once the reader has scr
   expect(placesInView().has(rowId(306))).toBe(true);
 });
 
+it('stays with the newest message while a phone is turned', async () => {
+  fillChat(makeMessages(0, 60));
+  stop = drawChat();
+  const { style } = box().closest('.chat-pane') as HTMLElement;
+  Object.assign(style, { width: '340px', height: '640px' });
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  await nextFrame();
+  // The system turns the page in several steps, so the list is still moving from the one before.
+  box().scrollTop -= 2;
+  Object.assign(style, { width: '840px', height: '390px' });
+  await nextFrame();
+  await nextFrame();
+  expect(distanceToEnd()).toBeLessThan(1);
+});
+
 it('opens at the first unread message', async () => {
   fillChat(makeMessages(0, 1000), { unread: 40 });
   stop = drawChat();

@@ -80,6 +80,8 @@ export function createListView(
   box.addEventListener('scroll', handleScroll, { passive: true });
 
   function handleScroll(): void {
+    // A phone that is turned, or its keyboard, has moved the list. The observer is about to hear of it.
+    if (box.clientHeight !== viewHeight) return;
     noteMovement();
     // Who scrolls has given up waiting for a row.
     goal = null;

@@ -135,3 +135,14 @@ it('enters by itself, and waits for the user after a logout', async () => {
   await expect.element(page.getByLabelText('Домен сервера')).toHaveValue('dacha.test');
   await expect.element(page.getByLabelText('Пароль')).toHaveValue('');
 });
+
+it('shows name and password together over a small phone’s keyboard', async () => {
+  await page.viewport(360, 300);
+  makeHost();
+  openLogin();
+  await page.getByLabelText('Логин').click();
+  document.body.classList.add('kb-open');
+  await expect.element(page.getByLabelText('Логин')).toBeInViewport({ ratio: 1 });
+  await expect.element(page.getByLabelText('Пароль')).toBeInViewport({ ratio: 1 });
+  document.body.classList.remove('kb-open');
+});

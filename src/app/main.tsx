@@ -8,7 +8,7 @@ import { initLocalHistory } from '../messaging/archive/history';
 import { startApkUpdater } from '../platform/apk/updater';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
-import { initScreenInsets } from '../platform/insets';
+import { blendStatusBar, initScreenInsets } from '../platform/insets';
 import { initKeyboardHandling } from '../platform/keyboard';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
@@ -41,8 +41,9 @@ installSubstitutes({
 document.documentElement.dataset.appVersion = buildVersion();
 applyShellDataset();
 window.addEventListener('resize', applyShellDataset);
-initKeyboardHandling();
+blendStatusBar();
 initScreenInsets();
+initKeyboardHandling();
 startShareIntake();
 void startRadar(useSettings.getState().radarEnabled);
 

@@ -5,7 +5,7 @@ import type { ImpactStyle, NotificationType } from '@capacitor/haptics';
 import type { KeyboardPlugin } from '@capacitor/keyboard';
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
 import type { PushNotificationsPlugin } from '@capacitor/push-notifications';
-import type { StatusBarPlugin } from '@capacitor/status-bar';
+import type { Style } from '@capacitor/status-bar';
 import type { RadarProbe, RadarStatus } from '../common/bridge';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 
@@ -21,7 +21,7 @@ export interface PhonePlugins {
   Keyboard: KeyboardPlugin;
   LocalNotifications: LocalNotificationsPlugin;
   PushNotifications: PushNotificationsPlugin;
-  StatusBar: StatusBarPlugin;
+  StatusBar: StatusBarService;
   /** Microphone, camera and others' sound; during a call also where it is heard. */
   CallAudio: CallAudioService;
   /** Keeps the app reachable while nobody looks at it, and shows calls over everything else. */
@@ -32,6 +32,12 @@ export interface PhonePlugins {
   Share: ShareService;
   /** The network radar, which the shell runs also while the page sleeps. */
   Radar: RadarService;
+}
+
+/** The official one, as far as it is asked; the names of styles are an enumeration too. */
+interface StatusBarService {
+  setStyle(options: { style: `${Style}` }): Promise<void>;
+  setBackgroundColor(options: { color: string }): Promise<void>;
 }
 
 /** The official one, whose names of impacts are an enumeration that the page needn't load. */

@@ -14,6 +14,13 @@ export function initScreenInsets(): void {
   document.addEventListener('visibilitychange', readInsets);
 }
 
+/** Makes the bar with the clock a part of the page, which is dark. */
+export function blendStatusBar(): void {
+  const bar = phonePlugin('StatusBar');
+  bar?.setStyle({ style: 'DARK' }).catch(() => {});
+  bar?.setBackgroundColor({ color: '#06060b' }).catch(() => {});
+}
+
 /** What the phone says now, or null where it says nothing. */
 export async function getScreenInsets(): Promise<ScreenInsets | null> {
   try {

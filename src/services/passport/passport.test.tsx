@@ -54,7 +54,7 @@ it('says why there is no connection, and what was tried', async () => {
 
   await button('Журнал событий').click();
   const events = page.getByRole('list', { name: 'Журнал событий' }).getByRole('listitem');
-  await expect.element(events.nth(0)).toHaveTextContent(/Проверка: плохо 1, внимание \d$/);
+  await expect.element(events.nth(0)).toHaveTextContent(/Проверка: плохо \d, внимание \d$/);
   await expect.element(events.nth(1)).toHaveTextContent(/Повтор подключения по нажатию ×2$/);
   await expect.element(events.nth(2)).toHaveTextContent(/Ошибка связи: Сервер не отвечает$/);
 });

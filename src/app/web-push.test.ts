@@ -73,6 +73,6 @@ it('wakes an installed page once its user agrees, and takes another address when
   await logIn(papa);
   await vi.waitFor(() => expect(heard.join()).toContain(address(2)), LIMIT);
   await logoutXmpp();
-  expect(maker.unsubscribe).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(maker.unsubscribe).toHaveBeenCalledTimes(2));
   await gateway.stop();
 });

@@ -140,9 +140,11 @@ it('shows name and password together over a small phone’s keyboard', async () 
   await page.viewport(360, 300);
   makeHost();
   openLogin();
-  await page.getByLabelText('Логин').click();
+  const field = page.getByLabelText('Логин');
+  await expect.element(field).toBeInTheDocument();
+  field.element().focus();
   document.body.classList.add('kb-open');
-  await expect.element(page.getByLabelText('Логин')).toBeInViewport({ ratio: 1 });
+  await expect.element(field).toBeInViewport({ ratio: 1 });
   await expect.element(page.getByLabelText('Пароль')).toBeInViewport({ ratio: 1 });
   document.body.classList.remove('kb-open');
 });

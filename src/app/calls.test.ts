@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getBridge } from '../bridge/bridge';
 import { callReportLines } from '../calls/report';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
@@ -172,9 +173,12 @@ it('tells whoever was talking that somebody else has called', async () => {
   await reach(other, 'ringing');
   await other.callController.acceptIncoming();
   await reach(here, 'active');
+  const notify = vi.spyOn(getBridge(), 'notifyShow');
   await third.callController.startOutgoing(mama.jid, ['audio']);
   await reach(third, 'failed');
   await vi.waitFor(() => expect(messagesWith(baba)).toMatchObject([{ callEvent: 'missed' }]));
+  const notice = expect.objectContaining({ peerJid: baba.jid, body: '📞 Пропущенный звонок' });
+  await vi.waitFor(() => expect(notify).toHaveBeenCalledWith(notice));
   expect(callController.current?.state).toBe('active');
   await callController.hangup();
 });

@@ -3,6 +3,7 @@ import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
+import { applyPendingDisplayedSync } from '../messaging/receiving/displayed-sync';
 import type { CallSession } from './types';
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' };
@@ -28,4 +29,6 @@ export function noteCallEvent(
   if (mine) return;
   const fromArchive = late !== undefined;
   void onIncomingMessage({ peerJid: call.peerJid, message, fromArchive, inserted });
+  // Once all else that was missed has been told, nothing more may come that would tell of this.
+  if (fromArchive) applyPendingDisplayedSync();
 }

@@ -60,3 +60,30 @@ it('leads from a browser’s notification to its chat, which has one at a time',
   expect(log.at(-1)).toBe('closed Ты где?');
   vi.unstubAllGlobals();
 });
+
+it('shows the newer notice of a chat also where only a worker may, and closing takes a moment', async () => {
+  const visible = new Map<string, string>();
+  const registration = {
+    async showNotification(_title: string, { tag = '', body = '' }: NotificationOptions) {
+      visible.set(tag, body);
+    },
+    async getNotifications({ tag = '' }) {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      // A browser knows a notice by its tag alone.
+      return [{ close: () => visible.delete(tag) }];
+    },
+  };
+  const onPhone = { getRegistration: async () => registration };
+  vi.spyOn(navigator, 'serviceWorker', 'get').mockReturnValue(onPhone as never);
+  vi.stubGlobal('Notification', { permission: 'granted' });
+  const peerJid = 'papa@household.test';
+  for (const body of ['Привет', 'Ау']) {
+    await getBridge().notifyShow?.({ title: 'Папа', body, peerJid });
+  }
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([...visible]).toEqual([[peerJid, 'Ау']]);
+  await getBridge().notifyClose?.(peerJid);
+  await vi.waitFor(() => expect([...visible]).toEqual([]));
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});

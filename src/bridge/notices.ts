@@ -19,7 +19,8 @@ export function createNotices() {
       if (typeof Notification === 'undefined' || Notification.permission !== 'granted') {
         return { ok: false };
       }
-      shown.get(peerJid)?.close();
+      // Closed later, it would take the new one of the same tag along.
+      await shown.get(peerJid)?.close();
       // The tag lets several tabs show the same chat only once. The page plays its own sounds.
       const notice = createNotice(title, { body, tag: peerJid, silent: true });
       if (!notice) {

@@ -9,6 +9,14 @@ export function isNativeAndroid(): boolean {
   return Capacitor.getPlatform() === 'android';
 }
 
+/** Whether the shell was built with this plugin. */
+export function hasPhonePlugin(name: string): boolean {
+  if (!isNativeAndroid()) return false;
+  // It would write keys, passwords and messages that cross into the phone's log.
+  Object.assign(Capacitor, { isLoggingEnabled: false });
+  return Capacitor.isPluginAvailable(name);
+}
+
 /**
  * What the phone itself does for the page, or undefined in every other build and where the shell was
  * built without it. Don't return it from an async function: it answers to every name, `then` too.
@@ -16,10 +24,7 @@ export function isNativeAndroid(): boolean {
 export function phonePlugin<Name extends keyof PhonePlugins>(
   name: Name,
 ): PhonePlugins[Name] | undefined {
-  if (!isNativeAndroid()) return undefined;
-  // It would write keys and messages that cross into the phone's log.
-  Object.assign(Capacitor, { isLoggingEnabled: false });
-  if (!Capacitor.isPluginAvailable(name)) return undefined;
+  if (!hasPhonePlugin(name)) return undefined;
   if (!opened.has(name)) opened.set(name, registerPlugin(name));
   return opened.get(name) as PhonePlugins[Name];
 }

@@ -1,5 +1,4 @@
-import { Capacitor } from '@capacitor/core';
-import { isNativeAndroid } from '../bridge/mobile';
+import { hasPhonePlugin } from '../bridge/mobile';
 import { appLog } from './log';
 
 /**
@@ -20,7 +19,7 @@ export async function keepPassword(account: string, password: string | null): Pr
 }
 
 async function withStore<Result>(use: (store: Store) => Promise<Result>): Promise<Result | null> {
-  if (!isNativeAndroid() || !Capacitor.isPluginAvailable('SecureStorage')) return null;
+  if (!hasPhonePlugin('SecureStorage')) return null;
   try {
     const { SecureStorage } = await import('@aparajita/capacitor-secure-storage');
     return await use(SecureStorage);

@@ -1,7 +1,7 @@
 import type { AppPlugin } from '@capacitor/app';
 import type { CapacitorHttp, PluginListenerHandle } from '@capacitor/core';
 import type { Directory, Encoding, FileInfo } from '@capacitor/filesystem';
-import type { ImpactStyle, NotificationType } from '@capacitor/haptics';
+import type { ImpactStyle } from '@capacitor/haptics';
 import type { KeyboardPlugin } from '@capacitor/keyboard';
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
 import type { PushNotificationsPlugin } from '@capacitor/push-notifications';
@@ -43,7 +43,6 @@ interface StatusBarService {
 /** The official one, whose names of impacts are an enumeration that the page needn't load. */
 interface HapticsService {
   impact(options: { style: `${ImpactStyle}` }): Promise<void>;
-  notification(options: { type: `${NotificationType}` }): Promise<void>;
 }
 
 /**

@@ -47,6 +47,7 @@ export function createApkService({ installer, app, folderUrl }: ServiceOptions):
       try {
         return await findRelease();
       } catch (error) {
+        appLog.warn('app', 'android check failed', error);
         if (error instanceof UnusableRelease) throw error;
         throw new Error(`Сервер обновлений недоступен: ${reasonOf(error)}`);
       }

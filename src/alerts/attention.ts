@@ -1,5 +1,5 @@
 import { isNativeAndroid } from '../bridge/mobile';
-import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
+import { perAccount, whileLoggedIn } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { conversationKey } from '../chats/conversation';
@@ -38,9 +38,8 @@ const drawn = perAccount(() => ({
 }));
 
 // A notification goes when its chat is read, here or on another device, and with the account.
-whileLoggedIn(() => {
+whileLoggedIn(({ jid }) => {
   const { shown } = drawn();
-  const { jid } = currentAccount();
   const stop = useSession.subscribe(({ contacts, messages }, before) => {
     if (shown.size === 0) return;
     if (contacts !== before.contacts)
@@ -48,7 +47,8 @@ whileLoggedIn(() => {
     if (!isNativeAndroid() || messages === before.messages) return;
     for (const peer of shown) {
       const chat = conversationKey(jid, peer);
-      if (countDeleted(messages[chat]) > countDeleted(before.messages[chat])) hideDeleted(peer);
+      const [list, older] = [messages[chat], before.messages[chat]];
+      if (list !== older && countDeleted(list) > countDeleted(older)) hideDeleted(peer);
     }
   });
   return () => {

@@ -26,7 +26,7 @@ const service = {
   unregister: vi.fn(async () => {}),
 };
 // One phone for all: it keeps its listeners as long as the page.
-const phone = startPhone({ PushNotifications: service });
+const phone = startPhone({ PushNotifications: service, KeepAlive: {} });
 
 beforeEach(startClient);
 

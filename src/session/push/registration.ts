@@ -178,6 +178,11 @@ async function sendAddress(address: PushAddress): Promise<void> {
 
 /** The shell may know the address already when the runtime's own service doesn't. */
 async function askPhoneForAddress(): Promise<PushAddress | null> {
-  const { token } = (await phonePlugin('KeepAlive')?.pushToken()) ?? {};
-  return token ? { token, platform: 'fcm' } : null;
+  try {
+    const { token } = (await phonePlugin('KeepAlive')?.pushToken()) ?? {};
+    return token ? { token, platform: 'fcm' } : null;
+  } catch (error) {
+    appLog.warn('app', 'push token failed', error);
+    return null;
+  }
 }

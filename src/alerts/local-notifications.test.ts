@@ -9,7 +9,7 @@ import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { defaultSettings } from '../platform/settings-table';
 import { announceMissed, onIncomingMessage } from './incoming-message';
-import { allowLocalNotifications, initLocalNotifications } from './local-notifications';
+import { initLocalNotifications } from './local-notifications';
 
 const ME = bareJid('anna@household.test');
 const PAPA = bareJid('papa@household.test');
@@ -215,7 +215,7 @@ it('takes the notices of every phone where the app has no service of its own', a
       schedule: ({ notifications: [notice] }: ScheduleOptions) => schedule(notice),
     },
   });
-  await allowLocalNotifications();
+  await initLocalNotifications();
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await arrive();
   await arrive();

@@ -53,7 +53,6 @@ interface ChatNotice {
 }
 
 const notices = perAccount(() => new Map<BareJid, ChatNotice>());
-let isInitialised = false;
 
 // Notices go when their reader comes, and with the account. They may be older than this page.
 whileLoggedIn(() => {
@@ -72,13 +71,6 @@ whileLoggedIn(() => {
   };
 });
 
-/** Asks the user of a phone once for each start. */
-export async function initLocalNotifications(): Promise<void> {
-  if (isInitialised) return;
-  isInitialised = true;
-  await allowLocalNotifications();
-}
-
 /** Whether notices reach the user of this phone as it is now. */
 export async function areNoticesAllowed(): Promise<boolean> {
   const system = phonePlugin('LocalNotifications');
@@ -88,7 +80,7 @@ export async function areNoticesAllowed(): Promise<boolean> {
 }
 
 /** Whether the phone shows notices, after its user was asked where that is still open. */
-export async function allowLocalNotifications(): Promise<boolean> {
+export async function initLocalNotifications(): Promise<boolean> {
   const system = phonePlugin('LocalNotifications');
   if (!system) return false;
   try {

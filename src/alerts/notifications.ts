@@ -5,8 +5,8 @@ import { detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 import {
-  allowLocalNotifications,
   areNoticesAllowed,
+  initLocalNotifications,
   nativeIncomingMessage,
 } from './local-notifications';
 
@@ -80,7 +80,7 @@ export function wayToAllowNotifications(): string {
 
 /** A browser asks its user, at most once in a run. The desktop's own notifications need no leave. */
 export async function ensureNotifyPermission(): Promise<boolean> {
-  if (isNativeAndroid()) return allowLocalNotifications();
+  if (isNativeAndroid()) return initLocalNotifications();
   if (getHostBridge()?.notifyShow) return true;
   if (typeof Notification === 'undefined') return false;
   if (Notification.permission !== 'default' || wasAsked) {

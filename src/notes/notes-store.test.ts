@@ -82,3 +82,23 @@ it('reads later what can’t be read now', async () => {
   await refresh();
   expect(store.getState()).toMatchObject({ isLoaded: true, problem: null });
 });
+
+it('puts no older copy over notes that could not be read at first', async () => {
+  await restart();
+  accountNotes().change({ ...EMPTY_VAULT, notes: [note('a', 'Вишня')] });
+  await accountNotes().flush();
+  const open = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+    throw new DOMException('', 'UnknownError');
+  });
+  enterAccount(null);
+  enterAccount(jid);
+  const { store, merge } = accountNotes();
+  await vi.waitFor(() => expect(store.getState().problem).toBe('error'));
+  const copy = { ...EMPTY_VAULT, notes: [note('a', 'Сливки', 1), note('b', 'Мука')] };
+  expect(await merge(copy)).toBe('error');
+  open.mockRestore();
+  expect(await merge(copy)).toBeNull();
+  expect(texts().sort()).toEqual(['Вишня', 'Мука']);
+  await restart();
+  expect(texts().sort()).toEqual(['Вишня', 'Мука']);
+});

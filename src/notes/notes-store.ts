@@ -128,12 +128,17 @@ function openNotes({ jid, isCurrent }: Account) {
     await writing;
   }
 
-  /** Takes what another window has written meanwhile, or what could not be read before. */
-  async function refresh(): Promise<void> {
+  /** Tries again what could not be read before; false when it still can't be. */
+  async function whenLoaded(): Promise<boolean> {
     const { isLoaded, problem } = store.getState();
     if (!isLoaded && problem) loading = tryToLoad();
     await loading;
-    if (!store.getState().isLoaded) return;
+    return store.getState().isLoaded;
+  }
+
+  /** Takes what another window has written meanwhile, or what could not be read before. */
+  async function refresh(): Promise<void> {
+    if (!(await whenLoaded())) return;
     const stored = toVault(await table.entries(), order.read());
     const { vault } = store.getState();
     const merged = mergeVaults(vault, stored);
@@ -147,7 +152,8 @@ function openNotes({ jid, isCurrent }: Account) {
     flush,
     /** Adds the notes of a copy; the later change of each note wins. */
     async merge(copy: NotesVault): Promise<NotesState['problem']> {
-      await loading;
+      // Otherwise its older notes would take the place of those that nobody has read yet.
+      if (!(await whenLoaded())) return 'error';
       change(mergeVaults(store.getState().vault, copy));
       await flush();
       return store.getState().problem;
@@ -155,10 +161,8 @@ function openNotes({ jid, isCurrent }: Account) {
     refresh,
     /** All there is, for a copy. */
     async whole(): Promise<NotesVault> {
-      await loading;
-      const { isLoaded, vault } = store.getState();
-      if (!isLoaded) throw new Failure('notes_unread');
-      return vault;
+      if (!(await whenLoaded())) throw new Failure('notes_unread');
+      return store.getState().vault;
     },
   };
 }

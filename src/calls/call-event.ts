@@ -1,4 +1,5 @@
 import { onIncomingMessage } from '../alerts/incoming-message';
+import { forgotten } from '../chats/forgotten';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
@@ -25,6 +26,7 @@ export function noteCallEvent(
   const id = `callev-${call.id}`;
   const ts = late ?? serverNow();
   const message: ChatMessage = { id, from, to, mine, callEvent, body: TEXTS[callEvent], ts };
+  if (forgotten().has(call.peerJid, message)) return;
   const inserted = addMessage(message);
   if (mine) return;
   const fromArchive = late !== undefined;

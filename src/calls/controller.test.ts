@@ -15,12 +15,18 @@ const MAMA = bareJid('mama@household.test');
 beforeEach(() => useSession.setState({ jid: bareJid('papa@household.test') }));
 
 it('notes a missed call once, however often the server tells of it', () => {
-  for (const ageMs of [60_000, 90_000]) {
+  const { messagesWith, deleteMessageLocal } = useSession.getState();
+  const tell = (ageMs: number) => {
     const calls = createLateCalls();
     calls.add('call-1', MAMA, ageMs);
     calls.settle('call-1', MAMA, 'retract');
-  }
-  expect(useSession.getState().messagesWith(MAMA)).toMatchObject([{ callEvent: 'missed' }]);
+  };
+  tell(60_000);
+  tell(90_000);
+  expect(messagesWith(MAMA)).toMatchObject([{ callEvent: 'missed' }]);
+  deleteMessageLocal(MAMA, 'callev-call-1');
+  tell(120_000);
+  expect(messagesWith(MAMA)).toEqual([]);
 });
 
 it('lets no stranger write into the report of a call', () => {

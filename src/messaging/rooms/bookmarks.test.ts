@@ -69,6 +69,12 @@ it('writes only what has changed, one change after the other', async () => {
   expect(server.text().match(/Дача|Хор/g)).toEqual(['Дача', 'Хор']);
 });
 
+it('has noted a room also when the line breaks before the other devices hear of it', async () => {
+  vi.spyOn(server.client, 'send').mockRejectedValue(new Error('Нет связи'));
+  await upsertBookmark(ROOM, 'Дача', true);
+  expect(server.text()).toContain('Дача');
+});
+
 it('writes nothing over bookmarks that it could not read', async () => {
   server.isBroken = true;
   await expect(upsertBookmark(ROOM, 'Дача', true)).rejects.toThrow();

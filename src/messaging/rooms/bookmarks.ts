@@ -139,14 +139,16 @@ async function writeBookmark(
   );
   await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
   appLog.info('xmpp', 'bookmark saved', { room, name });
-  if (autojoin) await tellOwnDevices(client, room);
+  if (autojoin) tellOwnDevices(client, room);
 }
 
 /** The server tells nobody of these bookmarks, so the account invites its own other devices. */
-async function tellOwnDevices(client: XmppClient, room: BareJid): Promise<void> {
+function tellOwnDevices(client: XmppClient, room: BareJid): void {
   const invitation = xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room });
   const message = { to: currentAccount().jid, id: newStanzaId('bmn') };
-  await client.send(xml('message', message, invitation, xml('no-store', { xmlns: NS.HINTS })));
+  const hint = xml('no-store', { xmlns: NS.HINTS });
+  // Whoever doesn't hear of it reads the bookmarks at the next login.
+  client.send(xml('message', message, invitation, hint)).catch(() => {});
 }
 
 /** Everything in the stored record, also what is no room. */

@@ -36,15 +36,17 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
     else markRead(peer);
     return;
   }
-  if (fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer))) return;
+  const wasRead = () => fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer));
+  if (wasRead()) return;
   if (!isViewed(peer)) return noteUnread(peer, alert);
   if (!isNativeAndroid()) return markRead(peer);
   const { isCurrent } = currentAccount();
   // The page of a phone may lie under the lock screen, or a call, without knowing it.
   const decided = appInBackground().then((isHidden) => {
     if (!isCurrent()) return;
-    if (isHidden) noteUnread(peer, alert);
-    else markRead(peer);
+    if (!isHidden) markRead(peer);
+    // What came after it may be an answer that the user has written elsewhere.
+    else if (!wasRead()) noteUnread(peer, alert);
   });
   const waiting = undecided().add(decided);
   await decided;

@@ -131,6 +131,18 @@ it('tells of what the open chat has missed, also when the phone is slow to say t
   await vi.waitFor(() => expect(texts()).toEqual(['Папа: m1']));
 });
 
+it('tells nothing of what was answered elsewhere while the phone said that it is hidden', async () => {
+  logIn();
+  session().setActive(PAPA);
+  const ts = Date.now() + 1000;
+  const asked = arrive({ ts }, PAPA, true);
+  void arrive({ from: ME, to: PAPA, mine: true, ts: ts + 1 }, PAPA, true);
+  await asked;
+  announceMissed();
+  await settled();
+  expect([session().totalUnread(), texts()]).toEqual([0, []]);
+});
+
 it('says what the desktop says, and keeps silent where it does', async () => {
   logIn();
   await arrive({ body: PHOTO, mediaUrl: PHOTO, mediaKind: 'image' });

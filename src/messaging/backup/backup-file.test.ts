@@ -2,6 +2,8 @@ import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { accountNotes } from '../../notes/notes-store';
+import { EMPTY_VAULT } from '../../notes/vault';
 import { removeHostStore } from '../../omemo/testing/host-store';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { initLocalHistory } from '../archive/history';
@@ -55,15 +57,18 @@ it('keeps keys and chats, and opens with the password and nothing else', async (
   await cryptoWorker.workerEnsureIdentity(ME);
   fillChats();
   const { messages } = session();
+  const note = { id: 'a', title: 'Пирог', body: 'Вишня', updated: 1 };
+  await accountNotes().merge({ ...EMPTY_VAULT, notes: [note] });
   const file = formatBackupFile(await buildBackupFile(PASSWORD));
   const [header, record = '', ...rest] = (await file.text()).split('\n');
   expect([header, rest]).toEqual(['ruredazidar-backup:v1', []]);
-  const keys = ['v', 'kind', 'account', 'exportedAt', 'deviceId', 'id', 'hist'];
+  const keys = ['v', 'kind', 'account', 'exportedAt', 'deviceId', 'id', 'hist', 'syn'];
   expect(Object.keys(JSON.parse(record))).toEqual(keys);
   expect(typeof JSON.parse(record).hist.ct).toBe('string');
 
   const contents = await reopen(` ${PASSWORD} `, file);
   expect(contents.chats).toEqual(messages);
+  expect(contents.notes).toEqual({ ...EMPTY_VAULT, notes: [note] });
   const identity = await cryptoWorker.exportIdentitySnapshot(ME);
   expect(contents.identity.identityKeyPair).toEqual(identity?.identityKeyPair);
   expect((await reopen(PASSWORD, new Blob([record]))).chats).toEqual(messages);

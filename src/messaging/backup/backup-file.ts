@@ -35,6 +35,7 @@ export interface BackupContents {
 export async function buildBackupFile(password: string): Promise<BackupFile> {
   const { jid: account } = currentAccount();
   if (!account) throw new Failure('logged_out');
+  const notes = await accountNotes().whole();
   const identity = await cryptoWorker.exportIdentitySnapshot(account);
   if (!identity) throw new Failure('backup_without_own_key');
   const { chats } = await exportAllHistory().catch((error) => {
@@ -43,18 +44,27 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
   });
   const id = await sealBackupPart(password, [JSON.stringify(identity)], MAX_KEYS_BYTES);
   if (!snapshotHasIdentity(await openIdentity(password, id))) throw new Failure('backup_unchecked');
-  const parts = { account, deviceId: identity.deviceId, id, ...(await sealNotes(password)) };
-  const count = Object.keys(chats).length;
-  if (count > MAX_CHATS) throw new Failure('backup_unchecked');
-  if (count === 0) return newBackupFile(parts);
-  const hist = await sealBackupPart(password, historyText(chats), MAX_HISTORY_BYTES);
-  return newBackupFile({ ...parts, hist });
+  const hist = await sealHistory(password, chats);
+  const syn = await sealNotes(password, notes);
+  return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn });
 }
 
-async function sealNotes(password: string): Promise<{ syn?: BackupSealedPart }> {
-  const vault = await accountNotes().whole();
-  if (vault.notes.length + vault.trash.length === 0) return {};
-  return { syn: await sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES) };
+async function sealHistory(
+  password: string,
+  chats: MessageMap,
+): Promise<BackupSealedPart | undefined> {
+  const count = Object.keys(chats).length;
+  if (count > MAX_CHATS) throw new Failure('backup_unchecked');
+  if (count === 0) return undefined;
+  return sealBackupPart(password, historyText(chats), MAX_HISTORY_BYTES);
+}
+
+async function sealNotes(
+  password: string,
+  vault: NotesVault,
+): Promise<BackupSealedPart | undefined> {
+  if (vault.notes.length + vault.trash.length === 0) return undefined;
+  return sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES);
 }
 
 /** Reads the whole file before anything is done with it. */

@@ -32,9 +32,10 @@ export interface BackupFile {
   syn?: BackupSealedPart;
 }
 
+/** In the order in which all clients write it. */
 export function newBackupFile(parts: Omit<BackupFile, 'v' | 'kind' | 'exportedAt'>): BackupFile {
-  const { account, ...others } = parts;
-  return { v: 1, kind: KIND, account, exportedAt: Date.now(), ...others };
+  const { account, deviceId, id, hist, syn } = parts;
+  return { v: 1, kind: KIND, account, exportedAt: Date.now(), deviceId, id, hist, syn };
 }
 
 export function formatBackupFile(file: BackupFile): Blob {

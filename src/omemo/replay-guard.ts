@@ -1,5 +1,8 @@
 const MAX_ENTRIES = 2048;
-/** Longer than a sealed text stays valid, however far the clocks are apart. */
+/**
+ * Longer than a sealed text stays valid, however far the clocks are apart. Only of a call one may
+ * come later again, and each call is noted once.
+ */
 const KEPT_MS = 10 * 60_000;
 
 /** Remembers what one account has accepted, because a sealed text opens as often as it is sent. */

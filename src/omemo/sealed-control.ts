@@ -126,13 +126,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       throw new Error('Control authentication failed');
     }
     const envelope: unknown = JSON.parse(text);
-    // Whoever comes back is told of calls, however old: those no longer ring, but were missed.
-    const isLateCall = (at: unknown) =>
-      kind === 'call' && type === 'chat' && typeof at === 'number' && at > 0 && at < now();
-    if (
-      !isMeantFor(context, envelope) ||
-      !(isFresh(envelope.issuedAt, now()) || isLateCall(envelope.issuedAt))
-    ) {
+    if (!isMeantFor(context, envelope) || !isInTime(context, envelope.issuedAt, now())) {
       throw new Error('Control context does not match');
     }
     const child = buildSignalTree(envelope.child);
@@ -240,6 +234,12 @@ function isMeantFor(context: ControlContext, envelope: unknown): envelope is Sea
       ? envelope.senderRoute === (room ? from : sender)
       : isControlJid(envelope.senderRoute) && bareJid(envelope.senderRoute) === sender)
   );
+}
+
+/** Whoever comes back is told of calls, however old: those no longer ring, but were missed. */
+function isInTime({ kind, type }: ControlContext, issuedAt: unknown, now: number): boolean {
+  const isPast = typeof issuedAt === 'number' && issuedAt > 0 && issuedAt < now;
+  return isFresh(issuedAt, now) || (isPast && kind === 'call' && type === 'chat');
 }
 
 function isAddressedTo({ recipient, from, type, room }: ControlContext, to: unknown): boolean {

@@ -1,8 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { startPhone } from '../../bridge/testing/phone';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
-import { parseXml } from '../../chats/stanza';
+import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
@@ -84,6 +85,27 @@ it('gives nothing of one account to the next', async () => {
   await messagesTakenIn();
   expect(session().messages).toEqual({});
   expect(session().contacts).toEqual([]);
+});
+
+it('confirms nothing for the next account while a phone says whether the chat is seen', async () => {
+  const sent: string[] = [];
+  const send = async (stanza: XmlElement) => void sent.push(String(stanza));
+  setXmpp({ send, isTaken: async () => true } as unknown as XmppClient);
+  const appCovered = vi.fn(() => {
+    session().reset();
+    session().setOnline('clara@household.test/desk');
+  });
+  const phone = startPhone({ KeepAlive: { appCovered } });
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  session().setActive(PEER);
+  const request = '<request xmlns="urn:xmpp:receipts"/>';
+  arrive(`type="chat" from="${PEER}/phone" id="m1"`, SEALED + request);
+  opening.get('m1')?.('Привет');
+  await messagesTakenIn();
+  phone.stop();
+  setXmpp(null);
+  expect(appCovered).toHaveBeenCalled();
+  expect(sent).toEqual([]);
 });
 
 it('shows that a message was refused, and believes only the one who could', async () => {

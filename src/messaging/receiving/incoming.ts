@@ -216,6 +216,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   const fromArchive = isPast || lock === 'earlier';
   await onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
+  if (!guard.sameAccount()) return;
   // What was missed comes before the account is back in the room, which then repeats the newest.
   const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
   if (fromArchive && isHeard) applyPendingDisplayedSync();

@@ -32,10 +32,11 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   await importHistory(contents.chats);
   if (!account.isCurrent()) throw new Failure('backup_account_changed');
   if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));
+  const notes = await restoreNotes(contents.notes);
   return {
     keepsOwnKeys: !isRestored,
     history: Object.keys(contents.chats).length > 0 ? await historyPlace() : 'none',
-    notes: await restoreNotes(contents.notes),
+    notes,
   };
 }
 

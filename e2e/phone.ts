@@ -5,6 +5,9 @@ import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
 import { LIMIT, makeHome } from './app';
 import { APP_FOLDER } from './build';
 
+/** The screen of every phone in the tests. */
+export const SCREEN = { width: 390, height: 844 };
+
 /** The address under which the shell shows the client's page. */
 const ORIGIN = 'https://localhost';
 const RUNTIME = createRequire(import.meta.url).resolve(
@@ -23,6 +26,22 @@ interface Call {
   options: { eventName?: string; callbackId?: string };
 }
 
+/** A phone's browser, which knows fingers only. */
+export async function openPhoneBrowser(
+  home: string,
+  flags: readonly string[],
+): Promise<BrowserContext> {
+  const context = await chromium.launchPersistentContext(home, {
+    executablePath: findChromium() ?? undefined,
+    args: [...QUIET_BROWSER_FLAGS, ...flags],
+    viewport: SCREEN,
+    hasTouch: true,
+    isMobile: true,
+  });
+  context.setDefaultTimeout(LIMIT.timeout);
+  return context;
+}
+
 /**
  * A phone with the built client in its Android shell. The runtime's own script runs in the page;
  * the native side of it is here, so that it outlives the page as on a phone.
@@ -30,14 +49,12 @@ interface Call {
 export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
   const home = makeHome();
   const listeners = new Map<string, Call>();
-  const calls: string[] = [];
   let context: BrowserContext | undefined;
   let page: Page | undefined;
 
   async function answer(text: string): Promise<object> {
     const call: Call = JSON.parse(text);
     const { callbackId, pluginId, methodName, options } = call;
-    calls.push(`${pluginId}.${methodName}`);
     const head = { callbackId, pluginId, methodName };
     if (methodName === 'addListener') listeners.set(callbackId, call);
     if (methodName === 'removeListener') listeners.delete(options.callbackId ?? '');
@@ -55,23 +72,13 @@ export function makePhone(plugins: Plugins, flags: readonly string[] = []) {
   }
 
   return {
-    /** Everything that the page has asked the phone for, as "Plugin.method". */
-    calls,
-
     /** Starts the application, or starts it again. */
     async start(): Promise<Page> {
       await context?.close();
       listeners.clear();
-      context = await chromium.launchPersistentContext(home, {
-        executablePath: findChromium() ?? undefined,
-        args: [...QUIET_BROWSER_FLAGS, ...flags],
-        viewport: { width: 390, height: 844 },
-        hasTouch: true,
-        isMobile: true,
-        // The household's server runs on this machine too.
-        permissions: ['local-network-access'],
-      });
-      context.setDefaultTimeout(LIMIT.timeout);
+      context = await openPhoneBrowser(home, flags);
+      // The household's server runs on this machine too.
+      await context.grantPermissions(['local-network-access']);
       await context.exposeFunction('askPhone', answer);
       const headers = Object.entries(plugins).map(([name, plugin]) => ({
         name,

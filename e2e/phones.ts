@@ -1,13 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Locator, type Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { preview } from 'vite';
-import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
-import { LIMIT, makeHome } from './app';
+import { makeHome } from './app';
 import { APP_FOLDER } from './build';
-import { makePhone, type Plugins } from './phone';
+import { makePhone, openPhoneBrowser, type Plugins, SCREEN } from './phone';
 
-const SCREEN = { width: 390, height: 844 };
 const KEYBOARD_PX = 340;
 /** Longer than any tap, and than the client waits for. */
 const LONG_PRESS_MS = 700;
@@ -45,15 +43,8 @@ export async function openOnPhone({ flags, plugins, refusesStorage }: PhoneOptio
     mkdirSync(join(home, 'Default'));
     writeFileSync(join(home, 'Default', 'Preferences'), JSON.stringify({ profile }));
   }
-  const browser = await chromium.launchPersistentContext(home, {
-    executablePath: findChromium() ?? undefined,
-    args: [...QUIET_BROWSER_FLAGS, ...flags],
-    viewport: SCREEN,
-    hasTouch: true,
-    isMobile: true,
-  });
+  const browser = await openPhoneBrowser(home, flags);
   running.add(browser);
-  browser.setDefaultTimeout(LIMIT.timeout);
   const page = browser.pages()[0] ?? (await browser.newPage());
   await page.goto(site.resolvedUrls?.local[0] ?? '');
   return page;

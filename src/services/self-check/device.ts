@@ -7,7 +7,7 @@ import { useSession } from '../../chats/store';
 import { listMediaDevices } from '../../media/devices';
 import { findAddresses } from '../../media/ice-check';
 import { composeIceServers, hasTurn } from '../../media/ice-servers';
-import { isWeb } from '../../platform/detect';
+import { isMobileShell, isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { webPushDiagnostics } from '../../session/push/start';
@@ -91,7 +91,8 @@ export async function checkTurnRelay(): Promise<SelfCheckItem> {
 
 export async function checkNotifications(): Promise<SelfCheckItem> {
   const name = 'Уведомления';
-  if (isWeb()) {
+  // A computer's browser also shows them from a tab.
+  if (isWeb() && isMobileShell()) {
     const lines = (await webPushDiagnostics()).split('\n');
     const trouble = lines.find((line) => /НЕТ|НЕ |ЗАПРЕЩ|ошибка|не поддерживает/.test(line));
     if (!trouble) return { name, level: 'ok', detail: lines[0] ?? '' };

@@ -160,6 +160,11 @@ export function createSettingsStore() {
 /** The user's settings, process-wide. */
 export const useSettings = createSettingsStore();
 
+/** Shows the settings dialog on one of its sections. */
+export function openSettings(section: string): void {
+  useSettings.setState({ open: true, section });
+}
+
 /**
  * The bot that sticker packs are imported with: the override, else the user's own; "" for none.
  *

@@ -9,7 +9,7 @@ import { findAddresses } from '../../media/ice-check';
 import { composeIceServers, hasTurn } from '../../media/ice-servers';
 import { isMobileShell, isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
-import { useSettings } from '../../platform/settings';
+import { openSettings } from '../../platform/settings';
 import { webPushDiagnostics } from '../../session/push/start';
 import type { SelfCheckItem } from './report';
 
@@ -120,12 +120,6 @@ export async function checkNotifications(): Promise<SelfCheckItem> {
         ? { name, level: 'ok', detail: 'разрешены' }
         : { name, level: 'skip', detail: 'выключены в Параметры → Уведомления' };
   }
-}
-
-function openSettings(section: string): void {
-  const { setSection, setOpen } = useSettings.getState();
-  setSection(section);
-  setOpen(true);
 }
 
 /** The browser lists the system's own choice as a device more. */

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { create, useStore } from 'zustand';
 import { perAccount } from '../../chats/account';
 import { Button } from '../../kit/Button';
-import { useSettings } from '../../platform/settings';
+import { openSettings, useSettings } from '../../platform/settings';
 import { type HelpTarget, type HelpTopic, helpTopicsFor } from '../../services/assistant/knowledge';
 import { type HelpAnswer, jokeLine, matchHelpAnswer } from '../../services/assistant/match';
 import { closeAssistant, speakAssistant } from '../../services/assistant/voice';
@@ -19,7 +19,7 @@ const conversation = perAccount(() =>
 export function AskTab() {
   const { answer, counter } = useStore(conversation());
   const [question, setQuestion] = useState('');
-  const { orv } = useSettings();
+  const orv = useSettings((settings) => settings.orv);
   const topics = helpTopicsFor(useBindingOffered()).filter(({ target }) => isThere(target));
 
   function say(next: HelpAnswer | null): void {
@@ -99,9 +99,7 @@ function isThere(target: HelpTarget): boolean {
 
 function openHelpTarget(target: HelpTarget): void {
   if (target.kind === 'settings') {
-    const { setSection, setOpen } = useSettings.getState();
-    setSection(target.section);
-    setOpen(true);
+    openSettings(target.section);
   } else {
     window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: target.screen }));
   }

@@ -5,7 +5,7 @@ import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
-import { useSettings } from '../../platform/settings';
+import { openSettings } from '../../platform/settings';
 import { chatName } from '../list/chat-name';
 import { openOverlay } from '../shell/overlays';
 import { mayChangeMembers } from './room-people';
@@ -56,15 +56,9 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
         В ваш аккаунт вошли с нового устройства. Если это вы, сверьте его отпечаток – тогда
         переписка откроется и там.
       </p>
-      <Button kind="primary" onClick={openEncryptionSettings}>
+      <Button kind="primary" onClick={() => openSettings('encryption')}>
         Сверить
       </Button>
     </div>
   ) : null;
-}
-
-function openEncryptionSettings() {
-  const { setSection, setOpen } = useSettings.getState();
-  setSection('encryption');
-  setOpen(true);
 }

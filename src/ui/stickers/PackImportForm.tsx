@@ -4,7 +4,7 @@ import { askFirst } from '../../kit/question';
 import { type StickerPack, useStickers } from '../../messaging/stickers/sticker-packs';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { isMobileShell } from '../../platform/detect';
-import { useSettings } from '../../platform/settings';
+import { openSettings } from '../../platform/settings';
 import { BOT_TOKEN_FIELD } from '../settings/StickerBotSettings';
 import { importFiles, importFromTelegram, usePackImport } from './pack-import';
 import './PackImportForm.css';
@@ -108,9 +108,7 @@ export function PackImportForm({ shownPack }: { shownPack: StickerPack | undefin
 }
 
 function openBotSettings(): void {
-  const { setSection, setOpen } = useSettings.getState();
-  setSection('general');
-  setOpen(true);
+  openSettings('general');
   // It is one of many rows there, and the dialog first takes the focus itself.
   requestAnimationFrame(() => document.getElementById(BOT_TOKEN_FIELD)?.focus());
 }

@@ -1,8 +1,7 @@
+import { drawDotSphere } from '../backdrop/dot-sphere';
+import { fillDisc } from '../backdrop/sky';
 import type { Vector } from '../sphere';
 import type { ScenePalette } from './palette';
-
-const COS_TILT = Math.cos(0.55);
-const SIN_TILT = Math.sin(0.55);
 
 interface PlanetFrame {
   width: number;
@@ -35,27 +34,14 @@ export function drawDotPlanet(
     shade.addColorStop(0.75, `rgb(${palette.background})`);
     shade.addColorStop(1, `rgba(${palette.background}, 0)`);
     context.fillStyle = shade;
-    fillDisc(context, centerX, centerY, 1.12 * radius);
+    fillDisc(context, centerX, centerY, 1.12 * radius, 1);
   }
 
-  const cos = Math.cos(angle);
-  const sin = Math.sin(angle);
-  for (const [x, y, z] of points) {
-    const turnedX = x * cos - z * sin;
-    const turnedZ = x * sin + z * cos;
-    const tiltedY = y * COS_TILT - turnedZ * SIN_TILT;
-    const depth = y * SIN_TILT + turnedZ * COS_TILT;
-    const scale = (radius * 1.7) / (2.4 + depth);
-    context.fillStyle = `rgb(${depth > 0.35 ? palette.paper : palette.silver})`;
-    context.globalAlpha = 0.2 + (depth + 1) * 0.32;
-    const dotRadius = 0.7 + (depth + 1) * 0.75;
-    fillDisc(context, centerX + turnedX * scale, centerY + tiltedY * scale, dotRadius);
-  }
-  context.globalAlpha = 1;
-}
-
-function fillDisc(context: CanvasRenderingContext2D, x: number, y: number, radius: number): void {
-  context.beginPath();
-  context.arc(x, y, radius, 0, 2 * Math.PI);
-  context.fill();
+  const dots = {
+    bright: palette.paper.join(),
+    dim: palette.silver.join(),
+    growth: 0.75,
+    opacity: [0.2, 0.32],
+  } as const;
+  drawDotSphere({ context }, points, angle, { x: centerX, y: centerY, radius }, dots);
 }

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Choice } from '../../kit/Choice';
-import { copyText } from '../../kit/clipboard';
+import { CopyButton } from '../../kit/CopyButton';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { ServiceScene } from '../../visuals/scenes/ServiceScene';
@@ -24,8 +24,6 @@ import {
 import portrait from './vastrel.webp';
 import '../page.css';
 import './PartnerHub.css';
-
-const COPIED_MS = 1800;
 
 const PERIODS = PARTNER_PERIODS.map((days) => ({ id: String(days), name: `${days} дней` }));
 
@@ -137,19 +135,15 @@ function ProgrammeHelp({ isExample }: { isExample: boolean }) {
 }
 
 function ShareButton({ share }: { share: PartnerShare }) {
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
   if (share.kind === 'copy') {
-    const copy = async () => setCopied(await copyText(share.link, 'Ссылка скопирована'));
     return (
       <div className="partner-share">
-        <Button kind="primary" icon="copy" onClick={copy}>
-          {isCopied ? 'Ссылка скопирована' : 'Скопировать ссылку'}
-        </Button>
+        <CopyButton
+          kind="primary"
+          name="Скопировать ссылку"
+          doneName="Ссылка скопирована"
+          getText={() => share.link}
+        />
         <span>{share.link}</span>
       </div>
     );

@@ -1,6 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { Button } from '../../kit/Button';
-import { copyText } from '../../kit/clipboard';
+import { CopyButton } from '../../kit/CopyButton';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
@@ -15,7 +14,6 @@ import './ProcessTraceDialog.css';
 
 const TITLE = 'Процесс расшифровки';
 const TICK_MS = 1000;
-const COPIED_MS = 1800;
 const SHOWN_ID_LENGTH = 12;
 
 /** How a file or a message was opened, step by step, also while that goes on. */
@@ -39,12 +37,6 @@ export function ProcessTraceDialog({ traceId, onClose }: { traceId: string; onCl
 function Trace({ entry }: { entry: ProcessEntry }) {
   const { id, title, startedAt, steps, finishedAt, ok } = entry;
   const now = useNow(finishedAt === undefined);
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
   const secondsAt = (at: number) => `${((at - startedAt) / 1000).toFixed(1)}с`;
 
   return (
@@ -75,12 +67,11 @@ function Trace({ entry }: { entry: ProcessEntry }) {
           extra={{ traceId: id.slice(0, SHOWN_ID_LENGTH) }}
           withAppLog
         />
-        <Button
-          icon="copy"
-          onClick={async () => setCopied(await copyText(processReportText(id), 'Скопировано'))}
-        >
-          {isCopied ? 'Скопировано' : 'Скопировать'}
-        </Button>
+        <CopyButton
+          name="Скопировать"
+          doneName="Скопировано"
+          getText={() => processReportText(id)}
+        />
       </div>
     </>
   );

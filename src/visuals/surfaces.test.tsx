@@ -85,6 +85,8 @@ it.each(SURFACES)(
     leftovers = watchLeftovers();
     const { isDrawn, unmount } = await mount(surface);
     await expect.poll(isDrawn).toBe(true);
+    // The browser tells a moment later that it is in view.
+    await expect.poll(hasFrameCallback).toBe(true);
     setHidden(true);
     expect(hasFrameCallback()).toBe(false);
     setHidden(false);

@@ -9,8 +9,35 @@ interface Point {
   y: number;
 }
 
+/** Notices when a finger rests where it has come down. */
+export function createLongPress() {
+  let start: Point | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function end(): void {
+    clearTimeout(timer);
+    start = null;
+  }
+
+  return {
+    start(at: Point, onRest: (at: Point) => void): void {
+      end();
+      start = at;
+      timer = setTimeout(() => {
+        hapticLight();
+        onRest(at);
+      }, LONG_PRESS_MS);
+    },
+    move({ x, y }: Point): void {
+      if (start && Math.hypot(x - start.x, y - start.y) > TOLERANCE_PX) end();
+    },
+    end,
+  };
+}
+
 /** One finger at a time asks for a menu, so this is said once for the page. */
-let touch: { start: Point; timer: ReturnType<typeof setTimeout>; hasOpened: boolean } | null = null;
+const longPress = createLongPress();
+let hasOpened = false;
 
 /**
  * For what opens a menu about itself: on a right click or where a finger rests. Not every browser
@@ -20,37 +47,34 @@ export function menuEvents(open: (at: Point) => void) {
   return {
     onContextMenu(event: MouseEvent) {
       event.preventDefault();
-      if (!touch?.hasOpened) open({ x: event.clientX, y: event.clientY });
+      if (!hasOpened) open(pointOf(event));
     },
     onTouchStart({ touches }: TouchEvent) {
       endTouch();
       const finger = touches[0];
       if (!finger || touches.length > 1) return;
-      const start = { x: finger.clientX, y: finger.clientY };
-      const timer = setTimeout(() => {
-        if (!touch) return;
-        touch.hasOpened = true;
-        hapticLight();
-        open(start);
-      }, LONG_PRESS_MS);
-      touch = { start, timer, hasOpened: false };
+      longPress.start(pointOf(finger), (at) => {
+        hasOpened = true;
+        open(at);
+      });
     },
     onTouchMove({ touches }: TouchEvent) {
-      const finger = touches[0];
-      if (!touch || !finger || touch.hasOpened) return;
-      const { x, y } = touch.start;
-      if (Math.hypot(finger.clientX - x, finger.clientY - y) > TOLERANCE_PX) endTouch();
+      if (touches[0]) longPress.move(pointOf(touches[0]));
     },
     onTouchEnd(event: TouchEvent) {
       // Lifting the finger is no press, neither here nor on the menu that is under it now.
-      if (touch?.hasOpened && event.cancelable) event.preventDefault();
+      if (hasOpened && event.cancelable) event.preventDefault();
       endTouch();
     },
     onTouchCancel: endTouch,
   };
 }
 
+export function pointOf({ clientX, clientY }: { clientX: number; clientY: number }): Point {
+  return { x: clientX, y: clientY };
+}
+
 function endTouch(): void {
-  clearTimeout(touch?.timer);
-  touch = null;
+  longPress.end();
+  hasOpened = false;
 }

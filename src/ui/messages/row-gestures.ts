@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import type { ChatMessage } from '../../chats/types';
+import { createLongPress, pointOf } from '../../kit/long-press';
 import { DEFAULT_REACTION } from '../../messaging/sending/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
 import { requestComposerFocus, returnToComposer } from '../composer/focus';
@@ -17,8 +18,6 @@ import { useListState } from './list-state';
 import { reactTo } from './react-to';
 
 const DOUBLE_TAP_MS = 300;
-const LONG_PRESS_MS = 450;
-const LONG_PRESS_TOLERANCE_PX = 10;
 const SWIPE_PX = 70;
 const SWIPE_SLOPE = 1.8;
 /** From the corner of a message to the menu that a key has opened. */
@@ -59,9 +58,8 @@ export function useRowGestures(context: GestureContext) {
 function createRowGestures(context: () => GestureContext) {
   let lastClick = { id: '', at: 0 };
   let isByMouse = true;
-  let longPress: ReturnType<typeof setTimeout> | undefined;
+  const longPress = createLongPress();
   let hasOpenedMenu = false;
-  let touchStart: Point | null = null;
   let swipeStart: Point | null = null;
   let focused: { list: HTMLElement; row: HTMLElement } | null = null;
 
@@ -89,13 +87,8 @@ function createRowGestures(context: () => GestureContext) {
     useListState.getState().togglePart(id, 'reactions');
   }
 
-  function cancelLongPress(): void {
-    clearTimeout(longPress);
-    touchStart = null;
-  }
-
   function endTouch(): void {
-    cancelLongPress();
+    longPress.end();
     swipeStart = null;
   }
 
@@ -108,7 +101,7 @@ function createRowGestures(context: () => GestureContext) {
   }
 
   return {
-    stop: cancelLongPress,
+    stop: longPress.end,
 
     /** A row that is no longer drawn must not take the focus, and with it the keys, along. */
     keepFocus(): void {
@@ -169,32 +162,25 @@ function createRowGestures(context: () => GestureContext) {
       },
 
       onTouchStart(event: TouchEvent) {
-        cancelLongPress();
+        longPress.end();
         hasOpenedMenu = false;
         const hit = hitOf(event.target);
         const touch = event.touches.item(0);
         if (!hit || !touch || isOn(event.target, SLIDERS)) return;
         const start = pointOf(touch);
-        touchStart = start;
         swipeStart = hit.message.retracted ? null : start;
-        longPress = setTimeout(() => {
+        longPress.start(start, () => {
           hasOpenedMenu = true;
           document.getSelection()?.removeAllRanges();
-          hapticLight();
           openMenu(hit.message, start);
-        }, LONG_PRESS_MS);
+        });
       },
 
       onTouchMove(event: TouchEvent) {
         const touch = event.touches.item(0);
         if (!touch) return;
         const { x, y } = pointOf(touch);
-        if (
-          touchStart &&
-          Math.hypot(x - touchStart.x, y - touchStart.y) > LONG_PRESS_TOLERANCE_PX
-        ) {
-          cancelLongPress();
-        }
+        longPress.move({ x, y });
         if (!swipeStart || hasOpenedMenu) return;
         const [dx, dy] = [x - swipeStart.x, y - swipeStart.y];
         const hit = hitOf(event.target);
@@ -252,8 +238,4 @@ function nextRow(list: HTMLElement, row: HTMLElement | null, isDown: boolean) {
 
 function isOn(target: EventTarget, selector: string): boolean {
   return target instanceof Element && target.closest(selector) !== null;
-}
-
-function pointOf({ clientX, clientY }: { clientX: number; clientY: number }): Point {
-  return { x: clientX, y: clientY };
 }

@@ -11,6 +11,13 @@ const longDate = new Intl.DateTimeFormat('ru', {
   timeZone: 'UTC',
 });
 
+const shortMoment = new Intl.DateTimeFormat('ru', {
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
 export function formatInteger(value: number): string {
   // Adding nothing turns a negative zero into a plain one.
   return numbers.format(Math.round(value) + 0);
@@ -22,6 +29,11 @@ export function formatRubles(value: number): string {
 
 export function formatPercent(value: number): string {
   return `${numbers.format(value)}${NO_BREAK_SPACE}%`;
+}
+
+/** Day and time in this device's zone. */
+export function formatMoment(timeMs: number): string {
+  return shortMoment.format(timeMs);
 }
 
 /** Writes out a date such as 2026-09-10; any other text stays as it is. */

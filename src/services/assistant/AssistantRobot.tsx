@@ -1,7 +1,7 @@
 import './AssistantRobot.css';
 
 /** The assistant as a small robot; it hops while it speaks. */
-export function AssistantRobot({ speaking = false }: { speaking?: boolean }) {
+export function AssistantRobot({ speaking }: { speaking: boolean }) {
   return (
     <svg className={speaking ? 'robot speaking' : 'robot'} viewBox="0 0 80 80" aria-hidden>
       <ellipse cx="40" cy="75" rx="14" ry="2" opacity="0.12" />

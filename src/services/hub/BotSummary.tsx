@@ -1,12 +1,6 @@
+import { formatMoment } from '../formats';
 import type { PassportService } from '../relay/snapshot';
 import './BotSummary.css';
-
-const updateTime = new Intl.DateTimeFormat('ru', {
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-});
 
 /** What a bot reports of the user. */
 export function BotSummary({ summary }: { summary: PassportService }) {
@@ -37,13 +31,13 @@ export function BotSummary({ summary }: { summary: PassportService }) {
           ))}
         </ul>
       )}
-      {summary.updatedAt && <small>Бот обновил: {formatMoment(summary.updatedAt)}</small>}
+      {summary.updatedAt && <small>Бот обновил: {readableTime(summary.updatedAt)}</small>}
     </section>
   );
 }
 
 /** Whatever else a bot writes there is shown as it is. */
-function formatMoment(text: string): string {
-  const moment = new Date(text);
-  return Number.isNaN(moment.getTime()) ? text : updateTime.format(moment);
+function readableTime(text: string): string {
+  const timeMs = Date.parse(text);
+  return Number.isNaN(timeMs) ? text : formatMoment(timeMs);
 }

@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button';
 import { Choice } from '../../kit/Choice';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
-import { formatInteger } from '../formats';
+import { formatRubles } from '../formats';
 import { VPN_BOT_LINK, VPN_SITE_PAGE } from '../outside';
 import { BotSummary } from './BotSummary';
 import { PAY_IN_BOT_TEXT } from './texts';
@@ -122,8 +122,8 @@ function LineCard({ line, period }: { line: VpnLine; period: VpnPeriod }) {
         ))}
       </ul>
       <p className="vpn-price">
-        <b>{formatInteger(total)} ₽</b>
-        {period.months > 1 ? ` · ${perMonth} ₽ в месяц` : ' в месяц'}
+        <b>{formatRubles(total)}</b>
+        {period.months > 1 ? ` · ${formatRubles(perMonth)} в месяц` : ' в месяц'}
       </p>
     </article>
   );

@@ -6,6 +6,7 @@ import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { OrbitStage } from '../../visuals/stage/OrbitStage';
 import { AssistantLauncher } from '../assistant/AssistantLauncher';
+import { formatMoment } from '../formats';
 import {
   accountBinding,
   type BindRequest,
@@ -21,12 +22,6 @@ import './PassportScreen.css';
 
 const SHOWN_STATS = 4;
 const GUEST_HELP = 'Без аккаунта привязать Telegram нельзя.';
-const REQUEST_TIME = new Intl.DateTimeFormat('ru', {
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-});
 
 interface PassportScreenProps {
   displayName: string;
@@ -83,7 +78,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
         </div>
         {request && (
           <p className="passport-note">
-            Запрос открыт{request.at !== null && ` ${REQUEST_TIME.format(request.at)}`}
+            Запрос открыт{request.at !== null && ` ${formatMoment(request.at)}`}
           </p>
         )}
         <div className="passport-actions">

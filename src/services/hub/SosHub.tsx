@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
-import { walkGrid } from '../../kit/walk-grid';
+import { Tabs } from '../../kit/Tabs';
 import { SUPPORT_CHAT_URL } from '../../platform/build';
 import {
   filterSosTasks,
@@ -38,6 +38,8 @@ const TABS = {
 
 type TabId = keyof typeof TABS;
 
+const TAB_NAMES = (Object.keys(TABS) as TabId[]).map((id) => ({ id, name: TABS[id].name }));
+
 /** What the helpers do. A request only opens their chat with a text; the user sends it there. */
 export function SosHub() {
   const [tabId, setTabId] = useState<TabId>('co');
@@ -46,20 +48,7 @@ export function SosHub() {
       <p className="service-lead">
         {TABS[tabId].lead} <SosHelp />
       </p>
-      <div className="sos-tabs" role="tablist" aria-label="Кому помочь" onKeyDown={walkGrid}>
-        {(Object.keys(TABS) as TabId[]).map((id) => (
-          <button
-            key={id}
-            type="button"
-            role="tab"
-            aria-selected={id === tabId}
-            tabIndex={id === tabId ? 0 : -1}
-            onClick={() => setTabId(id)}
-          >
-            {TABS[id].name}
-          </button>
-        ))}
-      </div>
+      <Tabs label="Кому помочь" tabs={TAB_NAMES} value={tabId} onChange={setTabId} />
       <Catalogue key={tabId} tab={TABS[tabId]} />
     </div>
   );

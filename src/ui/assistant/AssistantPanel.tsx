@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import { CloseButton } from '../../kit/IconButton';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { Tabs } from '../../kit/Tabs';
 import { AssistantRobot } from '../../services/assistant/AssistantRobot';
 import {
   ASSISTANT_TABS,
@@ -22,7 +23,7 @@ const TAB_NAMES = {
   character: 'Характер',
 } satisfies Record<AssistantTab, string>;
 
-const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowLeft: -1 };
+const TABS = ASSISTANT_TABS.map((id) => ({ id, name: TAB_NAMES[id] }));
 
 export function AssistantPanel() {
   const isOpen = useAssistantPanel((panel) => panel.open);
@@ -40,15 +41,6 @@ function OpenPanel() {
     document.addEventListener('visibilitychange', hide);
     return () => document.removeEventListener('visibilitychange', hide);
   }, []);
-
-  function walk(event: KeyboardEvent<HTMLElement>): void {
-    const step = STEPS[event.key];
-    if (!step) return;
-    const count = ASSISTANT_TABS.length;
-    const next = (ASSISTANT_TABS.indexOf(tab) + step + count) % count;
-    useAssistantPanel.setState({ tab: ASSISTANT_TABS[next] });
-    (event.currentTarget.children[next] as HTMLElement).focus();
-  }
 
   return (
     <section
@@ -68,20 +60,12 @@ function OpenPanel() {
         </div>
         <CloseButton title="Закрыть ОРВ" onClick={closeAssistant} />
       </header>
-      <div className="assistant-tabs" role="tablist" aria-label="Панель ОРВ" onKeyDown={walk}>
-        {ASSISTANT_TABS.map((id) => (
-          <button
-            key={id}
-            type="button"
-            role="tab"
-            aria-selected={id === tab}
-            tabIndex={id === tab ? 0 : -1}
-            onClick={() => useAssistantPanel.setState({ tab: id })}
-          >
-            {TAB_NAMES[id]}
-          </button>
-        ))}
-      </div>
+      <Tabs
+        label="Панель ОРВ"
+        tabs={TABS}
+        value={tab}
+        onChange={(id) => useAssistantPanel.setState({ tab: id })}
+      />
       <div className="assistant-content" role="tabpanel" aria-label={TAB_NAMES[tab]}>
         {tab === 'ask' && <AskTab />}
         {tab === 'look' && <LookControls compact />}

@@ -8,8 +8,6 @@ import {
   type ScreenId,
   type ServiceId,
 } from '../../services/registry';
-import { ServicesScreen } from '../../services/ServicesScreen';
-import { ServiceView } from '../../services/ServiceView';
 import { useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { Icon, type IconName } from '../../visuals/icons';
@@ -17,6 +15,7 @@ import { wireBackButton } from './back';
 import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
 import { NavRail } from './NavRail';
 import { useNavigation } from './navigation';
+import { ServicePlace, ServicesPlace } from './ServicePlaces';
 import { ShellOverlays } from './ShellOverlays';
 
 /** "family" and "link-locked" say what an account is needed for. */
@@ -73,10 +72,9 @@ export function GuestShell() {
 }
 
 function GuestArea({ destination }: { destination: GuestScreen }) {
-  const { show } = useNavigation.getState();
   switch (destination) {
     case 'services':
-      return <ServicesScreen onOpen={show} />;
+      return <ServicesPlace />;
     case 'passport':
       return <PassportScreen displayName="Гость" domain="" jid="" onLogout={leaveGuestMode} />;
     case 'family':
@@ -91,10 +89,8 @@ function GuestArea({ destination }: { destination: GuestScreen }) {
           Номер, PIN и доступ без подтверждения включаются после входа.
         </AccountNeeded>
       );
-    default: {
-      const { service } = destination;
-      return <ServiceView key={service} id={service} onBack={() => show('services')} />;
-    }
+    default:
+      return <ServicePlace />;
   }
 }
 

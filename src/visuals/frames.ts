@@ -21,6 +21,8 @@ export interface SurfaceOptions {
   frameIntervalMs?: () => number;
   /** The share of the box that must be on screen for it to move. Left out: it needn't be seen. */
   visibleShare?: number;
+  /** It shows what happens now, so it moves on while nobody uses the window. */
+  isLive?: boolean;
   /** Whether anything moves. A surface at rest is drawn once after every change, and no more. */
   moves(): boolean;
   /** Fit the backing store. A frame is drawn right after it. */
@@ -51,7 +53,15 @@ const REFRESH_JITTER_MS = 2;
 const mounted = new Set<Runner>();
 const moving = new Set<Runner>();
 let pendingFrame = 0;
+let isResting = false;
 let stopWatchingPage = () => {};
+
+/** Nobody uses the window: what moves only for its beauty stands still. */
+export function restSurfaces(rest: boolean): void {
+  if (rest === isResting) return;
+  isResting = rest;
+  forEachMounted((runner) => runner.wake());
+}
 
 export function startSurface(options: SurfaceOptions): Surface {
   let size: SurfaceSize | null = null;
@@ -72,7 +82,7 @@ export function startSurface(options: SurfaceOptions): Surface {
         return;
       }
       lastMs = performance.now();
-      if (isSeen && options.moves()) join(runner);
+      if (isSeen && options.moves() && (options.isLive || !isResting)) join(runner);
       else leave(runner);
       drawSafely(0, lastMs);
     },

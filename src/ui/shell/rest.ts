@@ -1,3 +1,5 @@
+import { restSurfaces } from '../../visuals/frames';
+
 const REST_AFTER_MS = 10_000;
 
 const SIGNS_OF_USE = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'] as const;
@@ -13,6 +15,7 @@ export function restWithUser(): () => void {
   let lastUseMs = performance.now();
 
   function rest(): void {
+    restSurfaces(true);
     for (const animation of document.getAnimations()) {
       const isEndless = animation.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
       if (!isEndless || animation.playState !== 'running') continue;
@@ -23,6 +26,7 @@ export function restWithUser(): () => void {
 
   function wake(): void {
     lastUseMs = performance.now();
+    restSurfaces(false);
     for (const animation of resting) {
       // One whose element is gone would start again.
       if (animation.playState === 'paused') animation.play();

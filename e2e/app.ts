@@ -103,6 +103,8 @@ export function launch(options: AppOptions = {}) {
       context.on('dialog', () => {});
       const page = context.pages()[0] ?? (await context.waitForEvent('page'));
       await page.waitForURL(/index\.html/);
+      // What moves only for its beauty would keep the machine busy.
+      await page.emulateMedia({ reducedMotion: 'reduce' });
       return page;
     },
 

@@ -25,33 +25,31 @@ const XML_NAME = /^[A-Za-z_][A-Za-z0-9_.:-]*$/;
 const JINGLE_MESSAGE_NS = 'urn:xmpp:jingle-message:0';
 const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
-/** The child elements that each kind may carry, by namespace. */
-const CHILDREN_BY_KIND = new Map<unknown, Record<string, string[]>>([
-  ['music', { 'urn:orvanta:music:0': ['music'] }],
-  ['moderation', { 'urn:orvanta:cabin-mod:0': ['mute-request'] }],
-  ['reactions', { 'urn:xmpp:reactions:0': ['reactions'] }],
-  ['link', { 'urn:orvanta:link:0': ['link'] }],
-  [
-    'geo',
-    { 'urn:orvanta:geo:0': ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'] },
-  ],
-  [
-    'call',
-    {
-      [JINGLE_MESSAGE_NS]: [
-        'propose',
-        'proceed',
-        'reject',
-        'retract',
-        'accept',
-        'ringing',
-        'finish',
-        'busy',
-      ],
-      [CALL_SIGNAL_NS]: ['request'],
-    },
-  ],
-]);
+/** Whatever travels sealed beside the texts: the child elements of each kind, by namespace. */
+const SEALED_CONTROLS = {
+  music: { 'urn:orvanta:music:0': ['music'] },
+  moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
+  reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
+  link: { 'urn:orvanta:link:0': ['link'] },
+  geo: {
+    'urn:orvanta:geo:0': ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'],
+  },
+  call: {
+    [JINGLE_MESSAGE_NS]: [
+      'propose',
+      'proceed',
+      'reject',
+      'retract',
+      'accept',
+      'ringing',
+      'finish',
+      'busy',
+    ],
+    [CALL_SIGNAL_NS]: ['request'],
+  },
+} satisfies Record<string, Record<string, string[]>>;
+
+export type ControlKind = keyof typeof SEALED_CONTROLS;
 
 interface ElementTree {
   name: string;
@@ -78,10 +76,17 @@ export function isSealedControlJson(value: unknown): boolean {
 
 /** What a sealed control may carry: one child, according to its kind. */
 export function isChildOfKind({ name, attrs }: ElementTree, kind: unknown): boolean {
-  const names = ownValue(CHILDREN_BY_KIND.get(kind), attrs.xmlns ?? '');
+  const children: Record<string, string[]> | undefined = isControlKind(kind)
+    ? SEALED_CONTROLS[kind]
+    : undefined;
+  const names = ownValue(children, attrs.xmlns ?? '');
   if (!names?.includes(name)) return false;
   const idLength = attrs.id?.length ?? 0;
   return kind !== 'call' || (idLength >= 1 && idLength <= CALL_ID_MAX_LENGTH);
+}
+
+export function isControlKind(kind: unknown): kind is ControlKind {
+  return typeof kind === 'string' && Object.hasOwn(SEALED_CONTROLS, kind);
 }
 
 function isElementTree(root: unknown): root is ElementTree {

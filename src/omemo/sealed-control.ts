@@ -1,7 +1,7 @@
 import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
-import { isChildOfKind } from '../chats/sealed-control-json';
+import { type ControlKind, isChildOfKind, isControlKind } from '../chats/sealed-control-json';
 import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -33,9 +33,7 @@ const MAX_JID_LENGTH = 3071;
 const REENTRY_LIMIT_MS = 60_000;
 /** Strangers in a room could send any number. */
 const MAX_WAITING = 64;
-const CONTROL_KINDS = ['call', 'music', 'moderation', 'reactions', 'link', 'geo'] as const;
 
-export type ControlKind = (typeof CONTROL_KINDS)[number];
 type ControlType = 'chat' | 'groupchat';
 
 /** What is sealed: the payload, bound to its sender, its road, its time and one single use. */
@@ -286,10 +284,6 @@ function carriesPlainControl(message: XmlElement): boolean {
     .getChildElements()
     .map((child) => child.getName())
     .some((name) => name === 'music' || name === 'mute-request' || name.startsWith('geo-'));
-}
-
-function isControlKind(kind: unknown): kind is ControlKind {
-  return CONTROL_KINDS.some((known) => known === kind);
 }
 
 function isControlJid(jid: unknown): jid is string {

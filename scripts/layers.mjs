@@ -5,7 +5,18 @@ import { fileURLToPath } from 'node:url';
 
 /** From the top down. */
 const LAYERS = [
-  ...['common', 'bridge', 'platform', 'chats', 'visuals', 'kit', 'alerts', 'session', 'omemo'],
+  ...[
+    'common',
+    'bridge',
+    'platform',
+    'chats',
+    'visuals',
+    'kit',
+    'alerts',
+    'session',
+    'omemo',
+    'signals',
+  ],
   ...['notes', 'messaging', 'media', 'calls', 'services', 'ui', 'app'],
 ];
 /** Processes of their own, which share only `common` with the client; whole-app tests run both. */

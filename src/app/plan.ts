@@ -15,7 +15,6 @@ import {
   onLocalHistoryReady,
 } from '../messaging/archive/history';
 import { messagingPlan } from '../messaging/plan';
-import { unwrapCarbon } from '../messaging/receiving/carbons';
 import {
   applyPendingDisplayedSync,
   fetchDisplayedSync,
@@ -50,11 +49,8 @@ import { failQueuedTexts } from '../messaging/sending/send';
 import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { handleTransferStanza } from '../messaging/transfer/receive-history';
 import { notesSaved } from '../notes/notes-store';
-import { CALL_SIGNAL_NS } from '../omemo/call-signal-security';
 import { omemoManager } from '../omemo/manager';
 import { omemoPlan } from '../omemo/plan';
-import { CONTROL_NS } from '../omemo/sealed-control';
-import { callSignalReply, openCallSignal, sealedControls } from '../omemo/sealing';
 import { deviceTrust } from '../omemo/trust';
 import { cryptoWorker } from '../omemo/worker-client';
 import { noteXmppAlive } from '../platform/background';
@@ -65,37 +61,21 @@ import { useSettings } from '../platform/settings';
 import { forgetBinding } from '../services/relay/binding';
 import { compareClocks } from '../session/compare-clocks';
 import { closeBeforeQuit, installPushWake } from '../session/connection';
-import { type OnlineSession, type StanzaRoute, sessionPlan } from '../session/plan';
+import { type OnlineSession, sessionPlan } from '../session/plan';
 import { announcePresence, enableCarbons } from '../session/presence';
 import { disableServerPush, takePushConfirmation } from '../session/push/registration';
 import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
-import { createSealedCallRequest, createSealedControlRoute } from '../session/sealed-control';
+import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
 import { phoneAsked, preparePhone } from './phone-start';
-
-/** Who is offered what came sealed in a message, once it is open. */
-const SEALED_CONTROLS: readonly StanzaRoute[] = [takeReactions, callController.handleMessage];
-
-/** Who is offered a call signal, once it is open. */
-const CALL_SIGNALS: readonly StanzaRoute[] = [callController.handleIq];
 
 /**
  * Everything that has to happen in an order across features: for each event one list. A folder
  * tells of its events and knows nobody who listens; whoever has a part in one stands here.
  */
 export function fillPlan(): void {
-  const takeSealedControl = createSealedControlRoute({
-    controlNs: CONTROL_NS,
-    unwrapCarbon,
-    openControl: (message) =>
-      sealedControls.openControl(message).catch((error) => {
-        explainLockedCall(message);
-        throw error;
-      }),
-    routes: SEALED_CONTROLS,
-  });
   Object.assign(sessionPlan, {
     /**
      * The list of people comes before the first presence, because the server answers that one with
@@ -162,15 +142,14 @@ export function fillPlan(): void {
       takeRepeatedChange,
       takeChatMessage,
     ],
-    requests: [
-      createSealedCallRequest({
-        callNs: CALL_SIGNAL_NS,
-        openCallSignal,
-        routes: CALL_SIGNALS,
-        callSignalReply,
-      }),
-    ],
+    requests: [sealedCallRequest],
   } satisfies Partial<typeof sessionPlan>);
+
+  Object.assign(signalsPlan, {
+    controls: [takeReactions, callController.handleMessage],
+    calls: [callController.handleIq],
+    unopened: [explainLockedCall],
+  } satisfies typeof signalsPlan);
 
   Object.assign(messagingPlan, {
     missedCallNews: [takeSealedControl],

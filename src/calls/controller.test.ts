@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import { sealedControls } from '../omemo/sealing';
+import { sealedControls } from '../signals/sealing';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
 import { callReportLines } from './report';

@@ -6,10 +6,10 @@ import type { SessionGuard } from './guard';
 import { startXmppPing } from './keep-alive';
 import { type IqRequestRoute, type OnlineSession, sessionPlan } from './plan';
 import { clearReconnectTimer, resetReconnectAttempts } from './reconnect';
+import { refusal } from './refusal';
 import { noteSessionUp } from './resume-stats';
 import { answerRosterPush, ROSTER_NS } from './roster';
 import { setLocalJid, type XmppClient } from './runtime';
-import { refusal } from './sealed-control';
 
 /** Answers that don't depend on any feature. Calls are only taken sealed, never as plain Jingle. */
 const OWN_REQUESTS: readonly IqRequestRoute[] = [

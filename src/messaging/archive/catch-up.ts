@@ -10,10 +10,10 @@ import type { ChatMessage, StanzaIdRef } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { encryptedElement } from '../../omemo/recognise';
-import { CONTROL_NS } from '../../omemo/sealed-control';
 import { appLog } from '../../platform/log';
 import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { CONTROL_NS } from '../../signals/sealed-control';
 import { messagingPlan } from '../plan';
 import {
   applyAuthenticatedCorrection,

@@ -10,9 +10,10 @@ import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
-import { sealedControls } from '../../omemo/sealing';
 import { appLog } from '../../platform/log';
+import { unwrapCarbon } from '../../session/carbons';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { sealedControls } from '../../signals/sealing';
 import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
@@ -33,7 +34,6 @@ import {
   applyAuthenticatedRetraction,
   parseRetract,
 } from './authentic-actions';
-import { unwrapCarbon } from './carbons';
 import { applyPendingDisplayedSync } from './displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { type ParsedMessage, parseChatMessageEl } from './parse';

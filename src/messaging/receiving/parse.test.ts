@@ -4,13 +4,13 @@ import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
+import { unwrapCarbon } from '../../session/carbons';
 import { sniffImageKind } from '../files/sniff-image';
 import {
   encodeMediaDescriptor,
   encodeMessageAction,
   parseMediaDescriptor,
 } from '../sending/payloads';
-import { unwrapCarbon } from './carbons';
 import { noteFirstLook, noteTakeover } from './first-look';
 import { receiveHeldMessage } from './held-message';
 import { type ParseOptions, parseChatMessageEl } from './parse';

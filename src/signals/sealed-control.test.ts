@@ -2,13 +2,17 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import {
+  readRoomRecipients,
+  saveRoomRecipients,
+  unapprovedRoomMembers,
+} from '../omemo/room-recipients';
+import { startDevice } from '../omemo/testing/devices';
+import { openEnvelope, sealEnvelope, transparentEncryption } from '../omemo/testing/encryption';
 import type { XmppClient } from '../session/client';
 import { setLocalJid, setXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts } from '../session/testing';
-import { readRoomRecipients, saveRoomRecipients, unapprovedRoomMembers } from './room-recipients';
 import { createSealedControls } from './sealed-control';
-import { startDevice } from './testing/devices';
-import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/encryption';
 
 const MAMA = 'mama@household.test/desk';
 const PAPA = 'papa@household.test/phone';

@@ -8,10 +8,7 @@ import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
-import { Failure } from '../platform/failure';
-import { sessionGuard } from '../session/guard';
-import { getLocalJid, getXmpp } from '../session/runtime';
-import { readEnvelope } from './envelope';
+import { readEnvelope } from '../omemo/envelope';
 import {
   hasBoundedPayload,
   isFresh,
@@ -21,9 +18,12 @@ import {
   isTooLongToSend,
   type MessageEncryption,
   onlyEncrypted,
-} from './message-encryption';
+} from '../omemo/message-encryption';
+import { isApprovedRoomRecipient } from '../omemo/room-recipients';
+import { Failure } from '../platform/failure';
+import { sessionGuard } from '../session/guard';
+import { getLocalJid, getXmpp } from '../session/runtime';
 import { createReplayGuard } from './replay-guard';
-import { isApprovedRoomRecipient } from './room-recipients';
 import { buildSignalTree, type SignalTree, serializeSignalTree } from './signal-tree';
 
 export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';

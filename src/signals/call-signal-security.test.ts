@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
+import { openEnvelope, sealEnvelope, transparentEncryption } from '../omemo/testing/encryption';
 import { CallSignalSecurity } from './call-signal-security';
-import { openEnvelope, sealEnvelope, transparentEncryption } from './testing/encryption';
 
 const MAMA = 'mama@household.test/desk';
 const PAPA = 'papa@household.test/phone';

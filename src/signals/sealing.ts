@@ -1,10 +1,10 @@
 import { serverNow } from '../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { jidDomain } from '../common/jid';
+import { omemoManager } from '../omemo/manager';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
-import { omemoManager } from './manager';
 import {
   createSealedControls,
   findRoom,

@@ -1,7 +1,6 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
-import type { IqAnswer } from '../session/client';
 import {
   hasBoundedPayload,
   isFresh,
@@ -11,7 +10,8 @@ import {
   isTooLongToSend,
   type MessageEncryption,
   onlyEncrypted,
-} from './message-encryption';
+} from '../omemo/message-encryption';
+import type { IqAnswer } from '../session/client';
 import { createReplayGuard } from './replay-guard';
 import {
   buildSignalTree,

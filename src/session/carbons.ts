@@ -1,5 +1,5 @@
-import { NS, type XmlElement } from '../../chats/stanza';
-import { bareJid } from '../../common/jid';
+import { NS, type XmlElement } from '../chats/stanza';
+import { bareJid } from '../common/jid';
 
 export interface CarbonUnwrap {
   /** The message that another device of the account received or sent. */

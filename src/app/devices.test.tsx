@@ -9,7 +9,7 @@ import { approve, startDevice, type TestDevice } from '../omemo/testing/devices'
 import { setDeviceTrust } from '../omemo/trust';
 import { useSettings } from '../platform/settings';
 import { householdAccounts } from '../session/testing';
-import { openChat } from '../ui/chat/chat-view';
+import { openChat } from '../ui/parts/chat-view';
 import {
   createMucRoom,
   inviteToRoom,

@@ -4,7 +4,7 @@ import { page } from 'vitest/browser';
 import { applyShellDataset } from '../../platform/detect';
 import { followLook } from '../../platform/look';
 import { useSettings } from '../../platform/settings';
-import { useNavigation } from '../../ui/shell/navigation';
+import { useNavigation } from '../../ui/parts/navigation';
 import { App } from '../App';
 import { startClient } from './client';
 

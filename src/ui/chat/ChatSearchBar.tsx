@@ -3,8 +3,8 @@ import type { ChatMessage } from '../../chats/types';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { Icon } from '../../visuals/icons';
-import { focusComposerWhenFree } from '../composer/focus';
-import { useChatView } from './chat-view';
+import { useChatView } from '../parts/chat-view';
+import { focusComposerWhenFree } from '../parts/focus';
 import './ChatSearchBar.css';
 
 interface ChatSearchBarProps {

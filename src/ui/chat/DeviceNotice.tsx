@@ -6,8 +6,8 @@ import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { openSettings } from '../../platform/settings';
-import { chatName } from '../list/chat-name';
-import { openOverlay } from '../shell/overlays';
+import { chatName } from '../parts/chat-name';
+import { openOverlay } from '../parts/overlays';
 import { mayChangeMembers } from './room-people';
 import './chat-notice.css';
 

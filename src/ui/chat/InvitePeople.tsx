@@ -6,9 +6,9 @@ import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
-import { focusComposerWhenFree } from '../composer/focus';
 import { ChatPicker } from '../list/ChatPicker';
-import { chatName } from '../list/chat-name';
+import { chatName } from '../parts/chat-name';
+import { focusComposerWhenFree } from '../parts/focus';
 import { useAwaited } from './room-people';
 
 /** The people who have not come into the room yet. It stays open, because families are more than two. */

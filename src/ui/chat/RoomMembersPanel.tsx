@@ -12,9 +12,9 @@ import { showError } from '../../kit/toast';
 import { removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
-import { focusComposerWhenFree } from '../composer/focus';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
-import { useChatView } from './chat-view';
+import { useChatView } from '../parts/chat-view';
+import { focusComposerWhenFree } from '../parts/focus';
 import { InvitePeople } from './InvitePeople';
 import {
   countPeople,

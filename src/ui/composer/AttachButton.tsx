@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
-import { useNavigation } from '../shell/navigation';
+import { useNavigation } from '../parts/navigation';
 import { stageFiles } from './stage-files';
 
 const ATTACH_EVENT = 'ruredazidar:composer-attach';

@@ -5,8 +5,8 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { failQueuedTexts } from '../../messaging/sending/send';
 import { useSettings } from '../../platform/settings';
-import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';
+import { openChat } from '../parts/chat-view';
 import { clearAllChatDrafts } from './drafts';
 
 const OTHER = bareJid('vera@household.test');

@@ -1,7 +1,7 @@
 import { cutText } from '../../common/text';
 import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
-import { requestComposerFocus } from './focus';
+import { requestComposerFocus } from '../parts/focus';
 import { type ReplyTarget, useReply } from './reply';
 import './ReplyBar.css';
 

@@ -3,7 +3,7 @@ import type { BareJid } from '../../common/jid';
 import { formatFileSize } from '../../kit/file-size';
 import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
-import { requestComposerFocus } from './focus';
+import { requestComposerFocus } from '../parts/focus';
 import { isSeen, removeStaged, type StagedAttachment, setStagedMode, useStaged } from './staged';
 import './StagedStrip.css';
 

@@ -6,8 +6,8 @@ import { bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { householdAccounts, startServer } from '../../session/testing';
-import { openChat } from '../chat/chat-view';
 import { drawChat, fillChat, ME, PEER } from '../messages/household.fixture';
+import { openChat } from '../parts/chat-view';
 import { stageFiles } from './stage-files';
 import { addStaged } from './staged';
 

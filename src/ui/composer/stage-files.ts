@@ -4,7 +4,7 @@ import { showToast } from '../../kit/toast';
 import { MAX_STORED_BYTES } from '../../messaging/files/file-size';
 import { TAG_BYTES } from '../../messaging/files/gcm';
 import { fetchUploadLimit } from '../../messaging/files/upload';
-import { requestComposerFocus } from './focus';
+import { requestComposerFocus } from '../parts/focus';
 import { type AttachMode, addStaged, getStaged, removeStaged } from './staged';
 
 const EXTENSIONS = [

@@ -5,7 +5,7 @@ import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
-import { ChatAvatar } from './ChatAvatar';
+import { ChatAvatar } from '../parts/ChatAvatar';
 import './ChatPicker.css';
 
 interface ChatPickerProps {

@@ -3,10 +3,10 @@ import { isRoom } from '../../chats/contact-list';
 import type { Contact } from '../../chats/types';
 import { menuEvents } from '../../kit/long-press';
 import { Icon } from '../../visuals/icons';
-import { openChat } from '../chat/chat-view';
-import { openOverlay } from '../shell/overlays';
-import { badgeText } from '../shell/unread-badge';
-import { ChatAvatar } from './ChatAvatar';
+import { ChatAvatar } from '../parts/ChatAvatar';
+import { openChat } from '../parts/chat-view';
+import { openOverlay } from '../parts/overlays';
+import { badgeText } from '../parts/unread-badge';
 import { splitPreview } from './preview-parts';
 import './ChatRow.css';
 

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
 import { useRef } from 'react';
-import { CHAT_LIST_DEFAULT_WIDTH, shownListWidth, useNavigation } from '../shell/navigation';
+import { CHAT_LIST_DEFAULT_WIDTH, shownListWidth, useNavigation } from '../parts/navigation';
 import './ListResizer.css';
 
 const CHAT_LIST_MIN_WIDTH = 128;

@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
-import { openChat } from '../chat/chat-view';
+import { openChat } from '../parts/chat-view';
 import { searchLoadedMessages } from './search-messages';
 import './MessageHits.css';
 

@@ -1,8 +1,8 @@
 import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
+import { chatName } from '../parts/chat-name';
 import { ChatPicker } from './ChatPicker';
-import { chatName } from './chat-name';
 
 interface ShareContactDialogProps {
   /** Who is shared. */

@@ -6,9 +6,9 @@ import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
-import { openOverlay } from '../shell/overlays';
+import { chatName } from '../parts/chat-name';
+import { openOverlay } from '../parts/overlays';
 import { exportChatLog } from './chat-log';
-import { chatName } from './chat-name';
 import { pickWallpaper } from './wallpaper-choice';
 
 interface Position {

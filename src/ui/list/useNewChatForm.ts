@@ -3,8 +3,8 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { showError } from '../../kit/toast';
-import { openChat } from '../chat/chat-view';
-import { useNavigation } from '../shell/navigation';
+import { openChat } from '../parts/chat-view';
+import { useNavigation } from '../parts/navigation';
 
 interface NewChatForm {
   /** Answers the JID of the new chat. */

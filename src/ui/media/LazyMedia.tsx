@@ -3,7 +3,7 @@ import { soundAlone } from '../../media/one-sound';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
 import { useDownloads } from '../../messaging/files/downloads';
 import { Icon } from '../../visuals/icons';
-import { useListState } from '../messages/list-state';
+import { useListState } from '../parts/list-state';
 import { useDecryptedMedia } from './useDecryptedMedia';
 import { useIsNear } from './useIsNear';
 import './LazyMedia.css';

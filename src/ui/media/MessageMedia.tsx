@@ -5,7 +5,7 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { isKnownServer } from '../../messaging/files/known-server';
-import { useListState } from '../messages/list-state';
+import { useListState } from '../parts/list-state';
 import { VideoNote } from '../video-notes/VideoNote';
 import { FileRow } from './FileRow';
 import { LazyMedia } from './LazyMedia';

@@ -1,5 +1,5 @@
-import { dayLabel } from '../list/date-labels';
-import { useMinute } from '../list/useMinute';
+import { dayLabel } from '../parts/date-labels';
+import { useMinute } from '../parts/useMinute';
 
 /** Stands over the first message of a day. At midnight "today" becomes "yesterday". */
 export function DaySeparator({ timeMs }: { timeMs: number }) {

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
-import { openChat, useChatView } from '../chat/chat-view';
+import { openChat, useChatView } from '../parts/chat-view';
 import {
   drawAgain,
   drawChat,

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { ContextMenu } from '../../kit/ContextMenu';
-import { focusComposerWhenFree } from '../composer/focus';
 import { Lightbox } from '../media/Lightbox';
 import { ProcessTraceDialog } from '../media/ProcessTraceDialog';
+import { focusComposerWhenFree } from '../parts/focus';
+import { useListState } from '../parts/list-state';
 import { NoteTheatre } from '../video-notes/NoteTheatre';
 import type { ChatFacts } from './chat-facts';
 import { forwardMenuItems } from './forward';
-import { useListState } from './list-state';
 import { messageMenuItems } from './message-menu';
 import { QuickEmojis } from './QuickEmojis';
 import { ReactionPicker } from './ReactionPicker';

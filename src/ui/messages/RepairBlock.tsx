@@ -7,7 +7,7 @@ import { omemoManager } from '../../omemo/manager';
 import { type RepairPhase, useRepairPhase } from '../../omemo/repair-phases';
 import { errorText } from '../../platform/failure';
 import { Icon } from '../../visuals/icons';
-import { useListState } from './list-state';
+import { useListState } from '../parts/list-state';
 import './RepairBlock.css';
 
 const ASKED = 'Запросили защищённую копию. Ждём устройство отправителя.';

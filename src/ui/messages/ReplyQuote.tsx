@@ -2,7 +2,7 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import { readableText } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import { cutText } from '../../common/text';
-import { useChatView } from '../chat/chat-view';
+import { useChatView } from '../parts/chat-view';
 import { type ChatFacts, replyAuthorLabel } from './chat-facts';
 import { useSenderName } from './useSenderName';
 

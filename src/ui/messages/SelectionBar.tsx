@@ -3,10 +3,10 @@ import type { ChatMessage } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
-import { focusComposerWhenFree } from '../composer/focus';
+import { focusComposerWhenFree } from '../parts/focus';
+import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteSelectedForAll, askDeleteSelectedForMe } from './delete-messages';
-import { useListState } from './list-state';
 import './SelectionBar.css';
 
 interface SelectionBarProps {

@@ -10,9 +10,9 @@ import {
 } from '../../messaging/sending/message-actions';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { confirmAndRefocus, requestComposerFocus } from '../composer/focus';
+import { confirmAndRefocus, requestComposerFocus } from '../parts/focus';
+import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
-import { useListState } from './list-state';
 
 const SHOWN_FAILURES = 3;
 

@@ -9,8 +9,8 @@ import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { fileUrlOf, mediaToFile } from '../media/media-files';
+import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
-import { useListState } from './list-state';
 
 const OFFERED_CHATS = 12;
 

@@ -10,7 +10,7 @@ import { QuestionHost } from '../../kit/QuestionDialog';
 import { applyShellDataset } from '../../platform/detect';
 import { followLook } from '../../platform/look';
 import { ChatPane } from '../chat/ChatPane';
-import { openChat } from '../chat/chat-view';
+import { openChat } from '../parts/chat-view';
 
 export const ME = bareJid('anna@household.test');
 export const PEER = bareJid('boris@household.test');

@@ -5,13 +5,13 @@ import { showPrompt } from '../../kit/prompt';
 import { showError, showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
-import { requestComposerFocus } from '../composer/focus';
 import { useReply } from '../composer/reply';
 import { downloadFileOf } from '../media/media-files';
 import { isLocalLink } from '../media/useDecryptedMedia';
+import { requestComposerFocus } from '../parts/focus';
+import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
-import { useListState } from './list-state';
 import { reactTo } from './react-to';
 
 interface Position {

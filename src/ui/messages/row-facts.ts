@@ -1,7 +1,7 @@
 import { senderJid } from '../../chats/sender-name';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid, jidResource } from '../../common/jid';
-import { dayKey } from '../list/date-labels';
+import { dayKey } from '../parts/date-labels';
 
 const FOLLOW_ON_MS = 5 * 60_000;
 

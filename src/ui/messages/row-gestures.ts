@@ -11,10 +11,10 @@ import type { ChatMessage } from '../../chats/types';
 import { createLongPress, pointOf } from '../../kit/long-press';
 import { DEFAULT_REACTION } from '../../messaging/sending/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
-import { requestComposerFocus, returnToComposer } from '../composer/focus';
 import { useReply } from '../composer/reply';
+import { requestComposerFocus, returnToComposer } from '../parts/focus';
+import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
-import { useListState } from './list-state';
 import { reactTo } from './react-to';
 
 const DOUBLE_TAP_MS = 300;

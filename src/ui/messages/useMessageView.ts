@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { appLog } from '../../platform/log';
-import { useChatView } from '../chat/chat-view';
+import { useChatView } from '../parts/chat-view';
 import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';
 import { createListView, type ListView, type RowPlace, type ViewPlace } from './list-view';
 import { findMessage, firstUnread } from './row-facts';

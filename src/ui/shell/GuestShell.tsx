@@ -11,10 +11,10 @@ import {
 import { useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { Icon, type IconName } from '../../visuals/icons';
+import { useNavigation } from '../parts/navigation';
 import { wireBackButton } from './back';
 import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
 import { NavRail } from './NavRail';
-import { useNavigation } from './navigation';
 import { ServicePlace, ServicesPlace } from './ServicePlaces';
 import { ShellOverlays } from './ShellOverlays';
 

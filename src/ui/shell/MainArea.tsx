@@ -1,7 +1,7 @@
 import { useSession } from '../../chats/store';
 import { Icon } from '../../visuals/icons';
 import { ChatPane } from '../chat/ChatPane';
-import { useNavigation } from './navigation';
+import { useNavigation } from '../parts/navigation';
 import { SCREENS } from './screens';
 
 /** The screen that the navigation has chosen, or the open chat. */

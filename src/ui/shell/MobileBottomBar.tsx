@@ -4,9 +4,9 @@ import type { ScreenId } from '../../services/registry';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { STATUS_LABELS, type StatusState } from '../../session/status/view';
 import { Emblem } from '../../visuals/icons';
+import { badgeText, chatsLabel } from '../parts/unread-badge';
 import { StatusAnnouncement } from './NavRail';
 import { hasScreen } from './screens';
-import { badgeText, chatsLabel } from './unread-badge';
 import './MobileBottomBar.css';
 
 const MOBILE_TABS = ['passport', 'services', 'rooms', 'chats'] as const;

@@ -5,8 +5,8 @@ import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
 import { Emblem, Icon } from '../../visuals/icons';
+import { badgeText, chatsLabel } from '../parts/unread-badge';
 import { hasScreen } from './screens';
-import { badgeText, chatsLabel } from './unread-badge';
 import './NavRail.css';
 
 const DESKTOP_RAIL_SERVICES: readonly ServiceId[] = [

@@ -1,7 +1,7 @@
 import { isServiceScreen } from '../../services/registry';
 import { ServicesScreen } from '../../services/ServicesScreen';
 import { ServiceView } from '../../services/ServiceView';
-import { useNavigation } from './navigation';
+import { useNavigation } from '../parts/navigation';
 
 export function ServicesPlace() {
   return <ServicesScreen onOpen={useNavigation.getState().show} />;

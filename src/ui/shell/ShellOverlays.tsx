@@ -3,11 +3,11 @@ import { PromptHost } from '../../kit/PromptDialog';
 import { QuestionHost } from '../../kit/QuestionDialog';
 import { ContactDevicesDialog } from '../../omemo/ContactDevicesDialog';
 import { chatMenuItems, muteMenuItems } from '../list/chat-menu';
-import { chatName } from '../list/chat-name';
 import { DeleteChatDialog } from '../list/DeleteChatDialog';
 import { folderMenuItems } from '../list/folder-menus';
 import { ShareContactDialog } from '../list/ShareContactDialog';
-import { closeOverlay, useOverlays } from './overlays';
+import { chatName } from '../parts/chat-name';
+import { closeOverlay, useOverlays } from '../parts/overlays';
 
 /** The menus and dialogs about a chat, and what the page asks the user. */
 export function ShellOverlays() {

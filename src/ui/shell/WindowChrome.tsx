@@ -5,7 +5,7 @@ import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
 import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
-import { isListAway, useNavigation } from './navigation';
+import { isListAway, useNavigation } from '../parts/navigation';
 import { hasScreen } from './screens';
 import './WindowChrome.css';
 

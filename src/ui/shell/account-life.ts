@@ -6,8 +6,8 @@ import { useSettings } from '../../platform/settings';
 import { closeAssistant } from '../../services/assistant/voice';
 import { setGuestMode } from '../../services/guest-mode';
 import { HOME_SCREEN } from '../../services/registry';
-import { useNavigation } from './navigation';
-import { closeAllOverlays } from './overlays';
+import { useNavigation } from '../parts/navigation';
+import { closeAllOverlays } from '../parts/overlays';
 
 /** Whoever signs in starts at the beginning and sees nothing of whoever was here before. */
 export function followAccount(): () => void {

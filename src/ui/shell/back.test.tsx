@@ -4,11 +4,11 @@ import { startPhone } from '../../bridge/testing/phone';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
-import { openChat, useChatView } from '../chat/chat-view';
+import { openChat, useChatView } from '../parts/chat-view';
+import { useNavigation } from '../parts/navigation';
+import { closeAllOverlays, openOverlay } from '../parts/overlays';
 import { AppShell } from './AppShell';
 import { handleBackButton, wireBackButton } from './back';
-import { useNavigation } from './navigation';
-import { closeAllOverlays, openOverlay } from './overlays';
 import { SCREENS } from './screens';
 
 const ROOM = bareJid('family@groups.household.test');

@@ -5,8 +5,8 @@ import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { isGuestMode } from '../../services/guest-mode';
-import { useChatView } from '../chat/chat-view';
-import { backTarget, useNavigation } from './navigation';
+import { useChatView } from '../parts/chat-view';
+import { backTarget, useNavigation } from '../parts/navigation';
 
 let isWired = false;
 

@@ -2,7 +2,7 @@ import { followNoticeTaps } from '../../alerts/notice-taps';
 import { getBridge } from '../../bridge/bridge';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { openChat } from '../chat/chat-view';
+import { openChat } from '../parts/chat-view';
 
 /** A press on a notification opens its chat, also one that has started the app. */
 export function followNotificationClicks(): () => void {

@@ -1,5 +1,5 @@
 import { useSession } from '../../chats/store';
-import { shownListWidth, useNavigation } from './navigation';
+import { shownListWidth, useNavigation } from '../parts/navigation';
 
 /** Tells the style sheets what goes on, through marks on the page's root and body. */
 export function keepRootMarks(): () => void {

@@ -2,7 +2,7 @@ import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { isGuestMode } from '../../services/guest-mode';
 import { isScreenId, type ScreenId } from '../../services/registry';
-import { useNavigation } from './navigation';
+import { useNavigation } from '../parts/navigation';
 import { hasScreen } from './screens';
 
 /** Follows what other features and the keyboard ask of the navigation. */

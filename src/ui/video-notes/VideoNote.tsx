@@ -1,7 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
-import { useListState } from '../messages/list-state';
+import { useListState } from '../parts/list-state';
 import { noteOf, showNote, useNoteState } from './note-players';
 import './pile.css';
 import './VideoNote.css';

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { sendVideoNoteMessage } from '../../messaging/sending/send-file';
-import { returnToComposer } from '../composer/focus';
-import { useNavigation } from '../shell/navigation';
+import { returnToComposer } from '../parts/focus';
+import { useNavigation } from '../parts/navigation';
 import { VideoNoteRecorder } from './VideoNoteRecorder';
 
 const RECORD_EVENT = 'orvanta-record-video-note';

@@ -2,9 +2,9 @@ import { type PointerEvent, useEffect, useRef } from 'react';
 import type { BareJid } from '../../../common/jid';
 import { IconButton } from '../../../kit/IconButton';
 import { hapticHeavy, hapticLight, hapticMedium } from '../../../platform/haptics';
-import { useNavigation } from '../../shell/navigation';
+import { returnToComposer } from '../../parts/focus';
+import { useNavigation } from '../../parts/navigation';
 import { requestVideoNote } from '../../video-notes/VideoNoteButton';
-import { returnToComposer } from '../focus';
 import { useVoice } from './recorder';
 
 const HOLD_MS = 300;

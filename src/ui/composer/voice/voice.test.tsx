@@ -4,7 +4,6 @@ import { conversationKey } from '../../../chats/conversation';
 import { useSession } from '../../../chats/store';
 import { bareJid } from '../../../common/jid';
 import { failQueuedTexts } from '../../../messaging/sending/send';
-import { openChat } from '../../chat/chat-view';
 import {
   drawChat,
   fillChat,
@@ -13,7 +12,8 @@ import {
   PEER,
   preparePage,
 } from '../../messages/household.fixture';
-import { useNavigation } from '../../shell/navigation';
+import { openChat } from '../../parts/chat-view';
+import { useNavigation } from '../../parts/navigation';
 import { clearAllChatDrafts } from '../drafts';
 import { useVoice } from './recorder';
 

@@ -3,8 +3,8 @@ import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
-import { returnToComposer } from '../composer/focus';
-import { useNavigation } from '../shell/navigation';
+import { returnToComposer } from './focus';
+import { useNavigation } from './navigation';
 
 interface JumpTarget {
   id: string;

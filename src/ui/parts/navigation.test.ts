@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { shouldKickReconnect } from '../shell/return-kick';
+import { SCREENS } from '../shell/screens';
+import { followWindowEvents, goToChats } from '../shell/window-events';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
-import { shouldKickReconnect } from './return-kick';
-import { SCREENS } from './screens';
-import { followWindowEvents, goToChats } from './window-events';
 
 const initial = useNavigation.getInitialState();
 

@@ -65,7 +65,7 @@ export default defineConfig({
             VITE_SHOP_BOT: 'household_shop_bot',
             VITE_SUPPORT_CHAT_URL: 'https://t.me/household_help',
           },
-          setupFiles: ['fresh-storage', 'patience'].map(
+          setupFiles: ['fresh-storage', 'patience', 'quiet'].map(
             (name) => `./src/platform/testing/${name}.ts`,
           ),
           include: ['src/**/*.test.{ts,tsx}'],

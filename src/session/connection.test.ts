@@ -129,9 +129,14 @@ it('says in Russian that the login is wrong, and lets it be', async () => {
   const { mama } = await householdAccounts();
   await expect(logIn({ ...mama, password: 'wrong' })).rejects.toThrow('Неверный логин или пароль');
   expect(state()).toMatchObject({ conn: 'error', error: 'Неверный логин или пароль', jid: null });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const seen: string[] = [];
+  const stop = useSession.subscribe(({ conn }) => seen.push(conn));
   kickReconnect();
-  await new Promise((resolve) => setTimeout(resolve, 2_500));
-  expect(state().conn).toBe('error');
+  await vi.advanceTimersByTimeAsync(10_000);
+  stop();
+  vi.useRealTimers();
+  expect(seen).toEqual([]);
   expect(getXmpp()).toBeNull();
 });
 

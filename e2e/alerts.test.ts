@@ -72,7 +72,10 @@ it('tells of a message wherever the user is, and leads to it', async () => {
   expect(mama.desktop.shown()[1]).toBe('closed papa');
 
   // Playwright makes every page believe that the user looks at it.
-  await mama.page.evaluate(() => Object.assign(document, { hasFocus: () => false }));
+  await mama.page.evaluate(() => {
+    Object.assign(document, { hasFocus: () => false });
+    window.dispatchEvent(new Event('blur'));
+  });
   for (const text of ['Остывает', 'Мы начали', 'Мы доели']) await write(papa.page, text);
   await chat(mama.page, 'papa').getByLabel('непрочитанных: 3').waitFor(SLOWLY);
   expect(mama.desktop.shown().slice(2)).toEqual(['papa: Остывает']);

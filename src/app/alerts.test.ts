@@ -34,10 +34,9 @@ async function showRead({ client, account }: TestDevice, chat: string, message: 
 
 it('tells of what was missed only where no other device has shown it', async () => {
   const { mama, papa, stranger } = await householdAccounts();
-  const [phone, other] = await Promise.all([
-    startDevice(papa, 'phone'),
-    startDevice(stranger, 'phone'),
-  ]);
+  // Both ask where their keys come from, and only one question can be open.
+  const phone = await startDevice(papa, 'phone');
+  const other = await startDevice(stranger, 'phone');
   await logIn(mama);
   await phone.write(mama.jid, 'Раз');
   await vi.waitFor(() => expect(noticed).toEqual(['Раз']), LIMIT);

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge } from '../bridge/bridge';
-import { callReportLines } from '../calls/report';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
-import { soundAlone } from '../media/one-sound';
+import { soundAlone } from '../media/own/one-sound';
+import { callReportLines } from '../media/peer/report';
 import { logoutXmpp } from '../session/logout';
 import { getXmpp } from '../session/runtime';
 import { householdAccounts, startServer, type TestAccount } from '../session/testing';

@@ -4,7 +4,7 @@ import { startPhone } from '../bridge/testing/phone';
 import { followCallIntents } from '../calls/android/call-intents';
 import { clearCallNotification } from '../calls/android/call-notice';
 import type { CallSession } from '../calls/types';
-import { notePhoneCamera } from '../media/phone';
+import { notePhoneCamera } from '../media/own/phone';
 import { BuildConfig } from '../platform/build';
 import { lockScreen } from '../platform/lock-screen';
 import { connectPeer, householdAccounts, startServer } from '../session/testing';

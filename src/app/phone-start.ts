@@ -3,7 +3,7 @@ import { setAndroidCallSound } from '../alerts/sounds';
 import { isNativeAndroid } from '../bridge/mobile';
 import { warnOfSilentCalls } from '../calls/android/readiness';
 import { whileLoggedIn } from '../chats/account';
-import { askPhonePermissions } from '../media/phone';
+import { askPhonePermissions } from '../media/own/phone';
 import {
   askAboutBattery,
   ensureAndroidKeepAlive,

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { useSession } from '../chats/store';
-import { composeIceServers } from '../media/ice-servers';
+import { composeIceServers } from '../media/peer/ice-servers';
 import { leaveMuc } from '../messaging/rooms/join';
 import { resolveBackupGate, useBackupGate } from '../omemo/backup-gate';
 import { useSettings } from '../platform/settings';

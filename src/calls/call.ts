@@ -1,6 +1,9 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { ownValue } from '../common/record';
-import type { MediaEngine } from '../media/engine';
+import type { OwnVideo } from '../media/own/video';
+import type { MediaEngine } from '../media/peer/engine';
+import { logCallStep } from '../media/peer/report';
+import { createTimers } from '../media/peer/timers';
 import { omemoManager } from '../omemo/manager';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push/gateway';
@@ -8,8 +11,6 @@ import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
 import { pledgeFor, sdpFingerprint } from './certificate';
 import { CallLine } from './line';
-import type { OwnVideo } from './own-video';
-import { logCallStep } from './report';
 import {
   sendCallNotice,
   sendCallSignal,
@@ -18,7 +19,6 @@ import {
   sendTerminate,
   tellMyDevices,
 } from './signals';
-import { createTimers } from './timers';
 import type { CallControllerEvent, CallSession } from './types';
 
 const MIC_WAIT_MS = 30_000;

@@ -2,10 +2,10 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import { callReportLines } from '../media/peer/report';
 import { sealedControls } from '../signals/sealing';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
-import { callReportLines } from './report';
 import { sendCallNotice } from './signals';
 
 vi.mock('./signals', { spy: true });

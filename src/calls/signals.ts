@@ -1,12 +1,12 @@
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
+import { logCallStep } from '../media/peer/report';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { CALL_SIGNAL_NS } from '../signals/call-signal-security';
 import { sealedControls, sendSealedCallIq } from '../signals/sealing';
-import { logCallStep } from './report';
 import type { CallMedia } from './types';
 
 const LIFECYCLE = [

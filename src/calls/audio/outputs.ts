@@ -1,4 +1,4 @@
-import { listMediaDevices, resolveMediaDevices } from '../../media/devices';
+import { listMediaDevices, resolveMediaDevices } from '../../media/own/devices';
 import { useSettings } from '../../platform/settings';
 import type { NativeRoute } from './routes';
 

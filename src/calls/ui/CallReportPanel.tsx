@@ -5,8 +5,8 @@ import { copyText } from '../../kit/clipboard';
 import { CloseButton } from '../../kit/IconButton';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { showError, showToast } from '../../kit/toast';
+import { callReportLines, callReportText, subscribeCallReport } from '../../media/peer/report';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { callReportLines, callReportText, subscribeCallReport } from '../report';
 import './CallReportPanel.css';
 
 /** Every step of the last call, to look at and to send to whoever helps. */

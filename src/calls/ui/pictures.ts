@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import type { Facing } from '../../media/own/video';
 import { callController } from '../controller';
-import type { Facing } from '../own-video';
 import type { CallSession } from '../types';
 import { useCallView } from './call-view';
 

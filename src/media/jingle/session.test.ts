@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
-import { digestCallStats } from '../call-stats';
+import { digestCallStats } from '../peer/call-stats';
 import { sdpIceCredentials } from './credentials';
 import type { JingleRole } from './directions';
 import { JingleSession } from './session';

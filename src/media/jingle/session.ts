@@ -1,6 +1,6 @@
 import { type XmlElement, xml } from '../../chats/stanza';
 import { Failure } from '../../platform/failure';
-import { MediaEngine, type MediaEngineOptions } from '../engine';
+import { MediaEngine, type MediaEngineOptions } from '../peer/engine';
 import { alongOffer, withAddedSection } from './added-section';
 import { candidateToJingle, jingleCandidateLine } from './candidates';
 import { iceTransport, sdpIceCredentials } from './credentials';

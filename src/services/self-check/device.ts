@@ -4,9 +4,9 @@ import {
   wayToAllowNotifications,
 } from '../../alerts/notifications';
 import { useSession } from '../../chats/store';
-import { listMediaDevices } from '../../media/devices';
-import { findAddresses } from '../../media/ice-check';
-import { composeIceServers, hasTurn } from '../../media/ice-servers';
+import { listMediaDevices } from '../../media/own/devices';
+import { findAddresses } from '../../media/peer/ice-check';
+import { composeIceServers, hasTurn } from '../../media/peer/ice-servers';
 import { isMobileShell, isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { openSettings } from '../../platform/settings';

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { soundAlone } from '../../media/one-sound';
+import { soundAlone } from '../../media/own/one-sound';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
 import { useDownloads } from '../../messaging/files/downloads';
 import { Icon } from '../../visuals/icons';

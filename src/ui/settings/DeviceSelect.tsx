@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { listMediaDevices, nameMediaDevices } from '../../media/devices';
+import { listMediaDevices, nameMediaDevices } from '../../media/own/devices';
 import { appLog } from '../../platform/log';
 import { Icon } from '../../visuals/icons';
 import './DeviceSelect.css';

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { defaultCameraFacing } from '../../media/capture';
-import { openDevices } from '../../media/recording';
+import { defaultCameraFacing } from '../../media/own/capture';
+import { openDevices } from '../../media/own/recording';
 import { appLog } from '../../platform/log';
 import { scanCode } from './scan-code';
 

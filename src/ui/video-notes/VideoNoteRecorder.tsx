@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
-import { silence } from '../../media/one-sound';
+import { silence } from '../../media/own/one-sound';
 import { detectPlatform } from '../../platform/detect';
 import { Icon, type IconName } from '../../visuals/icons';
 import { NoteHeader } from './NoteHeader';

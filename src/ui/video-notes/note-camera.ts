@@ -1,9 +1,9 @@
 import { create } from 'zustand';
-import { micConstraints } from '../../media/capture';
-import { listMediaDevices } from '../../media/devices';
-import { cameraErrorText } from '../../media/explain-camera';
-import { askPhonePermissions, keepPhoneMusicPlaying } from '../../media/phone';
-import { openDevices } from '../../media/recording';
+import { micConstraints } from '../../media/own/capture';
+import { listMediaDevices } from '../../media/own/devices';
+import { cameraErrorText } from '../../media/own/explain-camera';
+import { askPhonePermissions, keepPhoneMusicPlaying } from '../../media/own/phone';
+import { openDevices } from '../../media/own/recording';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { createZoomLoop } from './zoom-loop';

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { type Recording, startRecording } from '../../media/recording';
+import { type Recording, startRecording } from '../../media/own/recording';
 import { appLog } from '../../platform/log';
 
 export const VIDEO_NOTE_MAX_SECONDS = 60;

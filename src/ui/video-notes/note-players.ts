@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { useSession } from '../../chats/store';
-import { applyAudioOutput } from '../../media/devices';
-import { soundAlone } from '../../media/one-sound';
+import { applyAudioOutput } from '../../media/own/devices';
+import { soundAlone } from '../../media/own/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { canDrawFilm } from '../media/shown-types';

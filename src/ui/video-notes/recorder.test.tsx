@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
-import { cameraErrorText } from '../../media/explain-camera';
+import { cameraErrorText } from '../../media/own/explain-camera';
 import { dropQueuedChat } from '../../messaging/sending/active-outbox';
 import { useSettings } from '../../platform/settings';
 import {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { CallStats } from '../../../media/call-stats';
+import type { CallStats } from '../../../media/peer/call-stats';
 import { callController } from '../../controller';
 import type { CallSession } from '../../types';
 import { useCallView } from '../call-view';

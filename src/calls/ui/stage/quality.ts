@@ -1,4 +1,4 @@
-import type { CallStats } from '../../../media/call-stats';
+import type { CallStats } from '../../../media/peer/call-stats';
 
 const SLOW_RTT_MS = 450;
 const ROUGH_JITTER_MS = 60;

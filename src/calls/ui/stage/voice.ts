@@ -1,4 +1,4 @@
-import { type Meter, measureAmplitude } from '../../../media/level';
+import { type Meter, measureAmplitude } from '../../../media/peer/level';
 import { detectPlatform } from '../../../platform/detect';
 
 const LOUDNESS = 4;

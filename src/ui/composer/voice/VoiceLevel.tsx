@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { measureLevel } from '../../../media/level';
+import { measureLevel } from '../../../media/peer/level';
 import { fitCanvas, startSurface } from '../../../visuals/frames';
 
 const BAR_MS = 60;

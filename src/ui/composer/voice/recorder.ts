@@ -2,11 +2,11 @@ import { create } from 'zustand';
 import { currentAccount } from '../../../chats/account';
 import type { BareJid } from '../../../common/jid';
 import { showToast } from '../../../kit/toast';
-import { micConstraints } from '../../../media/capture';
-import { explainMicrophone } from '../../../media/explain-microphone';
-import { silence } from '../../../media/one-sound';
-import { askPhonePermissions } from '../../../media/phone';
-import { openDevices, type Recording, startRecording } from '../../../media/recording';
+import { micConstraints } from '../../../media/own/capture';
+import { explainMicrophone } from '../../../media/own/explain-microphone';
+import { silence } from '../../../media/own/one-sound';
+import { askPhonePermissions } from '../../../media/own/phone';
+import { openDevices, type Recording, startRecording } from '../../../media/own/recording';
 import { sendComposed } from '../send-composed';
 
 /** What is smaller holds no word. */

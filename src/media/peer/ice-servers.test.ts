@@ -1,8 +1,8 @@
 import { afterEach, expect, it } from 'vitest';
-import { useSettings } from '../platform/settings';
-import { closeCurrentClient } from '../session/current-client';
-import { setDomain, setXmpp } from '../session/runtime';
-import { connectPeer, householdAccounts, startServer } from '../session/testing';
+import { useSettings } from '../../platform/settings';
+import { closeCurrentClient } from '../../session/current-client';
+import { setDomain, setXmpp } from '../../session/runtime';
+import { connectPeer, householdAccounts, startServer } from '../../session/testing';
 import { findAddresses, runIceDiagnostics } from './ice-check';
 import {
   buildIceServers,

@@ -1,6 +1,6 @@
-import { detectPlatform } from '../platform/detect';
-import { appLog } from '../platform/log';
-import { useSettings } from '../platform/settings';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
 import { micConstraints } from './capture';
 import { listMediaDevices } from './devices';
 import { openDevices } from './recording';

@@ -1,8 +1,8 @@
-import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
-import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../platform/build';
-import { appLog } from '../platform/log';
-import { useSettings } from '../platform/settings';
-import { getDomain, getXmpp, type XmppClient } from '../session/runtime';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../../platform/build';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { getDomain, getXmpp, type XmppClient } from '../../session/runtime';
 
 /** Each of them is asked at the start of every call, whoever they belong to. */
 const MOST_OFFERED = 16;

@@ -1,4 +1,4 @@
-import { appLog } from '../platform/log';
+import { appLog } from '../../platform/log';
 
 /** So often the recorder hands over what it has, so that little is lost when it breaks off. */
 const SLICE_MS = 200;

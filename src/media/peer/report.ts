@@ -1,5 +1,5 @@
-import { detectPlatform } from '../platform/detect';
-import { appLog } from '../platform/log';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
 
 const CALL_REPORT_MAX_LINES = 200;
 

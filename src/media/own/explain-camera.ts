@@ -1,5 +1,5 @@
-import { getHostBridge } from '../bridge/bridge';
-import { detectPlatform } from '../platform/detect';
+import { getHostBridge } from '../../bridge/bridge';
+import { detectPlatform } from '../../platform/detect';
 
 /** What a camera that doesn't open needs from the user. `isFlipping`: another one has worked. */
 export function cameraErrorText(error: unknown, isFlipping = false): string {

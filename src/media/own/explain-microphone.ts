@@ -1,6 +1,6 @@
-import { getHostBridge } from '../bridge/bridge';
-import { detectPlatform } from '../platform/detect';
-import { appLog } from '../platform/log';
+import { getHostBridge } from '../../bridge/bridge';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
 
 /** Says why nothing can be recorded, and what the user can do about it. */
 export function explainMicrophone(error: unknown): string {

@@ -1,4 +1,4 @@
-import { hasTurn, type IceServer, listUrls } from '../media/ice-servers';
+import { hasTurn, type IceServer, listUrls } from './ice-servers';
 import { logCallStep } from './report';
 
 /** Nobody answers at an address that the browser has tried for itself; that tells nothing. */

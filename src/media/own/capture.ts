@@ -1,5 +1,5 @@
-import { detectPlatform, isMobileShell } from '../platform/detect';
-import { useSettings } from '../platform/settings';
+import { detectPlatform, isMobileShell } from '../../platform/detect';
+import { useSettings } from '../../platform/settings';
 import { resolveMediaDevices } from './devices';
 
 const CALL_PICTURE = { width: { ideal: 1280 }, height: { ideal: 720 } };

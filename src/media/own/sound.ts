@@ -1,5 +1,5 @@
-import { mixScreenAudio, type ScreenAudioMix } from '../media/screen-audio';
-import { appLog } from '../platform/log';
+import { appLog } from '../../platform/log';
+import { mixScreenAudio, type ScreenAudioMix } from './screen-audio';
 
 interface OwnSoundOptions {
   /** Ends what the computer plays for the other side. */

@@ -1,4 +1,4 @@
-import { appLog } from '../platform/log';
+import { appLog } from '../../platform/log';
 
 /** A film is quieter than the voices that talk about it. */
 const SCREEN_AUDIO_GAIN = 0.7;

@@ -1,4 +1,4 @@
-import { appLog } from '../platform/log';
+import { appLog } from '../../platform/log';
 import { hasTurn, type IceServer, listUrls, sanitizeIceServers } from './ice-servers';
 
 const PROBE_LIMIT_MS = 8_000;

@@ -1,10 +1,10 @@
-import { callMediaConstraints, defaultCameraFacing } from '../media/capture';
-import { cameraErrorText } from '../media/explain-camera';
-import { askPhonePermissions, notePhoneCamera } from '../media/phone';
-import { openDevices } from '../media/recording';
-import { errorText, Failure } from '../platform/failure';
-import { createPlatform, type ScreenOptions } from '../platform/services';
-import { logCallStep } from './report';
+import { errorText, Failure } from '../../platform/failure';
+import { createPlatform, type ScreenOptions } from '../../platform/services';
+import { logCallStep } from '../peer/report';
+import { callMediaConstraints, defaultCameraFacing } from './capture';
+import { cameraErrorText } from './explain-camera';
+import { askPhonePermissions, notePhoneCamera } from './phone';
+import { openDevices } from './recording';
 
 export type Facing = 'user' | 'environment';
 

@@ -1,6 +1,6 @@
-import { detectPlatform } from '../platform/detect';
-import { appLog } from '../platform/log';
-import { useSettings } from '../platform/settings';
+import { detectPlatform } from '../../platform/detect';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
 
 /** The system's own choice. */
 const DEFAULT_ID = 'default';

@@ -4,8 +4,8 @@ import {
   describeCandidatePair,
   digestCallStats,
   formatByteCount,
-} from '../media/call-stats';
-import type { MediaEngine } from '../media/engine';
+} from './call-stats';
+import type { MediaEngine } from './engine';
 import { logCallStep } from './report';
 
 const TICK_MS = 5_000;

@@ -1,6 +1,6 @@
-import { useSession } from '../chats/store';
-import type { JingleRole } from '../media/jingle/directions';
-import { pingNow } from '../session/keep-alive';
+import { useSession } from '../../chats/store';
+import { pingNow } from '../../session/keep-alive';
+import type { JingleRole } from '../jingle/directions';
 import { logCallStep } from './report';
 import { createTimers } from './timers';
 

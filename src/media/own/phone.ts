@@ -1,5 +1,5 @@
-import { phonePlugin } from '../bridge/mobile';
-import { appLog } from '../platform/log';
+import { phonePlugin } from '../../bridge/mobile';
+import { appLog } from '../../platform/log';
 
 /**
  * Lets a phone ask its owner for microphone and camera, which has to come before the first capture.

@@ -1,4 +1,4 @@
-import { appLog } from '../platform/log';
+import { appLog } from '../../platform/log';
 
 /**
  * How long a description waits for addresses. Those found later travel by themselves, so a silent

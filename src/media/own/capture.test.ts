@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { useSettings } from '../platform/settings';
+import { useSettings } from '../../platform/settings';
 import {
   callMediaConstraints,
   defaultCameraFacing,

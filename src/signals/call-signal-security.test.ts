@@ -6,6 +6,7 @@ import { CallSignalSecurity } from './call-signal-security';
 
 const MAMA = 'mama@household.test/desk';
 const PAPA = 'papa@household.test/phone';
+const ROOM = 'family@groups.household.test';
 
 it('carries a call signal sealed, and opens it once', async () => {
   const { mama, papa } = makeCallers();
@@ -63,6 +64,25 @@ it('refuses a signal that could exhaust the other side', async () => {
   await expect(mama.security.seal(sessionInitiate(PAPA, content))).rejects.toThrow('too large');
 });
 
+it('knows people in a room by who has the name now', async () => {
+  const { mama, papa } = makeCallers();
+  const people: Record<string, string> = { [`${ROOM}/m`]: MAMA, [`${ROOM}/p`]: PAPA };
+  let papasRoute = `${ROOM}/p`;
+  for (const { env } of [mama, papa]) env.peerIdentity = (jid) => people[jid] ?? null;
+  papa.env.localRoomRoute = () => papasRoute;
+  papa.env.decrypt = (message) => {
+    papasRoute = `${ROOM}/p 2`;
+    return transparentEncryption.decryptMessage(message);
+  };
+  const sealed = await mama.security.seal(sessionInitiate(`${ROOM}/p`));
+  const passedOn = xml('iq', { type: 'set', id: 'of the room' }, ...sealed.children);
+  expect(await papa.security.open(arriving(passedOn, `${ROOM}/m`))).toBeDefined();
+
+  people[`${ROOM}/p`] = 'olya@household.test';
+  mama.env.supports.mockResolvedValue(false);
+  await expect(mama.security.seal(sessionInitiate(`${ROOM}/p`))).rejects.toThrow('обновите');
+});
+
 function makeCallers() {
   return { mama: makeCaller(MAMA), papa: makeCaller(PAPA) };
 }
@@ -70,8 +90,9 @@ function makeCallers() {
 function makeCaller(jid: string) {
   const env = {
     localJid: () => jid,
-    peerIdentity: (peer: string) => (peer.includes('@household.test') ? bareJid(peer) : null),
-    localRoomRoute: () => null,
+    peerIdentity: (peer: string): string | null =>
+      peer.includes('@household.test') ? bareJid(peer) : null,
+    localRoomRoute: (): string | null => null,
     now: () => 0,
     nonce: () => crypto.randomUUID(),
     supports: vi.fn(async () => true),

@@ -57,7 +57,7 @@ interface CallSignalEnvelope {
 /** Keeps call signals between the two who talk: nothing of a call is ever signalled in the clear. */
 export class CallSignalSecurity {
   private account = '';
-  /** Addresses whose client is known to understand sealed signals. */
+  /** Clients that are known to understand sealed signals. */
   private readonly supported = new Set<string>();
   private readonly discovery = new Map<string, Promise<boolean>>();
   private readonly seen;
@@ -84,7 +84,7 @@ export class CallSignalSecurity {
     if (!peer) {
       throw new CallSignalSecurityError(undefined, 'call_member_unknown');
     }
-    if (type === 'set') await this.requireSupport(to);
+    if (type === 'set') await this.requireSupport(to, peer);
 
     const envelope: CallSignalEnvelope = {
       v: 1,
@@ -118,6 +118,8 @@ export class CallSignalSecurity {
     }
     const peer = this.env.peerIdentity(from);
     if (!peer) throw new CallSignalSecurityError('Unknown encrypted call identity');
+    // Read before waiting: it was sent to the name that this device had in the room until now.
+    const roomRoute = this.env.localRoomRoute(from);
 
     const text = await this.env.decrypt(
       xml('message', { from: peer, to: ownJid, id, type: 'chat' }, encrypted),
@@ -131,12 +133,12 @@ export class CallSignalSecurity {
     const isMeant =
       isCallEnvelope(envelope) &&
       envelope.type === type &&
-      envelope.id === id &&
+      // A room gives each request an id of its own on the way.
+      (roomRoute !== null || envelope.id === id) &&
       bareJid(envelope.sender) === bareJid(peer) &&
       bareJid(envelope.recipient) === bareJid(ownJid) &&
       isFresh(envelope.issuedAt, this.env.now());
     if (!isMeant) throw new CallSignalSecurityError('Encrypted call context does not match');
-    const roomRoute = this.env.localRoomRoute(from);
     if (roomRoute && envelope.routeTo !== roomRoute) {
       throw new CallSignalSecurityError('Encrypted call room does not match');
     }
@@ -154,7 +156,7 @@ export class CallSignalSecurity {
     if (!this.seen.accept(sender, envelope.nonce)) {
       throw new CallSignalSecurityError('Encrypted call replay buffer is full');
     }
-    this.supported.add(from);
+    this.supported.add(clientKey(from, peer));
     const opened = xml('iq', iq.attrs, jingle);
     this.authenticated.add(opened);
     return opened;
@@ -188,25 +190,31 @@ export class CallSignalSecurity {
     return ownJid;
   }
 
-  private async requireSupport(jid: string): Promise<void> {
-    if (this.supported.has(jid)) return;
-    const running = this.discovery.get(jid) ?? this.discover(jid);
+  private async requireSupport(jid: string, peer: string): Promise<void> {
+    const key = clientKey(jid, peer);
+    if (this.supported.has(key)) return;
+    const running = this.discovery.get(key) ?? this.discover(jid, key);
     if (!(await running)) throw new CallSignalSecurityError(undefined, 'call_needs_update');
   }
 
   /** Calls to one address that begin together ask once. */
-  private discover(jid: string): Promise<boolean> {
+  private discover(jid: string, key: string): Promise<boolean> {
     const { account } = this;
     const query = within(SUPPORT_LIMIT_MS, this.env.supports(jid))
       .catch(() => false)
       .then((isSupported) => {
-        if (this.discovery.get(jid) === query) this.discovery.delete(jid);
-        if (isSupported && account === this.account) this.supported.add(jid);
+        if (this.discovery.get(key) === query) this.discovery.delete(key);
+        if (isSupported && account === this.account) this.supported.add(key);
         return isSupported;
       });
-    this.discovery.set(jid, query);
+    this.discovery.set(key, query);
     return query;
   }
+}
+
+/** A name in a room is free again when its owner has left it, and the next one has another client. */
+function clientKey(address: string, peer: string): string {
+  return `${address} ${bareJid(peer)}`;
 }
 
 function readEncrypted(iq: XmlElement): XmlElement {

@@ -49,7 +49,11 @@ export const sealedCallRequest: IqRequestRoute = {
       appLog.warn('call', 'encrypted call signaling rejected', error);
       return refusal('not-authorized');
     }
-    return isTaken(signalsPlan.calls, opened) ? callSignalReply(opened) : refusal('item-not-found');
+    if (!isTaken(signalsPlan.calls, opened)) return refusal('item-not-found');
+    return callSignalReply(opened).catch((error) => {
+      appLog.warn('call', 'call signal not answered', error);
+      return refusal('internal-server-error');
+    });
   },
 };
 

@@ -34,11 +34,22 @@ const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecuri
 export const openCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.open(iq);
 
 /**
- * For a handler that can't answer at once; the sender hears nothing until it has.
- * @public
+ * For a handler that answers later, or with a signal of its own: a `jingle` element leaves sealed.
+ * The sender hears nothing until then.
  */
 export function deferCallSignalReply(iq: XmlElement, answer: Promise<IqAnswer>): void {
-  callSignalSecurity.deferReply(iq, answer);
+  callSignalSecurity.deferReply(
+    iq,
+    answer.then((content) => sealAnswer(iq, content)),
+  );
+}
+
+async function sealAnswer({ attrs }: XmlElement, answer: IqAnswer): Promise<IqAnswer> {
+  if (typeof answer !== 'object' || answer.is('error')) return answer;
+  const sealed = await sealCallSignal(
+    xml('iq', { type: 'result', to: attrs.from, id: attrs.id }, answer),
+  );
+  return sealed.getChild('call', CALL_SIGNAL_NS);
 }
 
 export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignalSecurity.reply(iq);
@@ -48,11 +59,15 @@ export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
   const client = getXmpp();
   if (!client) throw new CallSignalSecurityError(undefined, 'no_line');
   const reply = await client.iqCaller.request(await sealCallSignal(iq));
-  if (reply.getChild('call', CALL_SIGNAL_NS)) return openCallSignal(reply);
-  if (reply.getChildElements().length > 0) {
+  if (reply.getChildElements().length === 0) return reply;
+  if (!reply.getChild('call', CALL_SIGNAL_NS)) {
     throw new CallSignalSecurityError('Unencrypted call reply rejected');
   }
-  return reply;
+  // In a room only this says that it answers this very question.
+  if (reply.attrs.from !== iq.attrs.to) {
+    throw new CallSignalSecurityError('Call reply of somebody else rejected');
+  }
+  return openCallSignal(reply);
 }
 
 /** Asks the very address that the call goes to: for a bare JID the server would answer itself. */

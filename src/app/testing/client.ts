@@ -26,6 +26,8 @@ import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { acceptSubRequest, addContact } from '../../session/roster';
 import { keepContactList } from '../../session/stored-contacts';
 import type { TestAccount } from '../../session/testing';
+import { signalsPlan } from '../../signals/routes';
+import { deferCallSignalReply, sendSealedCallIq } from '../../signals/sealing';
 import { fillPlan } from '../plan';
 
 const START_LIMIT_MS = 40_000;
@@ -38,6 +40,7 @@ export {
   callController,
   correctMessage,
   createMucRoom,
+  deferCallSignalReply,
   hasNoDevices,
   inviteToRoom,
   isMucSendReady,
@@ -45,6 +48,8 @@ export {
   retractMessage,
   sendChatMessage,
   sendFileMessage,
+  sendSealedCallIq,
+  signalsPlan,
   useUploads,
 };
 

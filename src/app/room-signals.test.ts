@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NS, newStanzaId, xml } from '../chats/stanza';
+import { householdAccounts } from '../session/testing';
+import {
+  approveMembers,
+  contactOf,
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  sendSealedCallIq,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 40_000 };
+
+beforeEach(startClient);
+afterEach(leave);
+
+it('signals a call to somebody in a room, who answers sealed', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  await vi.waitFor(() => expect(contactOf(room)?.mucOccupants).toHaveLength(2), LIMIT);
+  approveMembers(room);
+  papas.client.approveMembers(room);
+  const jingle = (action: string) => xml('jingle', { xmlns: NS.JINGLE, action, sid: 's1' });
+  papas.client.signalsPlan.calls = [
+    (iq) => {
+      const isOffer = iq.getChild('jingle')?.attrs.action === 'session-initiate';
+      const answer = isOffer ? jingle('session-accept') : (true as const);
+      papas.client.deferCallSignalReply(iq, Promise.resolve(answer));
+      return true;
+    },
+  ];
+
+  const to = `${room}/${papas.client.contactOf(room)?.mucNick}`;
+  const ask = (action: string) =>
+    sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle(action)));
+  const answers = await Promise.all([ask('session-initiate'), ask('session-info')]);
+  expect(answers.map((answer) => answer.getChild('jingle')?.attrs.action)).toEqual([
+    'session-accept',
+    undefined,
+  ]);
+  papas.remove();
+});

@@ -1,6 +1,7 @@
 import { type MediaDescription, parse, type SessionDescription } from 'sdp-transform';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { type JingleRole, sendersFromDirection } from './directions';
+import { headerExtensions } from './header-extensions';
 
 export interface JingleContents {
   contents: XmlElement[];
@@ -22,7 +23,7 @@ export function sdpToJingle(
     return xml(
       'content',
       { creator: 'initiator', name: mids[index], senders },
-      description(section),
+      description(section, role),
       transport(session, section, setupFor(role, section.setup ?? session.setup), withCandidates),
     );
   });
@@ -61,7 +62,7 @@ function isMedia({ type }: MediaDescription): boolean {
   return type === 'audio' || type === 'video';
 }
 
-function description(section: MediaDescription): XmlElement {
+function description(section: MediaDescription, author: JingleRole): XmlElement {
   return xml(
     'description',
     { xmlns: NS.JINGLE_RTP, media: section.type },
@@ -78,6 +79,7 @@ function description(section: MediaDescription): XmlElement {
         feedback(section, payload),
       ),
     ),
+    headerExtensions(section, author),
     section.rtcpMux && xml('rtcp-mux'),
   );
 }

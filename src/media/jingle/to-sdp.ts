@@ -3,6 +3,7 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import { jingleCandidateLine } from './candidates';
 import { iceTransport } from './credentials';
 import { answerDirection, directionFromSenders, type JingleRole } from './directions';
+import { headerExtensionLines } from './header-extensions';
 import { sectionMid } from './to-jingle';
 
 type SdpKind = 'offer' | 'answer';
@@ -86,6 +87,7 @@ export function jingleContentToSdp(
     `a=mid:${name}`,
     `a=${offerDirection ? answerDirection(own, offerDirection) : own}`,
     'a=rtcp-mux',
+    ...headerExtensionLines(description, author),
     ...payloads.flatMap(payloadLines),
     ...candidates.map(({ attrs }) => `a=${jingleCandidateLine(attrs)} generation 0`),
   ];

@@ -12,7 +12,8 @@ const OFFER = [
   ...['a=fmtp:111 minptime=10;useinbandfec=1', 'a=rtpmap:63 red/48000/2', 'a=fmtp:63 111/111'],
   ...['m=video 9 UDP/TLS/RTP/SAVPF 96', 'c=IN IP4 0.0.0.0', 'a=ice-ufrag:abcd'],
   ...['a=ice-pwd:secret', 'a=fingerprint:sha-256 0A:0B', 'a=setup:active', 'a=mid:1'],
-  ...['a=sendonly', 'a=rtcp-mux', 'a=rtpmap:96 VP8/90000', 'a=rtcp-fb:* nack pli', ''],
+  ...['a=sendonly', 'a=rtcp-mux', 'a=rtpmap:96 VP8/90000', 'a=rtcp-fb:* nack pli'],
+  ...['a=extmap:3 urn:example:line', 'a=extmap:4/sendonly urn:example:turned', ''],
 ].join('\r\n');
 
 const jingle = (...children: ReturnType<typeof xml>[]) =>
@@ -31,6 +32,8 @@ it('says the same in SDP after the way through Jingle', () => {
   expect(sdp).toContain('a=sendonly');
   expect(sdp).toContain('a=rtcp-fb:96 nack pli');
   expect(sdp.filter((line) => line.startsWith('a=fmtp:63'))).toEqual([]);
+  const extensions = ['a=extmap:3 urn:example:line', 'a=extmap:4/sendonly urn:example:turned'];
+  expect(sdp.filter((line) => line.startsWith('a=extmap'))).toEqual(extensions);
 });
 
 it('answers each section of the offer, and refuses those that the answer leaves out', () => {
@@ -63,6 +66,15 @@ it('lets nobody add lines of his own to a description', () => {
   const [audio] = contents;
   if (!audio) throw new Error('no audio');
   audio.attrs.name = '0\r\na=inactive';
+  for (const [id, uri] of [
+    ['1', 'urn:x\r\na=inactive'],
+    ['256', 'urn:x'],
+    ['', 'urn:x'],
+  ]) {
+    const extension = xml('rtp-hdrext', { xmlns: NS.JINGLE_RTP_HDREXT, id, uri });
+    audio.getChild('description')?.append(extension);
+  }
   const lines = jingleToSdp(jingle(audio), 'offer', 'initiator').split('\r\n');
   expect(lines).not.toContain('a=inactive');
+  expect(lines.filter((line) => line.startsWith('a=extmap'))).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { parse } from 'sdp-transform';
 import type { XmlElement } from '../../chats/stanza';
 import type { JingleRole } from './directions';
-import { establishedSetup, withNewVersion } from './restart';
+import { withNewVersion } from './restart';
 import { jingleContentToSdp, rejectedSection } from './to-sdp';
 
 interface AddedSection {
@@ -10,21 +10,21 @@ interface AddedSection {
   /** Of whoever wrote the content. */
   author: JingleRole;
   mid: string;
+  /** Who begins the sealed connection. It is there already. */
+  setup: 'active' | 'passive';
 }
 
 /** The other side's last description with one section more. */
 export function withAddedSection(
   remoteSdp: string,
-  localSdp: string,
-  { content, ...context }: AddedSection,
+  { content, setup, ...context }: AddedSection,
 ): string {
   const section = jingleContentToSdp(content, context);
   if (!section) throw new Error('content without description or transport');
-  const setup = `a=setup:${establishedSetup(localSdp, remoteSdp)}`;
-  const lines = section.lines.map((line) => (line.startsWith('a=setup:') ? setup : line));
   return withNewVersion(remoteSdp)
     .replace(/^a=group:BUNDLE .*\S/m, `$& ${context.mid}`)
-    .concat(lines.join('\r\n'), '\r\n');
+    .concat(section.lines.join('\r\n'), '\r\n')
+    .replace(/^a=setup:.*\S/gm, `a=setup:${setup}`);
 }
 
 /**

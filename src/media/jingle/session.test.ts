@@ -64,7 +64,7 @@ it('finds a new way without an end of the sound, whoever looks for it, and when 
     vi.waitFor(() => expect(engine.pc.connectionState).toBe('connected'), 10_000);
   await Promise.all([isConnected(caller), isConnected(callee)]);
 
-  for (const seekers of [[caller], [callee], [caller, callee]]) {
+  for (const seekers of [[callee], [caller], [callee], [caller, callee], [caller]]) {
     const before = await Promise.all([caller, callee].map(facts));
     await Promise.all(seekers.map((session) => session.restart()));
     await vi.waitFor(async () => {
@@ -79,11 +79,6 @@ it('finds a new way without an end of the sound, whoever looks for it, and when 
 });
 
 it('makes room for pictures where none was left, also when both want it or it was refused', async () => {
-  const isSeen = ({ engine }: JingleSession) =>
-    vi.waitFor(async () => {
-      const { videoFramesRecv = 0 } = digestCallStats((await engine.readStats()) ?? []);
-      expect(videoFramesRecv).toBeGreaterThan(2);
-    }, 10_000);
   const { caller, callee } = makeSessions({ refused: 'content-add' });
   await caller.initiate();
   await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
@@ -96,6 +91,13 @@ it('makes room for pictures where none was left, also when both want it or it wa
   await callee.restart();
   await isSeen(caller);
 });
+
+function isSeen({ engine }: JingleSession) {
+  return vi.waitFor(async () => {
+    const { videoFramesRecv = 0 } = digestCallStats((await engine.readStats()) ?? []);
+    expect(videoFramesRecv).toBeGreaterThan(2);
+  }, 10_000);
+}
 
 function paint(): MediaStreamTrack {
   const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
@@ -112,6 +114,14 @@ function paint(): MediaStreamTrack {
   });
   return track;
 }
+
+it('makes room for a picture that only the callee wants', async () => {
+  const { caller, callee } = makeSessions();
+  await caller.initiate();
+  await vi.waitFor(() => expect(callee.engine.pc.connectionState).toBe('connected'), 10_000);
+  await callee.showVideo(paint());
+  await isSeen(caller);
+});
 
 async function facts({ engine }: JingleSession) {
   const { pc } = engine;

@@ -210,9 +210,10 @@ export class JingleSession {
   private withRoom(content: XmlElement, type: 'offer' | 'answer', mid: string) {
     const { localDescription, remoteDescription } = this.engine.pc;
     const author = otherRole(this.options.role);
-    const [remote, local] = [remoteDescription?.sdp ?? '', localDescription?.sdp ?? ''];
-    const sdp = withAddedSection(remote, local, { content, kind: type, author, mid });
-    return { type, sdp: type === 'answer' ? alongOffer(sdp, local) : sdp };
+    const remote = remoteDescription?.sdp ?? '';
+    const added = { content, kind: type, author, mid, setup: this.remoteSetup() };
+    const sdp = withAddedSection(remote, added);
+    return { type, sdp: type === 'answer' ? alongOffer(sdp, localDescription?.sdp ?? '') : sdp };
   }
 
   /** Once both sides have agreed to it. */
@@ -224,9 +225,14 @@ export class JingleSession {
   }
 
   private renewed(jingle: XmlElement): string {
-    const { localDescription, remoteDescription } = this.engine.pc;
-    const remote = remoteDescription?.sdp ?? '';
-    return withNewTransports(remote, jingle, establishedSetup(localDescription?.sdp ?? '', remote));
+    const { remoteDescription } = this.engine.pc;
+    return withNewTransports(remoteDescription?.sdp ?? '', jingle, this.remoteSetup());
+  }
+
+  private remoteSetup(): 'active' | 'passive' {
+    // An own offer under way doesn't say who began the sealed connection.
+    const { currentLocalDescription, remoteDescription } = this.engine.pc;
+    return establishedSetup(currentLocalDescription?.sdp ?? '', remoteDescription?.sdp ?? '');
   }
 
   private sendCandidate({ candidate, sdpMid }: RTCIceCandidate): void {

@@ -12,7 +12,7 @@ import { DropHint } from './DropHint';
 import { setChatDraft, useChatDraft } from './drafts';
 import { EmojiButton } from './EmojiButton';
 import { ReplyBar } from './ReplyBar';
-import { useReply } from './reply';
+import { useReply } from '../parts/reply';
 import { StagedStrip } from './StagedStrip';
 import { sendComposed, sendSticker } from './send-composed';
 import { filesFromPaste, stageFiles } from './stage-files';

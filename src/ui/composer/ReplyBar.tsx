@@ -2,7 +2,7 @@ import { cutText } from '../../common/text';
 import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
 import { requestComposerFocus } from '../parts/focus';
-import { type ReplyTarget, useReply } from './reply';
+import { type ReplyTarget, useReply } from '../parts/reply';
 import './ReplyBar.css';
 
 const QUOTE_LENGTH = 140;

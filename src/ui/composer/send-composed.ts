@@ -9,7 +9,7 @@ import { errorText } from '../../platform/failure';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
 import { getChatDraft, setChatDraft } from './drafts';
-import { type ReplyTarget, useReply } from './reply';
+import { type ReplyTarget, useReply } from '../parts/reply';
 import { addStaged, type StagedAttachment } from './staged';
 
 interface Composed {

@@ -14,7 +14,7 @@ import { MessageVideo } from './MessageVideo';
 import { fileUrlOf } from './media-files';
 import { pictureBox } from './picture-box';
 import { Sticker } from './Sticker';
-import { canShowInPlace } from './shown-types';
+import { canShowInPlace } from '../parts/shown-types';
 import { TransferProgress } from './TransferProgress';
 import { isLocalLink } from './useDecryptedMedia';
 import { VoicePlayer } from './VoicePlayer';

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { Icon } from '../../visuals/icons';
-import { canDrawFilm } from './shown-types';
+import { canDrawFilm } from '../parts/shown-types';
 
 interface MessageVideoProps {
   src: string;

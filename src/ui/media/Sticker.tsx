@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../chats/types';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { motionReduced } from '../../visuals/motion';
 import { Picture } from './Picture';
-import { canDrawFilm } from './shown-types';
+import { canDrawFilm } from '../parts/shown-types';
 
 interface StickerProps {
   src: string;

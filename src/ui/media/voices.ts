@@ -6,7 +6,7 @@ import { applyAudioOutput } from '../../media/own/devices';
 import { soundAlone } from '../../media/own/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
-import { canDrawFilm } from './shown-types';
+import { canDrawFilm } from '../parts/shown-types';
 
 /** Beyond the end of every recording. */
 const FAR_AWAY_S = 1e101;

@@ -5,7 +5,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { dropQueuedText } from '../../messaging/sending/active-outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { useReply } from '../composer/reply';
+import { useReply } from '../parts/reply';
 import {
   drawChat,
   fillChat,

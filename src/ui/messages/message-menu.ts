@@ -5,7 +5,7 @@ import { showPrompt } from '../../kit/prompt';
 import { showError, showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
-import { useReply } from '../composer/reply';
+import { useReply } from '../parts/reply';
 import { downloadFileOf } from '../media/media-files';
 import { isLocalLink } from '../media/useDecryptedMedia';
 import { requestComposerFocus } from '../parts/focus';

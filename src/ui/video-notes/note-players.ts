@@ -4,7 +4,7 @@ import { applyAudioOutput } from '../../media/own/devices';
 import { soundAlone } from '../../media/own/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
-import { canDrawFilm } from '../media/shown-types';
+import { canDrawFilm } from '../parts/shown-types';
 import { detectLetterbox, letterboxScale } from './letterbox';
 
 /** So often at most a film is searched for black bars, until a frame is bright enough. */

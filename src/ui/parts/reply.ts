@@ -4,8 +4,8 @@ import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { chatName } from '../parts/chat-name';
-import { requestComposerFocus } from '../parts/focus';
+import { chatName } from './chat-name';
+import { requestComposerFocus } from './focus';
 
 /** The message that the next sent text answers. */
 export interface ReplyTarget {

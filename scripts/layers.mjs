@@ -1,4 +1,5 @@
-// Checks that each folder under src/ imports only the ones above it, types included.
+// Checks that each folder under src/ imports only the ones above it, types included, and that no two
+// folders inside `ui` import each other.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,7 +18,7 @@ const LAYERS = [
     'omemo',
     'signals',
   ],
-  ...['notes', 'messaging', 'media', 'calls', 'services', 'ui', 'app'],
+  ...['notes', 'media', 'messaging', 'calls', 'services', 'ui', 'app'],
 ];
 /** Processes of their own, which share only `common` with the client; whole-app tests run both. */
 const PROCESSES = ['host', 'worker'];
@@ -37,6 +38,9 @@ function rank(layer) {
   return place;
 }
 
+/** The last file that makes one folder inside `ui` need another, by both names. */
+const needs = new Map();
+
 for (const name of readdirSync(SOURCES, { recursive: true })) {
   if (!/\.tsx?$/.test(name)) continue;
   const file = join(SOURCES, name);
@@ -46,5 +50,22 @@ for (const name of readdirSync(SOURCES, { recursive: true })) {
       console.log(`src/${name} may not import ${path}: see "Layers" in docs/architecture.md`);
       process.exitCode = 1;
     }
+    checkInsideUi(file, target);
   }
+}
+
+/** Tests may draw a whole screen, and so know more folders than the code beside them. */
+function checkInsideUi(file, target) {
+  if (/\.(?:test|fixture|figure)\./.test(file)) return;
+  const [from, to] = [file, target].map(
+    (path) => relative(join(SOURCES, 'ui'), path).split(sep)[0],
+  );
+  if (from === to || from === '..' || to === '..') return;
+  needs.set(`${from} ${to}`, relative(SOURCES, file));
+  const other = needs.get(`${to} ${from}`);
+  if (!other) return;
+  console.log(
+    `${relative(SOURCES, file)} imports ui/${to}, and ${other} ui/${from}: see "Layers" in docs/architecture.md`,
+  );
+  process.exitCode = 1;
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { IconButton } from '../../kit/IconButton';
+import { type PickerTab, StickerPicker } from '../../messaging/stickers/StickerPicker';
 import type { StickerItem } from '../../messaging/stickers/sticker-packs';
-import { type PickerTab, StickerPicker } from '../stickers/StickerPicker';
 
 interface EmojiButtonProps {
   onEmoji: (emoji: string) => void;

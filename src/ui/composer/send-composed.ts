@@ -8,8 +8,8 @@ import type { StickerItem } from '../../messaging/stickers/sticker-packs';
 import { errorText } from '../../platform/failure';
 import { hapticMedium } from '../../platform/haptics';
 import { appLog } from '../../platform/log';
-import { getChatDraft, setChatDraft } from './drafts';
 import { type ReplyTarget, useReply } from '../parts/reply';
+import { getChatDraft, setChatDraft } from './drafts';
 import { addStaged, type StagedAttachment } from './staged';
 
 interface Composed {

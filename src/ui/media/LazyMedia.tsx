@@ -1,11 +1,11 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { useIsNear } from '../../kit/useIsNear';
 import { soundAlone } from '../../media/own/one-sound';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
 import { useDownloads } from '../../messaging/files/downloads';
 import { Icon } from '../../visuals/icons';
 import { useListState } from '../parts/list-state';
 import { useDecryptedMedia } from './useDecryptedMedia';
-import { useIsNear } from './useIsNear';
 import './LazyMedia.css';
 
 interface LazyMediaProps {

@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../chats/types';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { motionReduced } from '../../visuals/motion';
-import { Picture } from './Picture';
 import { canDrawFilm } from '../parts/shown-types';
+import { Picture } from './Picture';
 
 interface StickerProps {
   src: string;

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { useEscape } from '../../kit/overlay';
 import { showError, showToast } from '../../kit/toast';
+import { useOutsideClick } from '../../kit/useOutsideClick';
 import { useTextOutbox } from '../../messaging/sending/outbox';
 import { retryChatMessage } from '../../messaging/sending/send';
 import { Icon } from '../../visuals/icons';
@@ -12,7 +13,6 @@ import { useListState } from '../parts/list-state';
 import { type ChatFacts, nameColor } from './chat-facts';
 import { SendStatusMark } from './SendStatusMark';
 import { sendStatusOf } from './send-status';
-import { useOutsideClick } from './useOutsideClick';
 
 const SAFETY_LABELS = {
   unreadable: 'Не удалось расшифровать',

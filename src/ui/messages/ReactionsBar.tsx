@@ -2,10 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { useEscape } from '../../kit/overlay';
+import { useOutsideClick } from '../../kit/useOutsideClick';
 import { useListState } from '../parts/list-state';
 import { QuickEmojis } from './QuickEmojis';
 import { reactTo } from './react-to';
-import { useOutsideClick } from './useOutsideClick';
 
 interface ReactionsBarProps {
   message: ChatMessage;

@@ -11,9 +11,9 @@ import type { ChatMessage } from '../../chats/types';
 import { createLongPress, pointOf } from '../../kit/long-press';
 import { DEFAULT_REACTION } from '../../messaging/sending/reaction-emojis';
 import { hapticLight } from '../../platform/haptics';
-import { useReply } from '../parts/reply';
 import { requestComposerFocus, returnToComposer } from '../parts/focus';
 import { useListState } from '../parts/list-state';
+import { useReply } from '../parts/reply';
 import type { ChatFacts } from './chat-facts';
 import { reactTo } from './react-to';
 

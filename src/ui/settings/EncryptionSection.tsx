@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
+import { KeyFileDialog, type KeyFileMode } from '../../messaging/backup/KeyFileDialog';
+import { ReceiveHistoryDialog } from '../../messaging/transfer/ReceiveHistoryDialog';
+import { SendHistoryDialog } from '../../messaging/transfer/SendHistoryDialog';
 import { EncryptionSettingsPane } from '../../omemo/EncryptionSettingsPane';
-import { KeyFileDialog, type KeyFileMode } from '../backup/KeyFileDialog';
-import { ReceiveHistoryDialog } from '../transfer/ReceiveHistoryDialog';
-import { SendHistoryDialog } from '../transfer/SendHistoryDialog';
 import './EncryptionSection.css';
 
 /** Who can read along, and how to move to another device. */

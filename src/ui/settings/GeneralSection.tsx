@@ -1,10 +1,10 @@
 import { getBridge } from '../../bridge/bridge';
 import { Choice } from '../../kit/Choice';
 import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
+import { StickerBotSettings } from '../../messaging/stickers/StickerBotSettings';
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
-import { StickerBotSettings } from './StickerBotSettings';
 import { VersionAndDiagnostics } from './VersionAndDiagnostics';
 
 const START_CHOICES = [

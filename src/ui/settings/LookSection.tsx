@@ -1,4 +1,4 @@
-import { LookControls } from './LookControls';
+import { LookControls } from '../../kit/LookControls';
 
 export function LookSection() {
   return (

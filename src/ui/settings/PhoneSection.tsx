@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react';
 import type { ScreenInsets } from '../../bridge/phone-plugins';
 import { Button } from '../../kit/Button';
 import { SettingsRow } from '../../kit/SettingsRow';
+import { StickerBotSettings } from '../../messaging/stickers/StickerBotSettings';
 import { getScreenInsets } from '../../platform/insets';
 import { PhoneBackgroundRows } from './PhoneBackgroundRows';
 import { PhoneCallRows } from './PhoneCallRows';
 import { PhonePushRows } from './PhonePushRows';
-import { StickerBotSettings } from './StickerBotSettings';
 import { VersionAndDiagnostics } from './VersionAndDiagnostics';
 
 /** What stands on a phone in place of the window's settings: whether anything reaches it. */

@@ -7,14 +7,14 @@ import { followCalls } from '../../calls/ui/call-view';
 import { ringForCalls } from '../../calls/ui/ring';
 import { useSession } from '../../chats/store';
 import { registerBackHandler } from '../../kit/back-stack';
+import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
+import { AssistantPanel } from '../../services/assistant/AssistantPanel';
 import { setGuestMode, useGuestMode } from '../../services/guest-mode';
 import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
 import { useAppStatus, useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
-import { AssistantPanel } from '../assistant/AssistantPanel';
-import { BackupGateDialog } from '../backup/BackupGateDialog';
 import { ChatList } from '../list/ChatList';
 import { isListCollapsed, isListPutAway, useNavigation } from '../parts/navigation';
 import { SettingsDialog } from '../settings/SettingsDialog';
@@ -35,6 +35,7 @@ import { kickOnReturn } from './return-kick';
 import { keepRootMarks } from './root-marks';
 import { ShellOverlays } from './ShellOverlays';
 import { keepSavedNotes } from './saved-notes';
+import { hasScreen } from './screens';
 import { useEdgeSwipe } from './useEdgeSwipe';
 import { followWindowEvents, goTo, goToChats } from './window-events';
 import './AppShell.css';
@@ -126,7 +127,7 @@ function SignedInShell() {
       <BootCover />
       <ShellOverlays />
       <CallWindow />
-      <AssistantPanel />
+      <AssistantPanel hasScreen={hasScreen} />
       <SettingsDialog />
       <BackupGateDialog />
     </>

@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
-import { MIN_PASSWORD_LENGTH } from '../../messaging/backup/pack';
 import { BackupPasswordFields } from './BackupPasswordFields';
 import { restoreFromKeyFile, saveKeyFile } from './key-files';
+import { MIN_PASSWORD_LENGTH } from './pack';
 import { useWork } from './useWork';
 import './KeyFileDialog.css';
 

@@ -1,5 +1,3 @@
-import { Button } from '../../kit/Button';
-import { Choice } from '../../kit/Choice';
 import {
   LOOK_FONTS,
   LOOK_PRESETS,
@@ -7,9 +5,11 @@ import {
   lookFont,
   MOTION_LEVELS,
   presetPalette,
-} from '../../platform/look';
-import { useSettings } from '../../platform/settings';
-import { LOOK_PRESET_GLYPHS } from '../../visuals/icons/look-preset-glyphs';
+} from '../platform/look';
+import { useSettings } from '../platform/settings';
+import { LOOK_PRESET_GLYPHS } from '../visuals/icons/look-preset-glyphs';
+import { Button } from './Button';
+import { Choice } from './Choice';
 import './LookControls.css';
 
 const MOST_GLOW = 60;

@@ -1,13 +1,13 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
-import { MIN_PASSWORD_LENGTH } from '../../messaging/backup/pack';
 import { postponeBackupGate, resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { logoutXmpp } from '../../session/logout';
 import { Icon } from '../../visuals/icons';
 import { BackupPasswordFields } from './BackupPasswordFields';
 import { OldDeviceWarning, WorkState } from './KeyFileDialog';
 import { restoreFromKeyFile } from './key-files';
+import { MIN_PASSWORD_LENGTH } from './pack';
 import { useWork } from './useWork';
 import './BackupGateDialog.css';
 

@@ -3,8 +3,8 @@ import { Button } from '../../kit/Button';
 import { ToggleRow, VolumeRow } from '../../kit/SettingsRow';
 import { ASSISTANT_VOICES } from '../../platform/assistant-prefs';
 import { useSettings } from '../../platform/settings';
-import { speakAssistant } from '../../services/assistant/voice';
 import { changeAssistant } from './assistant-prefs';
+import { speakAssistant } from './voice';
 
 export function SoundTab() {
   const { enabled, volume, voice } = useSettings((settings) => settings.orv);

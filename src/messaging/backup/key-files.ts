@@ -1,11 +1,11 @@
 import { jidLocal } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { buildBackupFile, openBackupFile } from '../../messaging/backup/backup-file';
-import { formatBackupFile, parseBackupFile } from '../../messaging/backup/file-text';
-import { type Restored, restoreBackup } from '../../messaging/backup/restore';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { savedPlace, saveFailure, saveFile } from '../../platform/save-file';
+import { buildBackupFile, openBackupFile } from './backup-file';
+import { formatBackupFile, parseBackupFile } from './file-text';
+import { type Restored, restoreBackup } from './restore';
 
 /** Lets the user keep keys and chats in one file. */
 export async function saveKeyFile(password: string): Promise<void> {

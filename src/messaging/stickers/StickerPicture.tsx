@@ -1,7 +1,7 @@
 import { useRef } from 'react';
-import { type StickerItem, useStickers } from '../../messaging/stickers/sticker-packs';
+import { useIsNear } from '../../kit/useIsNear';
 import { motionReduced } from '../../visuals/motion';
-import { useIsNear } from '../media/useIsNear';
+import { type StickerItem, useStickers } from './sticker-packs';
 
 /** A kept sticker, or `waiting` until its picture is there. */
 export function StickerPicture({ sticker, waiting }: { sticker: StickerItem; waiting: string }) {

@@ -2,17 +2,17 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { showToast } from '../../kit/toast';
-import {
-  type PreparedHistorySend,
-  prepareHistorySend,
-  type SentHistory,
-  sendHistoryTransfer,
-} from '../../messaging/transfer/send-history';
 import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { CodeScanner } from './CodeScanner';
 import { StepActions } from './StepActions';
+import {
+  type PreparedHistorySend,
+  prepareHistorySend,
+  type SentHistory,
+  sendHistoryTransfer,
+} from './send-history';
 import './transfer.css';
 
 type Phase =

@@ -1,12 +1,12 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { Button } from '../../kit/Button';
 import { askFirst } from '../../kit/question';
-import { type StickerPack, useStickers } from '../../messaging/stickers/sticker-packs';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { isMobileShell } from '../../platform/detect';
 import { openSettings } from '../../platform/settings';
-import { BOT_TOKEN_FIELD } from '../settings/StickerBotSettings';
 import { importFiles, importFromTelegram, usePackImport } from './pack-import';
+import { BOT_TOKEN_FIELD } from './StickerBotSettings';
+import { type StickerPack, useStickers } from './sticker-packs';
 import './PackImportForm.css';
 
 const ACCEPTED = 'image/*,video/webm,.webp,.png,.gif,.jpg,.jpeg,.webm';

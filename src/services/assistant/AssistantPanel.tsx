@@ -1,19 +1,19 @@
 import { useEffect, useId, useRef } from 'react';
 import { CloseButton } from '../../kit/IconButton';
+import { LookControls } from '../../kit/LookControls';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
 import { Tabs } from '../../kit/Tabs';
-import { AssistantRobot } from '../../services/assistant/AssistantRobot';
+import { AskTab, type AskTabProps } from './AskTab';
+import { AssistantRobot } from './AssistantRobot';
+import { CharacterTab } from './CharacterTab';
+import { SoundTab } from './SoundTab';
 import {
   ASSISTANT_TABS,
   type AssistantTab,
   closeAssistant,
   stopAssistantVoice,
   useAssistantPanel,
-} from '../../services/assistant/voice';
-import { LookControls } from '../settings/LookControls';
-import { AskTab } from './AskTab';
-import { CharacterTab } from './CharacterTab';
-import { SoundTab } from './SoundTab';
+} from './voice';
 import './AssistantPanel.css';
 
 const TAB_NAMES = {
@@ -25,12 +25,12 @@ const TAB_NAMES = {
 
 const TABS = ASSISTANT_TABS.map((id) => ({ id, name: TAB_NAMES[id] }));
 
-export function AssistantPanel() {
+export function AssistantPanel(props: AskTabProps) {
   const isOpen = useAssistantPanel((panel) => panel.open);
-  return isOpen && <OpenPanel />;
+  return isOpen && <OpenPanel {...props} />;
 }
 
-function OpenPanel() {
+function OpenPanel({ hasScreen }: AskTabProps) {
   const { tab, speaking } = useAssistantPanel();
   const panelRef = useRef<HTMLElement>(null);
   const headingId = useId();
@@ -67,7 +67,7 @@ function OpenPanel() {
         onChange={(id) => useAssistantPanel.setState({ tab: id })}
       />
       <div className="assistant-content" role="tabpanel" aria-label={TAB_NAMES[tab]}>
-        {tab === 'ask' && <AskTab />}
+        {tab === 'ask' && <AskTab hasScreen={hasScreen} />}
         {tab === 'look' && <LookControls compact />}
         {tab === 'sound' && <SoundTab />}
         {tab === 'character' && <CharacterTab />}

@@ -1,8 +1,8 @@
 import { Button } from '../../kit/Button';
 import { ASSISTANT_HUMORS } from '../../platform/assistant-prefs';
 import { useSettings } from '../../platform/settings';
-import { HUMOR_LINES } from '../../services/assistant/match';
 import { changeAssistant } from './assistant-prefs';
+import { HUMOR_LINES } from './match';
 
 const MODES = {
   none: ['Только по делу', 'Ответы без шуток'],

@@ -3,12 +3,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { handleTransferStanza } from '../../messaging/transfer/receive-history';
-import { parseTransferCode } from '../../messaging/transfer/transfer-code';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
 import { ReceiveHistoryDialog } from './ReceiveHistoryDialog';
+import { handleTransferStanza } from './receive-history';
 import { SendHistoryDialog } from './SendHistoryDialog';
+import { parseTransferCode } from './transfer-code';
 
 const ME = 'anna@household.test';
 const LIMIT = { timeout: 30_000 };

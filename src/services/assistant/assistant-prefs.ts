@@ -1,6 +1,6 @@
 import type { AssistantPrefs } from '../../platform/assistant-prefs';
 import { useSettings } from '../../platform/settings';
-import { stopAssistantVoice } from '../../services/assistant/voice';
+import { stopAssistantVoice } from './voice';
 
 /** Changes how the assistant speaks, and gives its preferences as they are now. */
 export function changeAssistant(change: Partial<AssistantPrefs>): AssistantPrefs {

@@ -1,17 +1,17 @@
 import { useEffect, useMemo } from 'react';
 import { showToast } from '../../kit/toast';
 import { walkGrid } from '../../kit/walk-grid';
+import { appLog } from '../../platform/log';
+import { PackImportForm } from './PackImportForm';
+import { usePackImport } from './pack-import';
+import { StickerPicture } from './StickerPicture';
 import {
   FAVORITES_PACK_ID,
   getStickerBlob,
   type StickerItem,
   type StickerPack,
   useStickers,
-} from '../../messaging/stickers/sticker-packs';
-import { appLog } from '../../platform/log';
-import { PackImportForm } from './PackImportForm';
-import { usePackImport } from './pack-import';
-import { StickerPicture } from './StickerPicture';
+} from './sticker-packs';
 import './StickerTab.css';
 
 const TAB_TITLE_LENGTH = 14;

@@ -2,10 +2,10 @@ import { type MouseEvent, useEffect, useRef } from 'react';
 import { EmojiCell } from '../../kit/EmojiCell';
 import { CloseButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
+import { useOutsideClick } from '../../kit/useOutsideClick';
 import { walkGrid } from '../../kit/walk-grid';
-import type { StickerItem } from '../../messaging/stickers/sticker-packs';
-import { useOutsideClick } from '../messages/useOutsideClick';
 import { StickerTab } from './StickerTab';
+import type { StickerItem } from './sticker-packs';
 import './StickerPicker.css';
 
 const PICKER_EMOJIS =

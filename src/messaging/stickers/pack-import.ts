@@ -1,12 +1,9 @@
 import { create } from 'zustand';
 import { showToast } from '../../kit/toast';
-import { useStickers } from '../../messaging/stickers/sticker-packs';
-import {
-  fetchTelegramStickerPack,
-  parseStickerPackName,
-} from '../../messaging/stickers/telegram-pack';
 import { errorText, Failure } from '../../platform/failure';
 import { resolveTelegramBotToken } from '../../platform/settings';
+import { useStickers } from './sticker-packs';
+import { fetchTelegramStickerPack, parseStickerPackName } from './telegram-pack';
 
 interface PackImport {
   isOpen: boolean;

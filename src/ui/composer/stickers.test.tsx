@@ -4,8 +4,8 @@ import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { failQueuedTexts } from '../../messaging/sending/send';
 import { useStickers } from '../../messaging/stickers/sticker-packs';
-import { clearAllChatDrafts } from '../composer/drafts';
 import { drawChat, fillChat, ME, makeMessages, PEER } from '../messages/household.fixture';
+import { clearAllChatDrafts } from './drafts';
 
 let stop = () => {};
 

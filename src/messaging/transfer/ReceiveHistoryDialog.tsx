@@ -2,14 +2,10 @@ import encodeQR from 'qr';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
-import {
-  cancelHistoryReceive,
-  type ReceivedHistory,
-  startHistoryReceive,
-} from '../../messaging/transfer/receive-history';
 import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
 import { createPlatform } from '../../platform/services';
+import { cancelHistoryReceive, type ReceivedHistory, startHistoryReceive } from './receive-history';
 import { StepActions } from './StepActions';
 import './transfer.css';
 

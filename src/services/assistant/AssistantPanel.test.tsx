@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { applyShellDataset } from '../../platform/detect';
-import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
+import { AssistantLauncher } from './AssistantLauncher';
 import { AssistantPanel } from './AssistantPanel';
 
 it('shows the answer in a low window, gives the focus back, and shows nobody else what was asked', async () => {
@@ -14,7 +14,7 @@ it('shows the answer in a low window, gives the focus back, and shows nobody els
   root.render(
     <>
       <AssistantLauncher variant="chrome" />
-      <AssistantPanel />
+      <AssistantPanel hasScreen={() => true} />
     </>,
   );
   const launcher = page.getByRole('button', { name: /^ОРВ/ });
@@ -47,7 +47,7 @@ it('stays below a phone’s own bar when there is more to show than room', async
   root.render(
     <>
       <AssistantLauncher variant="chrome" />
-      <AssistantPanel />
+      <AssistantPanel hasScreen={() => true} />
     </>,
   );
   await page.getByRole('button', { name: /^ОРВ/ }).click();

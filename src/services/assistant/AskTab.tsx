@@ -3,11 +3,11 @@ import { create, useStore } from 'zustand';
 import { perAccount } from '../../chats/account';
 import { Button } from '../../kit/Button';
 import { openSettings, useSettings } from '../../platform/settings';
-import { type HelpTarget, type HelpTopic, helpTopicsFor } from '../../services/assistant/knowledge';
-import { type HelpAnswer, jokeLine, matchHelpAnswer } from '../../services/assistant/match';
-import { closeAssistant, speakAssistant } from '../../services/assistant/voice';
-import { useBindingOffered } from '../../services/relay/relay';
-import { hasScreen } from '../shell/screens';
+import type { ScreenId } from '../registry';
+import { useBindingOffered } from '../relay/relay';
+import { type HelpTarget, type HelpTopic, helpTopicsFor } from './knowledge';
+import { type HelpAnswer, jokeLine, matchHelpAnswer } from './match';
+import { closeAssistant, speakAssistant } from './voice';
 
 const MAX_QUESTION = 300;
 
@@ -16,11 +16,18 @@ const conversation = perAccount(() =>
   create(() => ({ answer: null as HelpAnswer | null, counter: 0 })),
 );
 
-export function AskTab() {
+export interface AskTabProps {
+  /** Help leads only to screens that this application has. */
+  hasScreen: (screen: ScreenId) => boolean;
+}
+
+export function AskTab({ hasScreen }: AskTabProps) {
   const { answer, counter } = useStore(conversation());
   const [question, setQuestion] = useState('');
   const orv = useSettings((settings) => settings.orv);
-  const topics = helpTopicsFor(useBindingOffered()).filter(({ target }) => isThere(target));
+  const topics = helpTopicsFor(useBindingOffered()).filter(
+    ({ target }) => target.kind === 'settings' || hasScreen(target.screen),
+  );
 
   function say(next: HelpAnswer | null): void {
     if (!next) return;
@@ -91,10 +98,6 @@ function OpenTopic({ topic }: { topic: HelpTopic }) {
     closeAssistant();
   }
   return <Button onClick={open}>Открыть: {topic.title} →</Button>;
-}
-
-function isThere(target: HelpTarget): boolean {
-  return target.kind === 'settings' || hasScreen(target.screen);
 }
 
 function openHelpTarget(target: HelpTarget): void {

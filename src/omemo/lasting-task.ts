@@ -1,3 +1,4 @@
+import { growingPauseMs } from '../common/retry-delay';
 import { appLog } from '../platform/log';
 
 const LONGEST_PAUSE_MS = 5 * 60_000;
@@ -16,12 +17,13 @@ export function createLastingTask({ name, pauseMs, isOnline, run }: Task) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isDue = false;
 
-  function attemptIn(delayMs: number): void {
+  function attemptLater(failures = 0): void {
+    const pauses = { firstMs: pauseMs, longestMs: LONGEST_PAUSE_MS };
     clearTimeout(timer);
-    timer = setTimeout(attempt, delayMs, delayMs);
+    timer = setTimeout(attempt, growingPauseMs(pauses, failures + 1), failures);
   }
 
-  async function attempt(delayMs: number): Promise<void> {
+  async function attempt(failures: number): Promise<void> {
     if (!isOnline()) return;
     isDue = false;
     const isDone = await run().catch((error) => {
@@ -31,19 +33,19 @@ export function createLastingTask({ name, pauseMs, isOnline, run }: Task) {
     // Whoever has asked meanwhile has set the timer again.
     if (isDone || isDue) return;
     isDue = true;
-    attemptIn(Math.min(delayMs * 2, LONGEST_PAUSE_MS));
+    attemptLater(failures + 1);
   }
 
   return {
     request(): void {
       if (isDue) return;
       isDue = true;
-      attemptIn(pauseMs);
+      attemptLater();
     },
 
     /** The line is back. */
     resume(): void {
-      if (isDue) attemptIn(pauseMs);
+      if (isDue) attemptLater();
     },
 
     cancel(): void {

@@ -1,3 +1,4 @@
+import { growingPauseMs } from '../common/retry-delay';
 import { showToast } from '../kit/toast';
 import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -16,8 +17,7 @@ import { omemoPlan } from './plan';
 import type { Publication } from './publication';
 import type { Sessions } from './sessions';
 
-const FIRST_RETRY_MS = 2_000;
-const LONGEST_RETRY_MS = 2 * 60_000;
+const RETRY_PAUSES = { firstMs: 2_000, longestMs: 2 * 60_000 };
 /** How long messages wait for the keys: the user may have to say first where these come from. */
 const WAIT_FOR_KEYS_MS = 120_000;
 /** So long after its last message a second device with the same keys counts as there. */
@@ -36,7 +36,7 @@ export function createStartUp(
   let running: { guard: OperationGuard; done: Promise<void> } | null = null;
   let choice: BackupChoice | null = null;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
-  let retryMs = FIRST_RETRY_MS;
+  let failures = 0;
   let hasProblem = false;
   let twinTimer: ReturnType<typeof setTimeout> | undefined;
   let waitForKeys: { end(): void; over: Promise<void> } | null = null;
@@ -76,7 +76,7 @@ export function createStartUp(
     void runSteps(omemoPlan.keysReady);
     await publication.publishBundleAndDevices();
     isReady = true;
-    retryMs = FIRST_RETRY_MS;
+    failures = 0;
     endProblem();
     appLog.marker('OMEMO_READY', { deviceId });
     publication.publishAgain();
@@ -115,18 +115,19 @@ export function createStartUp(
       // A tab that nobody looks at must not take the keys from one that is only loading again. And
       // who comes from a tab that is closing comes before it has let them go.
       stopLooking = onNextLook(() => {
-        retryTimer = setTimeout(beginAgain, FIRST_RETRY_MS);
+        retryTimer = setTimeout(beginAgain, RETRY_PAUSES.firstMs);
       });
     }
     if (isLocked) return;
-    if (error instanceof KeysUnreadable && retryMs > FIRST_RETRY_MS) {
+    failures += 1;
+    const pauseMs = growingPauseMs(RETRY_PAUSES, failures);
+    if (error instanceof KeysUnreadable && failures > 1) {
       // Whoever waits for a message should see at least that it has come.
       endWait();
       // A cloud folder may take its time to fetch the file.
-      if (error.isDamaged || retryMs === LONGEST_RETRY_MS) offerNewKeys();
+      if (error.isDamaged || pauseMs === RETRY_PAUSES.longestMs) offerNewKeys();
     }
-    retryTimer = setTimeout(beginAgain, retryMs);
-    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+    retryTimer = setTimeout(beginAgain, pauseMs);
   }
 
   /** Only the user can give the old keys up. Until then they are tried again and again. */

@@ -1,9 +1,8 @@
 import { useSession } from '../chats/store';
+import { growingPauseMs } from '../common/retry-delay';
 
-const RECONNECT_BASE_MS = 2_000;
-const RECONNECT_CAP_MS = 60_000;
-const RECONNECT_JITTER_MS = 1_500;
-const LONGEST_DOUBLING = 5;
+const PAUSES = { firstMs: 2_000, longestMs: 60_000 };
+const JITTER_MS = 1_500;
 
 /** What a reconnect repeats. */
 export interface LastLogin {
@@ -45,9 +44,7 @@ export function setIntentionalStop(stop: boolean): void {
 export function scheduleReconnect(connect: Connect): void {
   if (intentionalStop || !lastLogin || pending) return;
   attempts += 1;
-  const doubled = RECONNECT_BASE_MS * 2 ** Math.min(attempts - 1, LONGEST_DOUBLING);
-  const jitterMs = Math.floor(Math.random() * RECONNECT_JITTER_MS);
-  const delayMs = Math.min(RECONNECT_CAP_MS, doubled) + jitterMs;
+  const delayMs = growingPauseMs(PAUSES, attempts) + Math.floor(Math.random() * JITTER_MS);
   const timer = setTimeout(() => {
     pending = null;
     if (intentionalStop || !lastLogin || useSession.getState().conn === 'online') return;
@@ -62,7 +59,7 @@ export function scheduleReconnect(connect: Connect): void {
  */
 export function hurryReconnect(connect: Connect): void {
   resetReconnectAttempts();
-  if (pending && pending.dueAt <= Date.now() + RECONNECT_BASE_MS) return;
+  if (pending && pending.dueAt <= Date.now() + PAUSES.firstMs) return;
   clearReconnectTimer();
   scheduleReconnect(connect);
 }

@@ -1,9 +1,9 @@
+import { spreadPauseMs } from '../../common/retry-delay';
 import { Failure } from '../../platform/failure';
 import type { FetchFileError } from '../../platform/net/fetched-file';
 
 const MOST_RETRIES = 6;
-const FIRST_DELAY_MS = 1000;
-const LONGEST_DELAY_MS = 30_000;
+const RETRY_PAUSES = { firstMs: 1000, longestMs: 30_000 };
 
 /** What is known of a file that could not be fetched. */
 export interface MediaFetchDetail {
@@ -44,8 +44,7 @@ export function classifyMediaError(error: unknown): 'key' | 'network' | 'other' 
 /** How long to wait before the next try, after so many retries; null when there is none. */
 export function mediaRetryDelay(error: unknown, attempt: number): number | null {
   if (classifyMediaError(error) !== 'network' || attempt >= MOST_RETRIES) return null;
-  const delayMs = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** attempt);
-  return Math.round(delayMs * (0.7 + 0.6 * Math.random()));
+  return spreadPauseMs(RETRY_PAUSES, attempt + 1);
 }
 
 function explainMediaFetchFailure(detail: MediaFetchDetail): string {

@@ -5,6 +5,7 @@ import type { MediaEngine } from '../media/peer/engine';
 import { logCallStep } from '../media/peer/report';
 import { createTimers } from '../media/peer/timers';
 import { omemoManager } from '../omemo/manager';
+import { currentCall } from '../platform/current-call';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push/gateway';
 import { getLocalJid } from '../session/runtime';
@@ -63,6 +64,7 @@ export class Call {
     const { session, device, emit } = options;
     this.session = session;
     this.device = device;
+    currentCall.begin(this.life.signal);
     this.line = new CallLine({
       role: this.isOutgoing ? 'initiator' : 'responder',
       life: this.life.signal,

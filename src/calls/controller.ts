@@ -53,6 +53,11 @@ class CallController {
     return this.call?.session ?? null;
   }
 
+  /** No other call can begin. */
+  get isBusy(): boolean {
+    return this.call !== null && !this.call.isOver;
+  }
+
   get minimized(): boolean {
     return this.isMinimized;
   }
@@ -89,7 +94,7 @@ class CallController {
   /** Fails when no call can begin; what happens to it later is in its record. */
   async startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
     requireXmpp();
-    if (this.isBusy()) throw new Failure('call_running');
+    if (this.isBusy) throw new Failure('call_running');
     const peerJid = bareJid(peer);
     const devices = devicesOf(peerJid);
     const kind = media.includes('video') ? 'видеозвонок' : 'звонок';
@@ -163,7 +168,7 @@ class CallController {
       call.takeJingle(from, jingle);
     } else if (SIGNS_OF_LIFE.includes(action)) {
       // The line may have been down when it was hung up here.
-      void sendTerminate(from, sid, this.isBusy() ? 'busy' : 'success');
+      void sendTerminate(from, sid, this.isBusy ? 'busy' : 'success');
     }
     return true;
   };
@@ -263,7 +268,7 @@ class CallController {
       return;
     }
     let isMutual = false;
-    if (call && this.isBusy()) {
+    if (call && this.isBusy) {
       isMutual = call.isOutgoing && call.isWaiting && call.session.peerJid === peerJid;
       if (!isMutual) {
         void sendCallNotice(device, 'busy', id);
@@ -309,10 +314,6 @@ class CallController {
       this.emit({ type: 'state', session: { ...call.session, state: 'ended' } });
     }
     if (this.isMinimized) this.setMinimized(false);
-  }
-
-  private isBusy(): boolean {
-    return this.call !== null && !this.call.isOver;
   }
 
   private emit(event: CallControllerEvent): void {

@@ -5,7 +5,6 @@ import { isRecord } from '../../common/record';
 import { logCallStep } from '../../media/peer/report';
 import { omemoManager } from '../../omemo/manager';
 import { callController, INVITATION_LIFE_MS, isFriend } from '../controller';
-import { currentCall } from '../current-call';
 import { sendCallNotice } from '../signals';
 import type { CallControllerEvent, CallSession } from '../types';
 import { clearCallNotification, notifyIncomingCall } from './call-notice';
@@ -118,7 +117,7 @@ function carryOut(): void {
     choice = null;
     logCallStep('ok', 'ответ по нажатию на уведомлении');
     void callController.acceptIncoming();
-  } else if (now - madeAt > INVITATION_LIFE_MS || (!isHere && currentCall.isPresent())) {
+  } else if (now - madeAt > INVITATION_LIFE_MS || (!isHere && callController.isBusy)) {
     choice = null;
   } else if (!isHere && canSend && isFriend(peer) && now - askedAt >= ASK_EVERY_MS) {
     choice.askedAt = now;

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
-import { currentCall } from '../../calls/current-call';
 import type { AssistantPrefs } from '../../platform/assistant-prefs';
+import { currentCall } from '../../platform/current-call';
 import { type SpeakingMode, synthAssistantVoice } from './synth';
 
 const SPEAKING_MS = 1_500;

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../../bridge/bridge';
 import type { UpdateState } from '../../common/bridge';
+import { currentCall } from '../../platform/current-call';
 import type { TextStorage } from '../../platform/stored-text';
 import { createAppStatus, useAppStatus } from './store';
 import {
@@ -177,7 +178,6 @@ const READY: UpdateState = { status: 'ready', version: '0.7.0' };
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  useAppStatus.setState({ isCalling: false });
 });
 
 afterEach(() => {
@@ -208,7 +208,8 @@ it('never installs during a call', async () => {
   await startUpdateDownload();
   tell(READY);
   vi.advanceTimersByTime(2000);
-  useAppStatus.setState({ isCalling: true });
+  const call = new AbortController();
+  currentCall.begin(call.signal);
   vi.advanceTimersByTime(1000);
   expect(countdown()).toBeNull();
   await startUpdateDownload();
@@ -217,5 +218,8 @@ it('never installs during a call', async () => {
   expect(countdown()).toBeNull();
   await installUpdateNow();
   expect(updateInstall).not.toHaveBeenCalled();
+  call.abort();
+  await installUpdateNow();
+  expect(updateInstall).toHaveBeenCalledOnce();
   finish();
 });

@@ -22,8 +22,6 @@ interface AppStatus extends StatusFields {
   journal: StatusJournal;
 
   setNet(conn: ConnState, down: boolean, error: string | null): void;
-  /** A call goes on, which no restart may end. */
-  isCalling: boolean;
   /** Somebody publishes new versions for this build. */
   hasUpdater: boolean;
   setKeysProblem(text: string | null): void;
@@ -64,7 +62,6 @@ export function createAppStatus(storage: TextStorage, now: () => number = Date.n
       conn: 'idle',
       sessionError: null,
       keysProblem: null,
-      isCalling: false,
       hasUpdater: false,
       update: { status: 'idle' },
       readyVer: null,

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import type { UpdateState } from '../../common/bridge';
 import { showToast } from '../../kit/toast';
+import { currentCall } from '../../platform/current-call';
 import { appLog } from '../../platform/log';
 import { currentStatusView, useAppStatus } from './store';
 import { applyWebUpdate } from './web-updates';
@@ -94,9 +95,10 @@ export function watchHostUpdates(): () => void {
 }
 
 function isHeldUpByCall(): boolean {
-  const { isCalling } = useAppStatus.getState();
-  if (isCalling) showToast('Идёт звонок. Обновление подождёт.', { topic: 'update' });
-  return isCalling;
+  // No restart may end a call.
+  const isHeldUp = currentCall.isPresent();
+  if (isHeldUp) showToast('Идёт звонок. Обновление подождёт.', { topic: 'update' });
+  return isHeldUp;
 }
 
 function applyUpdateState(update: UpdateState): void {
@@ -108,7 +110,7 @@ function applyUpdateState(update: UpdateState): void {
 }
 
 function mayCountDown(): boolean {
-  return countdownViews > 0 && !useAppStatus.getState().isCalling;
+  return countdownViews > 0 && !currentCall.isPresent();
 }
 
 function startCountdown(): void {

@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
 import { followCallIntents } from '../../calls/android/call-intents';
-import { currentCall } from '../../calls/current-call';
 import { CallWindow } from '../../calls/ui/CallWindow';
 import { followCalls } from '../../calls/ui/call-view';
 import { ringForCalls } from '../../calls/ui/ring';
@@ -13,7 +12,7 @@ import { setGuestMode, useGuestMode } from '../../services/guest-mode';
 import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
-import { useAppStatus, useStatusView } from '../../session/status/store';
+import { useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { ChatList } from '../list/ChatList';
 import { isListCollapsed, isListPutAway, useNavigation } from '../parts/navigation';
@@ -56,7 +55,6 @@ const LIFE: readonly (() => () => void)[] = [
   followCalls,
   ringForCalls,
   followCallIntents,
-  () => currentCall.onChange(() => useAppStatus.setState({ isCalling: currentCall.isPresent() })),
   () => registerBackHandler(leaveView),
 ];
 

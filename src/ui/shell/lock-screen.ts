@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { currentCall } from '../../calls/current-call';
+import { currentCall } from '../../platform/current-call';
 import { lockScreen } from '../../platform/lock-screen';
 
 const LOCKSCREEN_IDLE_EXIT_MS = 25_000;

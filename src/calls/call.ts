@@ -2,24 +2,16 @@ import { NS, type XmlElement, xml } from '../chats/stanza';
 import { ownValue } from '../common/record';
 import type { OwnVideo } from '../media/own/video';
 import type { MediaEngine } from '../media/peer/engine';
-import { logCallStep } from '../media/peer/report';
+import type { LogStep } from '../media/peer/report';
 import { createTimers } from '../media/peer/timers';
 import { omemoManager } from '../omemo/manager';
 import { currentCall } from '../platform/current-call';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push/gateway';
-import { getLocalJid } from '../session/runtime';
 import { noteCallEvent } from './call-event';
 import { pledgeFor, sdpFingerprint } from './certificate';
 import { CallLine } from './line';
-import {
-  sendCallNotice,
-  sendCallSignal,
-  sendJingle,
-  sendPropose,
-  sendTerminate,
-  tellMyDevices,
-} from './signals';
+import { sendCallNotice, sendCallSignal, sendPropose, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallSession } from './types';
 
 const MIC_WAIT_MS = 30_000;
@@ -41,6 +33,8 @@ interface CallOptions {
   session: CallSession;
   /** The device to talk with, or the person while nobody knows which it will be. */
   device: string;
+  /** Writes into the report of this call. */
+  log: LogStep;
   emit(event: CallControllerEvent): void;
 }
 
@@ -50,6 +44,7 @@ interface CallOptions {
  */
 export class Call {
   session: CallSession;
+  readonly log: LogStep;
   private device: string;
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
@@ -61,14 +56,16 @@ export class Call {
   private pledge: string | undefined;
 
   constructor(private readonly options: CallOptions) {
-    const { session, device, emit } = options;
+    const { session, device, log, emit } = options;
     this.session = session;
     this.device = device;
+    this.log = log;
     currentCall.begin(this.life.signal);
     this.line = new CallLine({
+      sid: session.id,
       role: this.isOutgoing ? 'initiator' : 'responder',
       life: this.life.signal,
-      send: (action, children) => this.sendJingle(action, children),
+      log,
       onMicrophone: (isOpen) => {
         this.timers.stop('prompt');
         this.timers.stop('microphone');
@@ -103,7 +100,7 @@ export class Call {
   }
 
   get engine(): MediaEngine | undefined {
-    return this.line.engine;
+    return this.line.peer?.engine;
   }
 
   /** Whether nobody in the middle can have chosen his certificate by those of the two. */
@@ -117,11 +114,11 @@ export class Call {
 
   /** The camera, or the screen in its place. */
   get video(): OwnVideo {
-    return this.line.video;
+    return this.line.own.video;
   }
 
   setMicOn(isOn: boolean): void {
-    this.line.setMicOn(isOn);
+    this.line.own.setMicOn(isOn);
     this.update({ isMuted: !isOn });
   }
 
@@ -133,15 +130,15 @@ export class Call {
       await sendPropose(peerJid, id, media, hints);
       // The end may have overtaken it.
       if (this.isOver) return sendCallNotice(peerJid, 'retract', id);
-      logCallStep('ok', 'приглашение отправлено (JMI propose), ждём ответа');
+      this.log('ok', 'приглашение отправлено (JMI propose), ждём ответа');
       void wakePeerForCall(peerJid, id, media);
 
       await this.prepare();
       if (!this.isWaiting) return;
       this.timers.start('answer', noAnswerMs, () => {
         const seconds = Math.round(noAnswerMs / 1000);
-        if (this.session.state === 'proposing') logCallStep('warn', SILENT_THERE);
-        logCallStep('warn', `не ответили за ${seconds} секунд – звонок отозван`);
+        if (this.session.state === 'proposing') this.log('warn', SILENT_THERE);
+        this.log('warn', `не ответили за ${seconds} секунд – звонок отозван`);
         noteCallEvent(this.session, 'no-answer');
         void this.leave('Не ответили');
       });
@@ -150,7 +147,7 @@ export class Call {
 
   /** It does over there. */
   rings(): void {
-    logCallStep('ok', 'у собеседника пошёл звонок (ringing)');
+    this.log('ok', 'у собеседника пошёл звонок (ringing)');
     this.update({ state: 'ringing' });
   }
 
@@ -163,7 +160,7 @@ export class Call {
   ring(noAnswerMs: number): void {
     void this.tellRinging();
     this.timers.start('answer', noAnswerMs, () => {
-      logCallStep('warn', 'звонок не взяли – гасим');
+      this.log('warn', 'звонок не взяли – гасим');
       this.miss();
     });
   }
@@ -223,13 +220,13 @@ export class Call {
     }
     this.device = device;
     this.pledge = pledge;
-    logCallStep('ok', `собеседник принял (proceed) с устройства ${device}`);
+    this.log('ok', `собеседник принял (proceed) с устройства ${device}`);
     this.connect();
     // His other devices stop ringing, also those that don't know this one yet.
     void sendCallNotice(this.session.peerJid, 'accept', id);
     void this.attempt(async () => {
-      await this.line.initiate();
-      logCallStep('ok', 'своё предложение медиа отправлено (session-initiate)');
+      await this.line.initiate(device);
+      this.log('ok', 'своё предложение медиа отправлено (session-initiate)');
     });
   }
 
@@ -241,8 +238,8 @@ export class Call {
     else if (action === 'session-accept') void this.attempt(() => this.takeAnswer(jingle));
     else {
       // What goes wrong with a change leaves the call as it was.
-      this.line.take(action, jingle).catch((error) => {
-        if (!this.isOver) logCallStep('warn', `сбой при обработке ${action}:`, `${error}`);
+      this.line.peer?.take(jingle).catch((error) => {
+        if (!this.isOver) this.log('warn', `сбой при обработке ${action}:`, `${error}`);
       });
     }
   }
@@ -251,15 +248,15 @@ export class Call {
     if (this.isOutgoing || !this.hasProceeded || this.hasOffer) return;
     this.hasOffer = true;
     this.device = device;
-    logCallStep('ok', 'получено предложение медиа от собеседника, отвечаем');
+    this.log('ok', 'получено предложение медиа от собеседника, отвечаем');
     void this.attempt(async () => {
-      await this.line.answer(jingle);
+      await this.line.answer(device, jingle);
       if (!this.isOver) await sendCallSignal(device, 'accept', this.session.id);
     });
   }
 
   private async takeAnswer(jingle: XmlElement): Promise<void> {
-    await this.line.take('session-accept', jingle);
+    await this.line.peer?.take(jingle);
     const shown = sdpFingerprint(this.engine?.pc.remoteDescription?.sdp);
     if (this.pledge === undefined || this.pledge === (await pledgeFor(shown ?? ''))) return;
     if (!this.isOver) this.fail(BROKEN_PLEDGE);
@@ -268,7 +265,7 @@ export class Call {
   private takeEnd(jingle: XmlElement): void {
     const [condition] = jingle.getChild('reason')?.getChildElements() ?? [];
     const reason = condition?.getName() ?? 'unknown';
-    logCallStep(reason === 'success' ? 'info' : 'error', `собеседник завершил сессию: ${reason}`);
+    this.log(reason === 'success' ? 'info' : 'error', `собеседник завершил сессию: ${reason}`);
     const isFailure = reason === 'connectivity-error' || reason === 'failed-application';
     const isPlain = reason === 'success' || reason === 'unknown';
     this.end(
@@ -304,13 +301,13 @@ export class Call {
       // After the end whatever was still under way fails.
       if (this.isOver) return;
       // The two hear each other, so only the line to the server has broken.
-      if (this.session.state === 'active') logCallStep('warn', errorText(error));
+      if (this.session.state === 'active') this.log('warn', errorText(error));
       else this.fail(errorText(error));
     }
   }
 
   private fail(error: string): void {
-    logCallStep('error', error);
+    this.log('error', error);
     void this.sayGoodbye('connectivity-error');
     this.end('failed', error);
   }
@@ -321,19 +318,9 @@ export class Call {
     const { id, peerJid } = session;
     if (this.isOutgoing && this.isWaiting) return sendCallNotice(peerJid, 'retract', id);
     if (!this.isOutgoing && !this.hasProceeded) return sendCallNotice(device, 'reject', id);
-    const terminated = this.engine && sendTerminate(device, id, reason);
+    const terminated = this.line.peer?.sayGoodbye(reason);
     // The first one decides what is shown over there.
     if (reason !== 'success') await terminated;
     await Promise.all([terminated, sendCallNotice(device, 'finish', id)]);
-  }
-
-  private async sendJingle(action: string, children: readonly XmlElement[]): Promise<void> {
-    const ownJid = getLocalJid() ?? '';
-    const parties = this.isOutgoing
-      ? { initiator: ownJid }
-      : { initiator: this.device, responder: ownJid };
-    const isAboutSession = action.startsWith('session-');
-    const attributes = { action, sid: this.session.id, ...(isAboutSession && parties) };
-    await sendJingle(this.device, attributes, children);
   }
 }

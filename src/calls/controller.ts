@@ -2,10 +2,11 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { NS, newStanzaId, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
+import { sendTerminate } from '../media/jingle/send';
 import type { OwnVideo } from '../media/own/video';
 import type { CallStats } from '../media/peer/call-stats';
 import { sampleStats } from '../media/peer/heartbeat';
-import { logCallStep, startCallReport } from '../media/peer/report';
+import { type LogStep, startCallReport } from '../media/peer/report';
 import { detectPlatform } from '../platform/detect';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -14,7 +15,7 @@ import { sealedControls } from '../signals/sealing';
 import { Call } from './call';
 import { sdpFingerprint } from './certificate';
 import { createLateCalls } from './late-calls';
-import { readCallElement, sendCallNotice, sendTerminate, tellMyDevices } from './signals';
+import { readCallElement, sendCallNotice, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallMedia, CallSession } from './types';
 
 const OUTGOING_NO_ANSWER_MS = 25_000;
@@ -98,10 +99,10 @@ class CallController {
     const peerJid = bareJid(peer);
     const devices = devicesOf(peerJid);
     const kind = media.includes('video') ? 'видеозвонок' : 'звонок';
-    startCallReport(`Исходящий ${kind} → ${peerJid}`);
-    logCallStep('info', 'ресурсы собеседника:', devices);
+    const log = startCallReport(`Исходящий ${kind} → ${peerJid}`);
+    log('info', 'ресурсы собеседника:', devices);
     const session = newSession(newStanzaId('call'), peerJid, 'outgoing', media);
-    await this.begin(session, peerJid).place(outgoingNoAnswerMs(devices));
+    await this.begin(session, peerJid, log).place(outgoingNoAnswerMs(devices));
   }
 
   async acceptIncoming(): Promise<void> {
@@ -135,7 +136,7 @@ class CallController {
     const { peerJid, startedAt } = call.session;
     const limitMs = call.isOutgoing ? outgoingNoAnswerMs(devicesOf(peerJid)) : incomingNoAnswerMs();
     if (Date.now() - startedAt <= limitMs + STALE_RINGING_EXTRA_MS) return;
-    logCallStep('warn', 'звонок отменён: никто не ответил');
+    call.log('warn', 'звонок отменён: никто не ответил');
     if (call.isOutgoing) {
       void call.leave('Не ответили');
       return;
@@ -161,10 +162,10 @@ class CallController {
     const { call } = this;
     const sender = bareJid(from);
     const isOfCall = call?.session.id === sid && !call.isOver && call.session.peerJid === sender;
-    // Strangers neither get an answer nor fill the report.
+    // Strangers get no answer.
     if (!isOfCall && !isFriend(sender)) return false;
-    logCallStep('info', `← ${action}`, { sid, from });
     if (isOfCall) {
+      call.log('info', `← ${action}`, { sid, from });
       call.takeJingle(from, jingle);
     } else if (SIGNS_OF_LIFE.includes(action)) {
       // The line may have been down when it was hung up here.
@@ -205,11 +206,11 @@ class CallController {
   private obeyOwnDevice(call: Call, signal: string): void {
     if (call.isOutgoing || !call.isWaiting) return;
     if (signal === 'accept') {
-      logCallStep('ok', 'трубку взяли на другом вашем устройстве');
+      call.log('ok', 'трубку взяли на другом вашем устройстве');
       call.end('ended', 'Ответили на другом устройстве');
     }
     if (signal === 'reject') {
-      logCallStep('warn', 'звонок отклонили на другом вашем устройстве');
+      call.log('warn', 'звонок отклонили на другом вашем устройстве');
       call.end('ended', 'Отклонили на другом устройстве');
     }
   }
@@ -233,7 +234,7 @@ class CallController {
         return;
       case 'busy':
         if (!isUnanswered) return;
-        logCallStep('warn', 'собеседник занят другим звонком');
+        call.log('warn', 'собеседник занят другим звонком');
         // His other devices ring.
         void sendCallNotice(call.session.peerJid, 'retract', call.session.id);
         call.end('failed', 'Собеседник сейчас в другом звонке');
@@ -246,11 +247,11 @@ class CallController {
         // Too late, when another of his devices has answered.
         if (!call.isWaiting && !call.isWith(device)) return;
         if (isUnanswered) void sendCallNotice(call.session.peerJid, 'reject', call.session.id);
-        logCallStep('warn', 'собеседник отклонил звонок');
+        call.log('warn', 'собеседник отклонил звонок');
         call.end('ended', 'Собеседник не принял звонок');
         return;
       case 'retract':
-        logCallStep('warn', 'звонок отозван');
+        call.log('warn', 'звонок отозван');
         if (call.isWaiting && !call.isOutgoing) call.miss();
         else call.end('ended');
         return;
@@ -284,18 +285,19 @@ class CallController {
       // Those of his devices that he can't tell himself stop ringing, too.
       void sendCallNotice(peerJid, 'accept', call.session.id);
     }
-    startCallReport(`Входящий звонок от ${device}`);
+    const log = startCallReport(`Входящий звонок от ${device}`);
     const media = readMedia(propose);
-    logCallStep('info', 'медиа в приглашении:', media);
-    const incoming = this.begin(newSession(id, peerJid, 'incoming', media), device);
+    log('info', 'медиа в приглашении:', media);
+    const incoming = this.begin(newSession(id, peerJid, 'incoming', media), device, log);
     incoming.ring(incomingNoAnswerMs());
     if (isMutual) void incoming.answer();
   }
 
-  private begin(session: CallSession, device: string): Call {
+  private begin(session: CallSession, device: string, log: LogStep): Call {
     const call: Call = new Call({
       session,
       device,
+      log,
       emit: (event) => {
         if (this.call !== call) return;
         this.emit(event);

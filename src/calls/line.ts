@@ -1,35 +1,26 @@
 import type { XmlElement } from '../chats/stanza';
 import type { JingleRole } from '../media/jingle/directions';
-import { JingleSession } from '../media/jingle/session';
-import { callMediaConstraints } from '../media/own/capture';
-import { explainMicrophone } from '../media/own/explain-microphone';
-import { watchMicrophone } from '../media/own/microphone-watch';
-import { silence } from '../media/own/one-sound';
-import { askPhonePermissions } from '../media/own/phone';
-import { breakRecordings, openDevices } from '../media/own/recording';
-import { OwnSound } from '../media/own/sound';
-import { OwnVideo } from '../media/own/video';
-import { reportConnection, reportServers } from '../media/peer/connection-report';
-import type { MediaEngine, SenderLimits } from '../media/peer/engine';
-import { reportHeartbeat } from '../media/peer/heartbeat';
+import { OwnSide } from '../media/own/side';
+import type { OwnVideo } from '../media/own/video';
+import { reportServers } from '../media/peer/connection-report';
+import type { SenderLimits } from '../media/peer/engine';
 import { composeIceServers, type IceServer } from '../media/peer/ice-servers';
-import { createRecovery, type LostState } from '../media/peer/recovery';
-import { logCallStep } from '../media/peer/report';
+import { Peer } from '../media/peer/peer';
+import type { LogStep } from '../media/peer/report';
 import { createTimers } from '../media/peer/timers';
-import { Failure } from '../platform/failure';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { makeCertificate, type PledgedCertificate } from './certificate';
+import { createRecovery } from './recovery';
 
 /** From the answer to the first sound. */
 const CONNECT_LIMIT_MS = 45_000;
-/** A path that has failed at first may still be found. */
-const GRACE_MS = 8_000;
 
 export interface CallLineOptions {
+  sid: string;
   role: JingleRole;
   /** Ends microphone, connection and timers. */
   life: AbortSignal;
-  send(action: string, children: readonly XmlElement[]): Promise<void>;
+  log: LogStep;
   /** It has opened, or is gone and nothing stands in for it. */
   onMicrophone(isOpen: boolean): void;
   onLocalStream(stream: MediaStream): void;
@@ -45,51 +36,28 @@ export interface CallLineOptions {
 }
 
 interface Prepared extends PledgedCertificate {
-  stream: MediaStream;
   iceServers: IceServer[];
 }
 
-/** The sound of one call: the own microphone, and the connection that carries both voices. */
+/** Joins the own side of a call with the other one. */
 export class CallLine {
-  private stream: MediaStream | undefined;
+  readonly own: OwnSide;
+  peer: Peer | undefined;
   private prepared: Promise<Prepared> | undefined;
-  private session: JingleSession | undefined;
-  readonly video: OwnVideo;
-  private readonly sound: OwnSound;
-  private isMicOn = true;
-  private wasConnected = false;
   private readonly timers;
-  private readonly recovery;
 
   constructor(private readonly options: CallLineOptions) {
-    this.timers = createTimers(options.life);
-    options.life.addEventListener('abort', () => this.session?.engine.close());
-    this.sound = new OwnSound({
-      life: options.life,
-      send: async (track) => this.engine?.replaceAudio(track),
+    const { life, log, onMicrophone, onLocalStream, onOwnVideo } = options;
+    this.timers = createTimers(life);
+    this.own = new OwnSide({
+      life,
+      log,
+      sendSound: async (track) => this.peer?.sendSound(track),
+      sendVideo: async (track) => this.peer?.sendVideo(track),
+      onMicrophone,
+      onStream: onLocalStream,
+      onVideo: onOwnVideo,
     });
-    this.video = new OwnVideo({
-      life: options.life,
-      send: async (track) => this.session?.showVideo(track),
-      sendComputerSound: (track) => this.sound.setComputer(track),
-      onChange: () => options.onOwnVideo(this.video),
-    });
-    this.recovery = createRecovery({
-      role: options.role,
-      life: options.life,
-      restart: async () => this.session?.restart(),
-      onGivenUp: () => this.lose('Связь не восстановилась за 30 с'),
-    });
-  }
-
-  get engine(): MediaEngine | undefined {
-    return this.session?.engine;
-  }
-
-  /** Holds also for a microphone that opens later. */
-  setMicOn(isOn: boolean): void {
-    this.isMicOn = isOn;
-    for (const track of this.stream?.getAudioTracks() ?? []) track.enabled = isOn;
   }
 
   /** Asks the user for the microphone and the server for relays at once; later calls join in. */
@@ -103,155 +71,65 @@ export class CallLine {
     this.timers.start('limit', CONNECT_LIMIT_MS, () => this.lose('Связь не установилась'));
   }
 
-  async initiate(): Promise<void> {
-    await this.open(await this.prepare()).initiate();
+  async initiate(device: string): Promise<void> {
+    await this.open(device, await this.prepare()).initiate();
   }
 
-  async answer(offer: XmlElement): Promise<void> {
-    await this.open(await this.prepare()).answer(offer);
-  }
-
-  /** What changes while the session goes on. */
-  async take(action: string, jingle: XmlElement): Promise<void> {
-    const { session } = this;
-    switch (action) {
-      case 'session-accept':
-        logCallStep('ok', 'собеседник прислал ответ медиа (session-accept)');
-        return session?.takeAnswer(jingle);
-      case 'transport-info':
-        return session?.takeCandidates(jingle);
-      case 'content-add':
-        logCallStep('ok', 'собеседник включил видео (content-add) – принимаем');
-        return session?.takeContentAdd(jingle);
-      case 'content-accept':
-      case 'content-reject':
-        return session?.takeContentAnswer(jingle);
-      case 'content-modify': {
-        const isShown = session?.takeModification(jingle);
-        if (isShown === undefined) return;
-        logCallStep('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
-        return this.options.onRemoteVideo(isShown);
-      }
-      case 'transport-replace':
-        logCallStep('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
-        return session?.takeRestart(jingle);
-      case 'transport-accept':
-        logCallStep('ok', 'собеседник ответил новыми реквизитами ICE – проверяем пути');
-        return session?.takeRestartAnswer(jingle);
-    }
+  async answer(device: string, offer: XmlElement): Promise<void> {
+    await this.open(device, await this.prepare()).answer(offer);
   }
 
   private async openMedia(): Promise<Prepared> {
-    const { life, onMicrophone, onLocalStream } = this.options;
-    const opening = openMicrophone(life);
-    opening.then(
-      () => onMicrophone(true),
-      () => {},
-    );
-    const [stream, iceServers, certificate] = await Promise.all([
-      opening,
+    const { life, log } = this.options;
+    const [iceServers, certificate] = await Promise.all([
       composeIceServers(),
       makeCertificate(),
+      this.own.openMicrophone(),
     ]);
     life.throwIfAborted();
-    this.stream = stream;
-    const [microphone] = stream.getAudioTracks();
-    if (microphone) void this.sound.setMicrophone(microphone);
-    this.setMicOn(this.isMicOn);
-    reportServers(iceServers);
-    const tracks = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
-    logCallStep('ok', 'своё аудио/видео получено:', tracks);
-    onLocalStream(stream);
+    reportServers(iceServers, log);
     void startCallAudio('call');
     life.addEventListener('abort', () => void stopCallAudio('call'));
-    watchMicrophone({
-      stream,
-      life,
-      onReopening: (reason) => logCallStep('info', `микрофон: открываем заново (${reason})`),
-      onLost: () => {
-        logCallStep('warn', 'микрофон заменить не вышло');
-        onMicrophone(false);
-      },
-      onReopened: (track) => {
-        logCallStep('ok', 'микрофон заменён');
-        onMicrophone(true);
-        void this.sound.setMicrophone(track);
-        onLocalStream(stream);
-      },
-    });
-    return { stream, iceServers, ...certificate };
+    return { iceServers, ...certificate };
   }
 
-  private open({ stream, iceServers, certificate }: Prepared): JingleSession {
-    const { life, role, send, onRemoteStream, onIceState } = this.options;
-    life.throwIfAborted();
-    const report = reportConnection();
-    const session = new JingleSession({
-      ...report,
+  private open(device: string, { iceServers, certificate }: Prepared): Peer {
+    const { sid, role, life, log, onConnected } = this.options;
+    const { onRemoteStream, onRemoteVideo, onIceState, onInterrupted } = this.options;
+    const { own } = this;
+    this.peer = new Peer({
+      to: device,
+      sid,
+      role,
+      life,
+      log,
       iceServers,
       certificate,
-      role,
-      send,
-      limits: (track) => limitsOf(track, this.video.isScreenOn && track === this.video.track),
+      // Room for pictures from the start: nothing has to be agreed when somebody shows one.
+      media: { audio: own.soundTrack, video: null },
+      limits: (track) => limitsOf(track, own.video.isScreenOn && track === own.video.track),
+      recovery: createRecovery({
+        role,
+        life,
+        log,
+        restart: async () => this.peer?.restart(),
+        onConnected: () => {
+          this.timers.stop('limit');
+          onConnected();
+        },
+        onInterrupted,
+        onLost: (error) => this.lose(error),
+      }),
       onRemoteStream,
-      onIceConnectionState: (state) => {
-        report.onIceConnectionState(state);
-        onIceState(state);
-      },
-      onConnectionState: (state) => {
-        report.onConnectionState(state);
-        if (state === 'connected') this.connected();
-        if (state === 'failed' || state === 'disconnected') this.interrupted(state);
-      },
+      onRemoteVideo,
+      onIceState,
     });
-    this.session = session;
-    const { pc } = session.engine;
-    for (const track of stream.getTracks()) pc.addTrack(track, stream);
-    // Room for pictures from the start: nothing has to be agreed when somebody shows one.
-    if (role === 'initiator') pc.addTransceiver('video');
-    return session;
-  }
-
-  private connected(): void {
-    this.timers.stop('limit');
-    this.timers.stop('grace');
-    if (this.wasConnected) {
-      this.recovery.end();
-    } else {
-      logCallStep('ok', 'разговор соединён');
-      if (this.engine) reportHeartbeat(this.engine, this.options.life);
-    }
-    this.wasConnected = true;
-    this.options.onConnected();
-  }
-
-  private interrupted(state: LostState): void {
-    if (this.wasConnected) {
-      this.recovery.begin(state);
-      this.options.onInterrupted();
-      return;
-    }
-    this.timers.start('grace', GRACE_MS, () => {
-      if (this.engine?.pc.connectionState === 'failed') this.lose(`Связь потеряна (${state})`);
-    });
+    return this.peer;
   }
 
   private lose(error: string): void {
-    logCallStep('error', `${error} – звонок завершён`);
+    this.options.log('error', `${error} – звонок завершён`);
     this.options.onLost(error);
-  }
-}
-
-async function openMicrophone(life: AbortSignal): Promise<MediaStream> {
-  // Neither is what people say on the telephone meant for a message, nor a message for the telephone.
-  silence();
-  breakRecordings();
-  await askPhonePermissions(false);
-  try {
-    return await openDevices(await callMediaConstraints(false), life);
-  } catch (error) {
-    life.throwIfAborted();
-    throw new Failure('explained', explainMicrophone(error));
   }
 }
 

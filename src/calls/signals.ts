@@ -1,12 +1,11 @@
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
-import { logCallStep } from '../media/peer/report';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { CALL_SIGNAL_NS } from '../signals/call-signal-security';
-import { sealedControls, sendSealedCallIq } from '../signals/sealing';
+import { sealedControls } from '../signals/sealing';
 import type { CallMedia } from './types';
 
 const LIFECYCLE = [
@@ -67,25 +66,6 @@ export async function sendCallNotice(to: string, signal: CallSignal, id: string)
 /** So that they stop ringing. */
 export function tellMyDevices(signal: 'accept' | 'reject', id: string): Promise<void> {
   return sendCallNotice(bareJid(getLocalJid() ?? ''), signal, id);
-}
-
-/** One Jingle action; resolves with the other device's acknowledgement. */
-export async function sendJingle(
-  to: string,
-  attributes: { action: string; sid: string; initiator?: string; responder?: string },
-  children: readonly XmlElement[],
-): Promise<void> {
-  const { action, sid } = attributes;
-  if (action !== 'transport-info') logCallStep('info', `→ ${action}`, { sid, to });
-  const jingle = xml('jingle', { xmlns: NS.JINGLE, ...attributes }, ...children);
-  await sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle));
-}
-
-export function sendTerminate(to: string, sid: string, reason: string): Promise<void> {
-  const why = xml('reason', null, xml(reason));
-  return sendJingle(to, { action: 'session-terminate', sid }, [why]).catch((error) => {
-    appLog.warn('call', 'end of session not acknowledged', error);
-  });
 }
 
 async function seal(to: string, element: XmlElement, hints: readonly XmlElement[] = []) {

@@ -4,7 +4,7 @@ import { mixScreenAudio, type ScreenAudioMix } from './screen-audio';
 interface OwnSoundOptions {
   /** Ends what the computer plays for the other side. */
   life: AbortSignal;
-  send(track: MediaStreamTrack): Promise<void>;
+  send(track: MediaStreamTrack): Promise<unknown>;
 }
 
 /** What one side of a call is heard with: its microphone, and beside a film also the film. */
@@ -19,6 +19,11 @@ export class OwnSound {
       this.computer?.stop();
       this.mix?.close();
     });
+  }
+
+  /** What is sent now. */
+  get track(): MediaStreamTrack | null {
+    return this.mix?.track ?? this.microphone;
   }
 
   /** Whoever opened it goes on muting and ending it. */

@@ -1,6 +1,6 @@
 import { errorText, Failure } from '../../platform/failure';
 import { createPlatform, type ScreenOptions } from '../../platform/services';
-import { logCallStep } from '../peer/report';
+import type { LogStep } from '../peer/report';
 import { callMediaConstraints, defaultCameraFacing } from './capture';
 import { cameraErrorText } from './explain-camera';
 import { askPhonePermissions, notePhoneCamera } from './phone';
@@ -11,8 +11,9 @@ export type Facing = 'user' | 'environment';
 interface OwnVideoOptions {
   /** Ends every capture. */
   life: AbortSignal;
+  log: LogStep;
   /** Sends this track, or nothing. */
-  send(track: MediaStreamTrack | null): Promise<void>;
+  send(track: MediaStreamTrack | null): Promise<unknown>;
   /** Lets the other side hear what the computer plays beside the voice; null ends that. */
   sendComputerSound(track: MediaStreamTrack | null): Promise<void>;
   onChange(): void;
@@ -70,7 +71,7 @@ export class OwnVideo {
     const { life, sendComputerSound } = this.options;
     const captured = await createPlatform().media.screen(options);
     if (!captured.ok) {
-      logCallStep('warn', 'экран не показан', captured.message);
+      this.options.log('warn', 'экран не показан', captured.message);
       return false;
     }
     const { stream, stop } = captured.value;
@@ -83,15 +84,15 @@ export class OwnVideo {
     this.screen = track;
     track.addEventListener('ended', () => {
       if (this.screen !== track) return;
-      logCallStep('info', 'показ экрана остановлен в системе');
+      this.options.log('info', 'показ экрана остановлен в системе');
       void this.dropScreen();
     });
     before?.stop();
-    logCallStep('info', 'показ экрана – content-modify');
+    this.options.log('info', 'показ экрана – content-modify');
     try {
       await Promise.all([this.follow(), sendComputerSound(stream.getAudioTracks()[0] ?? null)]);
     } catch (error) {
-      logCallStep('warn', 'экран не показан', errorText(error));
+      this.options.log('warn', 'экран не показан', errorText(error));
       if (this.screen === track) await this.dropScreen();
     }
     return this.screen === track;
@@ -101,14 +102,14 @@ export class OwnVideo {
     if (!this.screen) return;
     this.screen.stop();
     this.screen = null;
-    logCallStep('info', 'показ экрана остановлен – content-modify');
+    this.options.log('info', 'показ экрана остановлен – content-modify');
     await Promise.all([this.follow(), this.options.sendComputerSound(null)]);
   }
 
   /** Where nobody waits to be told that the other side has not heard of it. */
   private async dropScreen(): Promise<void> {
     await this.stopScreenShare().catch((error) => {
-      logCallStep('warn', 'content-modify не принят', errorText(error));
+      this.options.log('warn', 'content-modify не принят', errorText(error));
     });
   }
 

@@ -1,5 +1,5 @@
 import { hasTurn, type IceServer, listUrls } from './ice-servers';
-import { logCallStep } from './report';
+import type { LogStep } from './report';
 
 /** Nobody answers at an address that the browser has tried for itself; that tells nothing. */
 const UNREACHABLE = 701;
@@ -9,35 +9,35 @@ const CANDIDATE_NOTES: Readonly<Record<string, string>> = {
   srflx: 'внешний адрес виден',
 };
 
-export function reportServers(servers: readonly IceServer[]): void {
+export function reportServers(servers: readonly IceServer[], log: LogStep): void {
   const urls = listUrls(servers);
-  logCallStep('info', `серверы связи (${urls.length}):`, urls);
+  log('info', `серверы связи (${urls.length}):`, urls);
   if (hasTurn(servers)) return;
   const hint = 'соединение получится только в одной сети или при простом NAT';
-  logCallStep('error', `TURN отсутствует: ${hint}`);
+  log('error', `TURN отсутствует: ${hint}`);
 }
 
 /** Writes down how one connection comes about. */
-export function reportConnection() {
+export function reportConnection(log: LogStep) {
   const found = new Set<string>();
   return {
     onIceCandidate({ type }: RTCIceCandidate): void {
       if (!type || found.has(type)) return;
       found.add(type);
       const note = CANDIDATE_NOTES[type] ?? 'только своя сеть';
-      logCallStep(type === 'relay' ? 'ok' : 'info', `найден адрес: ${type} (${note})`);
+      log(type === 'relay' ? 'ok' : 'info', `найден адрес: ${type} (${note})`);
     },
     onIceCandidateError({ url, errorCode, errorText }: RTCPeerConnectionIceErrorEvent): void {
       if (errorCode === UNREACHABLE) return;
       const server = url?.split('?')[0] || 'сервер связи';
       const text = errorText ? `, ${errorText}` : '';
-      logCallStep('error', `сервер связи отказал: ${server} (код ${errorCode}${text})`);
+      log('error', `сервер связи отказал: ${server} (код ${errorCode}${text})`);
     },
     onConnectionState(state: RTCPeerConnectionState): void {
-      logCallStep(levelOf(state), `состояние соединения: ${state}`);
+      log(levelOf(state), `состояние соединения: ${state}`);
     },
     onIceConnectionState(state: RTCIceConnectionState): void {
-      logCallStep(levelOf(state), `ICE: ${state}`);
+      log(levelOf(state), `ICE: ${state}`);
     },
   };
 }

@@ -6,7 +6,7 @@ import {
   formatByteCount,
 } from './call-stats';
 import type { MediaEngine } from './engine';
-import { logCallStep } from './report';
+import type { LogStep } from './report';
 
 const TICK_MS = 5_000;
 /** 15 seconds without a sound are no pause in the talk: packets come in silence, too. */
@@ -18,7 +18,7 @@ export async function sampleStats(engine: MediaEngine | undefined): Promise<Call
 }
 
 /** Writes into the report how a connected call fares, until `life` ends. */
-export function reportHeartbeat(engine: MediaEngine, life: AbortSignal): void {
+export function reportHeartbeat(engine: MediaEngine, life: AbortSignal, log: LogStep): void {
   let last: CallStats | null = null;
   let path = '';
   let silentTicks = 0;
@@ -42,7 +42,7 @@ export function reportHeartbeat(engine: MediaEngine, life: AbortSignal): void {
       ...(rttMs ? [`задержка ${rttMs}мс`] : []),
       ...(loss > 0 ? [`потери ${loss}%`] : []),
     ];
-    logCallStep(loss >= 5 || rttMs >= 400 ? 'warn' : 'info', `связь: ${parts.join(', ')}`);
+    log(loss >= 5 || rttMs >= 400 ? 'warn' : 'info', `связь: ${parts.join(', ')}`);
   }
 
   function notePath(stats: CallStats): void {
@@ -51,8 +51,8 @@ export function reportHeartbeat(engine: MediaEngine, life: AbortSignal): void {
     if ((!localType && !remoteType) || now === path) return;
     const isRelayed = localType === 'relay' || remoteType === 'relay';
     const how = isRelayed ? 'через TURN, работает и на мобильном интернете' : 'напрямую';
-    if (path) logCallStep('warn', `путь звука сменился: ${now}`);
-    else logCallStep(isRelayed ? 'ok' : 'info', `путь звука: ${now} – ${how}`);
+    if (path) log('warn', `путь звука сменился: ${now}`);
+    else log(isRelayed ? 'ok' : 'info', `путь звука: ${now} – ${how}`);
     path = now;
   }
 
@@ -60,7 +60,7 @@ export function reportHeartbeat(engine: MediaEngine, life: AbortSignal): void {
     const summary = () => callStatsSummary(stats);
     if (!isSilent) {
       if (silentTicks >= SILENT_TICKS) {
-        logCallStep('ok', 'звук от собеседника пошёл', summary());
+        log('ok', 'звук от собеседника пошёл', summary());
       }
       silentTicks = 0;
       return;
@@ -68,7 +68,7 @@ export function reportHeartbeat(engine: MediaEngine, life: AbortSignal): void {
     silentTicks += 1;
     if (silentTicks !== SILENT_TICKS) return;
     const fault = 'звук от собеседника не идёт 15 секунд (связь есть, а пакетов звука нет)';
-    logCallStep('error', fault, summary());
+    log('error', fault, summary());
   }
 
   void tick();

@@ -10,28 +10,33 @@ export interface CallReportLine {
   text: string;
 }
 
-let lines: readonly CallReportLine[] = [];
-let startedAt = 0;
+/** Writes down one step of a connection. */
+export type LogStep = (level: CallReportLine['level'], text: string, data?: unknown) => void;
+
+interface CallReport {
+  lines: readonly CallReportLine[];
+  log: LogStep;
+}
+
+let latest = createReport();
 const listeners = new Set<() => void>();
 
-/** Every step of the last call, in words that its user can send to whoever helps. */
-export function startCallReport(title: string): void {
-  lines = [];
-  startedAt = Date.now();
-  logCallStep('info', title);
+/**
+ * Every step of one call, in words that its user can send to whoever helps. What is told of an
+ * earlier call goes on in that one's report, and people see the newest.
+ */
+export function startCallReport(title: string): LogStep {
+  latest = createReport();
+  latest.log('info', title);
+  return latest.log;
 }
 
-export function logCallStep(level: CallReportLine['level'], text: string, data?: unknown): void {
-  startedAt ||= Date.now();
-  const line = { t: Date.now() - startedAt, level, text: withData(text, data) };
-  lines = [...lines, line].slice(-CALL_REPORT_MAX_LINES);
-  appLog[level === 'ok' ? 'info' : level]('call', `[отчёт] ${line.text}`);
-  for (const listener of listeners) listener();
-}
+/** For what has no call yet. */
+export const logCallStep: LogStep = (...step) => latest.log(...step);
 
 /** A new list after each change. */
 export function callReportLines(): readonly CallReportLine[] {
-  return lines;
+  return latest.lines;
 }
 
 export function subscribeCallReport(listener: () => void): () => void {
@@ -46,11 +51,26 @@ export function callReportText(): string {
     `UA: ${navigator.userAgent}`,
     `Время: ${new Date().toISOString()}`,
     '',
-    ...lines.map(({ t, level, text }) => {
+    ...latest.lines.map(({ t, level, text }) => {
       const seconds = `${t / 1000}`.padStart(6);
       return `${seconds}s ${level.toUpperCase().padEnd(5)} ${text}`;
     }),
   ].join('\n');
+}
+
+function createReport(): CallReport {
+  let startedAt = 0;
+  const report: CallReport = {
+    lines: [],
+    log(level, text, data) {
+      startedAt ||= Date.now();
+      const line = { t: Date.now() - startedAt, level, text: withData(text, data) };
+      report.lines = [...report.lines, line].slice(-CALL_REPORT_MAX_LINES);
+      appLog[level === 'ok' ? 'info' : level]('call', `[отчёт] ${line.text}`);
+      for (const listener of listeners) listener();
+    },
+  };
+  return report;
 }
 
 function withData(text: string, data: unknown): string {

@@ -1,0 +1,95 @@
+import { useSession } from '../chats/store';
+import type { JingleRole } from '../media/jingle/directions';
+import type { Recovery } from '../media/peer/peer';
+import type { LogStep } from '../media/peer/report';
+import { createTimers } from '../media/peer/timers';
+import { pingNow } from '../session/keep-alive';
+
+/** A path that has failed at first may still be found. */
+const GRACE_MS = 8_000;
+const RECOVERY_MS = 30_000;
+const RETRY_MS = 8_000;
+/** What takes the path away often takes the line to the server, too, and nobody notices for long. */
+const SERVER_LIMIT_MS = 5_000;
+
+/** Whoever began the call looks for a new way first, so that both seldom do at once. */
+const DELAYS_MS = {
+  initiator: { failed: 0, disconnected: 3_000 },
+  responder: { failed: 1_500, disconnected: 4_500 },
+} satisfies Record<JingleRole, Record<LostState, number>>;
+
+type LostState = 'failed' | 'disconnected';
+
+interface RecoveryOptions {
+  role: JingleRole;
+  life: AbortSignal;
+  log: LogStep;
+  /** Offers the other device new addresses. */
+  restart(): Promise<void>;
+  onConnected(): void;
+  /** The path has gone; it may come back. */
+  onInterrupted(): void;
+  /** Nobody waits for the path any longer. */
+  onLost(error: string): void;
+}
+
+/** Brings the path of a call back after a change of the network. */
+export function createRecovery(options: RecoveryOptions): Recovery {
+  const { role, life, log, restart, onConnected, onInterrupted, onLost } = options;
+  const timers = createTimers(life);
+  let state: RTCPeerConnectionState = 'new';
+  let wasConnected = false;
+  let attempts = 0;
+  let isRunning = false;
+
+  async function attempt(): Promise<void> {
+    // The offer needs the server. Its return is the moment for the next attempt.
+    if (useSession.getState().conn !== 'online') return;
+    attempts += 1;
+    log('warn', `перезапуск ICE, попытка ${attempts}`);
+    timers.start('attempt', RETRY_MS, () => void attempt());
+    await restart().catch((error) => log('warn', 'перезапуск ICE не вышел', `${error}`));
+  }
+
+  const stopWatching = useSession.subscribe(({ conn }, before) => {
+    if (!isRunning || conn !== 'online' || before.conn === 'online') return;
+    log('info', 'связь с сервером вернулась – ищем новый путь');
+    void attempt();
+  });
+  life.addEventListener('abort', stopWatching);
+
+  function connected(): void {
+    log('ok', wasConnected ? 'связь восстановлена' : 'разговор соединён');
+    wasConnected = true;
+    isRunning = false;
+    for (const timer of ['grace', 'end', 'attempt']) timers.stop(timer);
+    onConnected();
+  }
+
+  /** The first word counts, and a worse one hurries. */
+  function lost(how: LostState): void {
+    if (!wasConnected) {
+      timers.start(
+        'grace',
+        GRACE_MS,
+        () => state === 'failed' && onLost(`Связь потеряна (${how})`),
+      );
+      return;
+    }
+    if (!isRunning) {
+      isRunning = true;
+      attempts = 0;
+      log('warn', `связь пропала (${how}) – восстанавливаем, ждём до 30 с`);
+      timers.start('end', RECOVERY_MS, () => onLost('Связь не восстановилась за 30 с'));
+      void pingNow(SERVER_LIMIT_MS);
+    }
+    if (attempts === 0) timers.start('attempt', DELAYS_MS[role][how], () => void attempt());
+    onInterrupted();
+  }
+
+  return (now) => {
+    state = now;
+    if (now === 'connected') connected();
+    if (now === 'failed' || now === 'disconnected') lost(now);
+  };
+}

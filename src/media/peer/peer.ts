@@ -1,0 +1,149 @@
+import type { XmlElement } from '../../chats/stanza';
+import { getLocalJid } from '../../session/runtime';
+import type { JingleRole } from '../jingle/directions';
+import { sendJingle, sendTerminate } from '../jingle/send';
+import { JingleSession } from '../jingle/session';
+import { reportConnection } from './connection-report';
+import type { MediaEngine, MediaEngineOptions } from './engine';
+import { reportHeartbeat } from './heartbeat';
+import type { LogStep } from './report';
+
+/**
+ * Follows the connection and does something about it when it breaks. Calls between two have their
+ * rules, rooms have others.
+ */
+export type Recovery = (state: RTCPeerConnectionState) => void;
+
+/**
+ * What is to travel: null leaves room for a track that may come later. Whoever has opened a track
+ * also ends it, so many peers can borrow the same one.
+ */
+export interface PeerMedia {
+  audio?: MediaStreamTrack | null;
+  video?: MediaStreamTrack | null;
+}
+
+export interface PeerOptions extends Pick<MediaEngineOptions, 'certificate' | 'limits'> {
+  /** A device, or an occupant of a room. */
+  to: string;
+  sid: string;
+  role: JingleRole;
+  iceServers: RTCIceServer[];
+  media: PeerMedia;
+  /** Ends the connection, but tells nobody. */
+  life: AbortSignal;
+  log: LogStep;
+  recovery: Recovery;
+  onRemoteStream(stream: MediaStream): void;
+  /** Whether the other side shows something, as far as it has said so. */
+  onRemoteVideo?(isShown: boolean): void;
+  onIceState?(state: RTCIceConnectionState): void;
+}
+
+/** The connection to one device: how it is agreed, what it carries, how it fares. */
+export class Peer {
+  private readonly session: JingleSession;
+  private wasConnected = false;
+
+  constructor(private readonly options: PeerOptions) {
+    const { life, log, recovery, onIceState, ...others } = options;
+    life.throwIfAborted();
+    const report = reportConnection(log);
+    this.session = new JingleSession({
+      ...others,
+      ...report,
+      send: (action, children) => this.send(action, children),
+      onIceConnectionState: (state) => {
+        report.onIceConnectionState(state);
+        onIceState?.(state);
+      },
+      onConnectionState: (state) => {
+        report.onConnectionState(state);
+        if (state === 'connected' && !this.wasConnected) {
+          this.wasConnected = true;
+          reportHeartbeat(this.engine, life, log);
+        }
+        recovery(state);
+      },
+    });
+    life.addEventListener('abort', () => this.engine.close());
+  }
+
+  get engine(): MediaEngine {
+    return this.session.engine;
+  }
+
+  async initiate(): Promise<void> {
+    for (const kind of ['audio', 'video'] as const) {
+      const track = this.options.media[kind];
+      if (track !== undefined) this.engine.pc.addTransceiver(track ?? kind);
+    }
+    await this.session.initiate();
+  }
+
+  async answer(offer: XmlElement): Promise<void> {
+    const { audio, video } = this.options.media;
+    for (const track of [audio, video]) if (track) this.engine.pc.addTrack(track);
+    await this.session.answer(offer);
+  }
+
+  /** What the other side says while the session goes on. */
+  async take(jingle: XmlElement): Promise<void> {
+    const { session } = this;
+    const { log, onRemoteVideo } = this.options;
+    switch (jingle.attrs.action) {
+      case 'session-accept':
+        log('ok', 'собеседник прислал ответ медиа (session-accept)');
+        return session.takeAnswer(jingle);
+      case 'transport-info':
+        return session.takeCandidates(jingle);
+      case 'content-add':
+        log('ok', 'собеседник включил видео (content-add) – принимаем');
+        return session.takeContentAdd(jingle);
+      case 'content-accept':
+      case 'content-reject':
+        return session.takeContentAnswer(jingle);
+      case 'content-modify': {
+        const isShown = session.takeModification(jingle);
+        if (isShown === undefined) return;
+        log('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
+        return onRemoteVideo?.(isShown);
+      }
+      case 'transport-replace':
+        log('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
+        return session.takeRestart(jingle);
+      case 'transport-accept':
+        log('ok', 'собеседник ответил новыми реквизитами ICE – проверяем пути');
+        return session.takeRestartAnswer(jingle);
+    }
+  }
+
+  /** Looks for another way to the other device; what travels on it stays as it is. */
+  restart(): Promise<void> {
+    return this.session.restart();
+  }
+
+  sendSound(track: MediaStreamTrack): Promise<void> {
+    return this.engine.replaceAudio(track);
+  }
+
+  /** Tells the other side, too. */
+  sendVideo(track: MediaStreamTrack | null): Promise<void> {
+    return this.session.showVideo(track);
+  }
+
+  /** Tells the other side that it is over; resolves once it knows, or can't be told. */
+  sayGoodbye(reason: string): Promise<void> {
+    return sendTerminate(this.options.to, this.options.sid, reason);
+  }
+
+  private async send(action: string, children: readonly XmlElement[]): Promise<void> {
+    const { to, sid, role, log } = this.options;
+    if (action !== 'transport-info') log('info', `→ ${action}`, { sid, to });
+    const ownJid = getLocalJid() ?? '';
+    const parties =
+      role === 'initiator' ? { initiator: ownJid } : { initiator: to, responder: ownJid };
+    const isAboutSession = action.startsWith('session-');
+    await sendJingle(to, { action, sid, ...(isAboutSession && parties) }, children);
+  }
+}

@@ -33,12 +33,7 @@ import { announceNickColor, quitRoom } from '../messaging/rooms/join';
 import { takeBeforeEntering, takeRepeatedChange } from '../messaging/rooms/missed';
 import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
 import { resetMucSendReady } from '../messaging/rooms/standing';
-import {
-  dropQueuedChat,
-  dropQueuedText,
-  hurryQueuedText,
-  noteTextArrived,
-} from '../messaging/sending/active-outbox';
+import { textOutbox } from '../messaging/sending/outbox';
 import {
   filesKept,
   forgetLostFiles,
@@ -157,16 +152,16 @@ export function fillPlan(): void {
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark],
-    chatEmptied: [dropQueuedChat, deleteChatHistory],
-    messageDeleted: [dropQueuedText, revokeBlobUrl],
-    ownMessageNamed: [noteTextArrived],
+    chatEmptied: [(chat) => textOutbox().dropChat(chat), deleteChatHistory],
+    messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
+    ownMessageNamed: [(id) => textOutbox().noteArrived(id)],
     occupantsNamed: [omemoManager.retryPendingMucDecrypt],
   } satisfies typeof chatsPlan);
 
   Object.assign(omemoPlan, {
     keysReady: [openKeyless],
-    readerAppeared: [hurryQueuedText],
-    trustChanged: [hurryQueuedText, openApproved],
+    readerAppeared: [() => textOutbox().hurry()],
+    trustChanged: [() => textOutbox().hurry(), openApproved],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);

@@ -29,7 +29,7 @@ import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
 import { addWithinReason } from '../receiving/strangers';
 import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
 import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
-import { noteTextArrived } from '../sending/active-outbox';
+import { textOutbox } from '../sending/outbox';
 import { noteRefusal } from '../sending/refusals';
 import { type ArchiveItem, type ArchivePage, checkCurrent, queryArchive } from './archive-query';
 import { createArchiveReader, type ReadItem } from './archived-message';
@@ -248,7 +248,7 @@ function noteArchived(peer: BareJid, message: ChatMessage, ref: StanzaIdRef): vo
   const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
   const { receipt } = message;
   const isSent = receipt === 'sending' || receipt === 'failed';
-  if (isSent) noteTextArrived(message.id);
+  if (isSent) textOutbox().noteArrived(message.id);
   const changed = isSent
     ? { ...message, stanzaIds, receipt: 'sent' as const, encrypted: true, sendError: undefined }
     : withFields(message, { stanzaIds });

@@ -1,5 +1,4 @@
 import { formatMegabytes } from './file-size';
-import type { UploadOptions } from './upload';
 import { UploadError } from './upload-error';
 
 /** A film may take hours; a line on which nothing moves for so long is dead. */
@@ -7,6 +6,12 @@ const SILENCE_LIMIT_MS = 90_000;
 
 /** The server was busy or waited too long, which says nothing about the file. */
 const PASSING = [408, 429];
+
+export interface UploadOptions {
+  signal?: AbortSignal;
+  /** Told whole percents, from 0 to 100. */
+  onProgress?(percent: number): void;
+}
 
 /** Sends the file; `fetch` would not say how far it is. */
 export function putFile(

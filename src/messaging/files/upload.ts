@@ -7,17 +7,11 @@ import type { XmppClient } from '../../session/client';
 import { getDomain, requireXmpp } from '../../session/runtime';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
 import { noteUploadHost } from './known-server';
-import { putFile } from './put-file';
+import { putFile, type UploadOptions } from './put-file';
 import { UploadError, uploadErrorFromIq } from './upload-error';
 
 const SLOT_LIMIT_MS = 90_000;
 const ANY_TYPE = 'application/octet-stream';
-
-export interface UploadOptions {
-  signal?: AbortSignal;
-  /** Told whole percents, from 0 to 100. */
-  onProgress?(percent: number): void;
-}
 
 export interface UploadedFile {
   /** Where everybody who knows the address can fetch the file. */

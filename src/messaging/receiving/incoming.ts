@@ -25,8 +25,8 @@ import {
 import { isRecoverable, requestMessageRecovery } from '../recovery/ask';
 import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
-import { noteTextArrived } from '../sending/active-outbox';
 import { noteChatState } from '../sending/chat-states';
+import { textOutbox } from '../sending/outbox';
 import { hasReactions, parseReactions } from '../sending/reactions';
 import { noteRefusal } from '../sending/refusals';
 import {
@@ -233,7 +233,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
 function noteRoomHas(id: string): void {
   const { findOwnMessage, patchOwnMessage } = useSession.getState();
   const receipt = findOwnMessage(id)?.receipt;
-  noteTextArrived(id);
+  textOutbox().noteArrived(id);
   if (receipt !== 'sending' && receipt !== 'failed') return;
   patchOwnMessage(id, { receipt: undefined, encrypted: true, sendError: undefined });
 }

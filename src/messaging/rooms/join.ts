@@ -11,7 +11,7 @@ import { getXmpp, requireXmpp } from '../../session/runtime';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../archive/history';
 import { messagingPlan } from '../plan';
-import { flushActiveTextOutbox } from '../sending/active-outbox';
+import { textOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
 import { fetchMucRoster } from './members';
 import { NICK_COLOR_NS } from './presence';
@@ -102,7 +102,7 @@ async function joinMucNow(
       isIn = await enter(room, attempt > 1 ? `${nick} ${attempt}` : nick, password, guard);
       if (absenceFrom(room) !== 'nick') break;
     }
-    if (isIn) flushActiveTextOutbox();
+    if (isIn) void textOutbox().flush();
     return isIn;
   } catch (error) {
     if (guard.current()) noteOutside(room, 'failed');

@@ -12,7 +12,7 @@ import { requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { originIdChild } from '../receiving/stanza-readers';
 import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
-import { changeOwnText, isPendingText, rewordQueuedText } from './active-outbox';
+import { textOutbox } from './outbox';
 import { encodeMessageAction, type MessageAction } from './payloads';
 import { noteSentChange } from './sent-changes';
 import { checkCharacters, sendAndConfirm } from './transmit';
@@ -51,9 +51,9 @@ export async function correctMessage(
   if (!body) throw new Failure('text_empty');
   checkCharacters(body);
   if (isTooLongToSend(JSON.stringify(body))) throw new Failure('edit_too_long');
-  await changeOwnText(messageId, async (hasLeft) => {
+  await textOutbox().hold(messageId, async (hasLeft) => {
     if (hasLeft) await sendEdit(peer, messageId, body);
-    rewordQueuedText(messageId, body);
+    textOutbox().reword(messageId, body);
     useSession.getState().applyMessageCorrection(peer, messageId, body);
   });
 }
@@ -78,7 +78,7 @@ async function sendEdit(peer: BareJid, targetId: string, body: string): Promise<
  * out.
  */
 export function retractMessage(peer: BareJid, messageId: string): Promise<void> {
-  return changeOwnText(messageId, async (hasLeft) => {
+  return textOutbox().hold(messageId, async (hasLeft) => {
     if (hasLeft) await sendRetraction(peer, messageId);
     useSession.getState().deleteMessageLocal(peer, messageId);
   });
@@ -100,7 +100,7 @@ async function sendRetraction(peer: BareJid, messageId: string): Promise<void> {
  * where the room refuses, the members' devices are asked to delete it.
  */
 export function moderateMessage(room: BareJid, messageId: string, reason?: string): Promise<void> {
-  return changeOwnText(messageId, async (hasLeft) => {
+  return textOutbox().hold(messageId, async (hasLeft) => {
     const guard = sessionGuard();
     const isMine = useSession.getState().findMessage(room, messageId)?.mine;
     if (hasLeft) {
@@ -120,7 +120,7 @@ async function sendModeration(room: BareJid, messageId: string, reason?: string)
   const id = roomStanzaId(room, messageId) ?? (message?.fromArchive ? message.id : undefined);
   if (!id) {
     throw new Failure(
-      isPendingText(messageId) ? 'message_still_leaving' : 'message_unknown_to_room',
+      textOutbox().find(messageId) ? 'message_still_leaving' : 'message_unknown_to_room',
     );
   }
   const moderate = xml(

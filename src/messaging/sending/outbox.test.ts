@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { currentAccount } from '../../chats/account';
 import { useSession } from '../../chats/store';
-import { type BareJid, bareJid } from '../../common/jid';
+import { bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
-import { dropQueuedChat, dropQueuedText } from './active-outbox';
-import { createTextOutbox, useTextOutbox } from './outbox';
+import { createTextOutbox, type Sending, useTextOutbox } from './outbox';
 import {
   checkLink,
   loadOutbox,
@@ -14,7 +14,6 @@ import {
   retryDelayMs,
 } from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';
-import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 
 const ME = bareJid('anna@household.test');
@@ -33,20 +32,18 @@ const text = (id: string, fields: Partial<OutgoingMessage> = {}): OutgoingMessag
 const photo = (id: string): OutgoingMessage =>
   text(id, { body: '', file: { name: 'a.png', mime: 'image/png', kind: 'image', size: 1 } });
 
-/** An outbox on a line that the test breaks, mends and listens to. */
-function makeOutbox() {
-  const line = { isOnline: false, account: ME as BareJid | null, error: '', isRoomReady: true };
+/** The server, which the test breaks, mends and listens to. */
+function makeServer() {
+  const line = { error: '', isRoomReady: true };
+  const tries: string[] = [];
   const sent: string[] = [];
   const sentBodies: string[] = [];
-  const events: string[] = [];
+  const forgotten: string[] = [];
   const taken: ((isTaken: boolean) => void)[] = [];
   const uploads: { id: string; signal: AbortSignal; end(error?: Error): void }[] = [];
-  let changed = () => {};
-  const outbox = createTextOutbox({
-    online: () => line.isOnline,
-    account: () => line.account,
-    ensureBubble: (item) => events.push(`bubble ${item.id}`),
+  const sending: Sending = {
     async transmit(item) {
+      tries.push(item.id);
       if (line.error) throw new Failure('explained', line.error);
       checkLink(item);
       sent.push(item.id);
@@ -59,23 +56,27 @@ function makeOutbox() {
         uploads.push({ id, signal, end });
       });
     },
-    forgetFile: (id) => events.push(`forgotten ${id}`),
-    defer: (item) => item.to === ROOM && !line.isRoomReady,
+    forgetFile: (id) => forgotten.push(id),
+    mustWait: (item) => item.to === ROOM && !line.isRoomReady,
     canWait: (item) => item.to === ROOM || needsUpload(item),
-    onRetryLater: (item) => events.push(`retry ${item.id} ${item.attempts}`),
-    onFailed: (item) => events.push(`failed ${item.id}`),
-    subscribe(listener) {
-      changed = listener;
-      return () => events.push('unsubscribed');
-    },
-    rand: () => 0.5,
-  });
-  const set = (fields: Partial<typeof line>) => {
-    Object.assign(line, fields);
-    changed();
   };
-  return { outbox, set, sent, sentBodies, events, taken, uploads };
+  return { line, sending, tries, sent, sentBodies, forgotten, taken, uploads };
 }
+
+/** The outbox of whoever is logged in, as it is after a start. */
+function makeOutbox() {
+  const server = makeServer();
+  const outbox = createTextOutbox(currentAccount(), server.sending);
+  const unfollow = useSession.subscribe(outbox.follow);
+  outbox.follow();
+  ends.push(unfollow, outbox.stop);
+  return { outbox, ...server };
+}
+
+const ends: (() => void)[] = [];
+const logIn = (account = ME) => useSession.getState().setConnecting(account);
+const goOnline = () => useSession.getState().setOnline(`${currentAccount().jid}/desk`);
+const goOffline = () => useSession.getState().setReconnecting();
 
 const phase = (id: string) => useTextOutbox.getState().phase[id];
 const queued = () => Object.keys(useTextOutbox.getState().phase);
@@ -83,18 +84,24 @@ const queued = () => Object.keys(useTextOutbox.getState().phase);
 beforeEach(() => {
   localStorage.clear();
   vi.useFakeTimers();
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
+  setXmpp({} as XmppClient);
+  logIn();
 });
 afterEach(() => {
+  for (const end of ends.splice(0)) end();
+  useSession.getState().reset();
+  setXmpp(null);
   vi.useRealTimers();
 });
 
 it('sends what was written offline soon after the line is back, in order', async () => {
-  const { outbox, set, sent } = makeOutbox();
+  const { outbox, sent } = makeOutbox();
   outbox.enqueue(text('2'));
   outbox.enqueue(text('1'));
   await outbox.flush();
   expect(phase('1')).toBe('waiting');
-  set({ isOnline: true });
+  goOnline();
   await vi.advanceTimersByTimeAsync(899);
   expect(sent).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
@@ -108,7 +115,7 @@ it('leaves the texts that wait in another tab where they are stored', async () =
   tabs[1].outbox.enqueue(text('2'));
   tabs[1].outbox.enqueue(text('3'));
   tabs[1].outbox.drop('3');
-  tabs[0].set({ isOnline: true });
+  goOnline();
   await tabs[0].outbox.flush();
   tabs[0].taken[0]?.(true);
   await vi.advanceTimersByTimeAsync(0);
@@ -116,7 +123,7 @@ it('leaves the texts that wait in another tab where they are stored', async () =
 });
 
 it('holds a text back while it is changed, and knows whether others may have it', async () => {
-  const { outbox, set, sentBodies, taken } = makeOutbox();
+  const { outbox, sentBodies, taken } = makeOutbox();
   const change = (body: string) =>
     outbox.hold('1', async (hasLeft) => {
       await vi.advanceTimersByTimeAsync(2000);
@@ -124,15 +131,15 @@ it('holds a text back while it is changed, and knows whether others may have it'
       return hasLeft;
     });
   outbox.enqueue(text('1'));
-  set({ isOnline: true });
+  goOnline();
   expect(await change('changed')).toBe(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(sentBodies).toEqual(['changed']);
 
-  set({ isOnline: false });
+  goOffline();
   taken[0]?.(false);
   await vi.advanceTimersByTimeAsync(0);
-  set({ isOnline: true });
+  goOnline();
   expect(await change('changed again')).toBe(true);
   await vi.advanceTimersByTimeAsync(0);
   expect(sentBodies).toEqual(['changed', 'changed again']);
@@ -144,12 +151,12 @@ it('gives up a text that breaks the line three times in a row, and no other', as
   for (const id of ['1', '2', '3'])
     first.outbox.enqueue(text(id, { to: bareJid(`${id}@household.test`) }));
   /** The server hangs up on the second text, before it has confirmed the one that came with it. */
-  async function hangUp({ set, sent, taken }: ReturnType<typeof makeOutbox>): Promise<void> {
-    set({ isOnline: true });
+  async function hangUp({ sent, taken }: ReturnType<typeof makeOutbox>): Promise<void> {
+    goOnline();
     for (let seconds = 0; seconds < 6; seconds++) {
       await vi.advanceTimersByTimeAsync(1000);
       const isBroken = sent.splice(0).includes('2');
-      if (isBroken) set({ isOnline: false });
+      if (isBroken) goOffline();
       for (const settle of taken.splice(0)) settle(!isBroken);
       await vi.advanceTimersByTimeAsync(0);
       if (isBroken) return;
@@ -161,14 +168,13 @@ it('gives up a text that breaks the line three times in a row, and no other', as
   const next = makeOutbox();
   await hangUp(next);
   await hangUp(next);
-  expect(next.events.filter((event) => !event.startsWith('bubble'))).toEqual(['failed 2']);
   expect(queued()).toEqual(['2']);
   expect(phase('2')).toBe('failed');
 });
 
 it('sends again under the same id what the server did not take', async () => {
-  const { outbox, set, sent, taken } = makeOutbox();
-  set({ isOnline: true });
+  const { outbox, sent, taken } = makeOutbox();
+  goOnline();
   for (const id of ['1', '2', '3']) outbox.enqueue(text(id));
   await outbox.flush();
   expect(queued()).toEqual([]);
@@ -178,17 +184,17 @@ it('sends again under the same id what the server did not take', async () => {
   // The program ends here, and the next one finds what nobody confirmed.
   outbox.stop();
   const next = makeOutbox();
-  expect(next.events).toEqual(['bubble 2', 'bubble 3']);
-  next.set({ isOnline: true });
+  expect(queued()).toEqual(['2', '3']);
+  goOnline();
   await next.outbox.flush();
   expect(next.sent).toEqual(['2', '3']);
 
   next.outbox.enqueue(text('4'));
-  next.set({ isOnline: false });
+  goOffline();
   expect(next.outbox.drop('2')).toBe('none');
   for (const settle of next.taken) settle(false);
   await vi.advanceTimersByTimeAsync(0);
-  next.set({ isOnline: true });
+  goOnline();
   await vi.advanceTimersByTimeAsync(1500);
   expect(next.sent).toEqual(['2', '3', '3', '4']);
   for (const settle of next.taken) settle(true);
@@ -198,9 +204,9 @@ it('sends again under the same id what the server did not take', async () => {
 });
 
 it('puts no more on the line than the server keeps up with', async () => {
-  const { outbox, set, sent, taken } = makeOutbox();
+  const { outbox, sent, taken } = makeOutbox();
   for (let id = 1; id <= 30; id++) outbox.enqueue(text(`${id}`));
-  set({ isOnline: true });
+  goOnline();
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent).toHaveLength(20);
   for (const settle of taken) settle(true);
@@ -209,70 +215,75 @@ it('puts no more on the line than the server keeps up with', async () => {
 });
 
 it('tries six times, holds back later texts of the chat, and then says so', async () => {
-  const { outbox, set, sent, events } = makeOutbox();
-  set({ isOnline: true, error: 'нет ключей' });
+  const { outbox, line, tries, sent } = makeOutbox();
+  line.error = 'нет ключей';
+  goOnline();
   outbox.enqueue(text('1'));
   await outbox.flush();
   expect(phase('1')).toBe('retrying');
-  set({ error: '' });
+  line.error = '';
   outbox.enqueue(text('2'));
   outbox.enqueue(text('3', { to: bareJid('clara@household.test') }));
   await outbox.flush();
   expect(sent).toEqual(['3']);
-  set({ error: 'нет ключей' });
+  line.error = 'нет ключей';
   await vi.advanceTimersByTimeAsync(61_999);
-  expect(events).not.toContain('failed 1');
+  expect(phase('1')).toBe('retrying');
   await vi.advanceTimersByTimeAsync(1);
-  expect(events).toEqual([
-    ...[1, 2, 3, 4, 5].map((attempt) => `retry 1 ${attempt}`),
-    ...['failed 1', 'failed 2'],
-  ]);
+  expect(tries).toEqual(['1', '3', '1', '1', '1', '1', '1', '2']);
+  expect(phase('2')).toBe('failed');
   expect(phase('1')).toBe('failed');
 
-  set({ error: '' });
+  line.error = '';
   outbox.retryNow('1');
   await outbox.flush();
   expect(sent).toEqual(['3', '1']);
 });
 
 it('keeps a text for a room until everybody there can be reached', async () => {
-  const { outbox, set, sent, events } = makeOutbox();
-  set({ isOnline: true, error: 'нет устройств' });
+  const { outbox, line, sent } = makeOutbox();
+  line.error = 'нет устройств';
+  goOnline();
   outbox.enqueue(text('1', { to: ROOM }));
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(3_600_000);
   expect(phase('1')).toBe('retrying');
-  expect(events).not.toContain('failed 1');
-  set({ error: '' });
+  line.error = '';
   await vi.advanceTimersByTimeAsync(120_000);
   expect(sent).toEqual(['1']);
 });
 
 it('counts no attempt that a broken line ended, nor one before the room is joined', async () => {
-  const { outbox, set, sent, events } = makeOutbox();
-  set({ isOnline: true, isRoomReady: false });
+  const { outbox, line, sent } = makeOutbox();
+  line.isRoomReady = false;
+  goOnline();
   outbox.enqueue(text('1', { to: ROOM }));
   outbox.enqueue(text('2'));
   await outbox.flush();
   expect(sent).toEqual(['2']);
-  set({ isRoomReady: true, error: 'Нет связи с сервером' });
+  Object.assign(line, { isRoomReady: true, error: 'Нет связи с сервером' });
   const flushed = outbox.flush();
-  set({ isOnline: false });
+  goOffline();
   await flushed;
   expect(outbox.find('1')).toMatchObject({ phase: 'waiting', attempts: 0 });
-  set({ isOnline: true, error: '' });
+  line.error = '';
+  goOnline();
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent).toEqual(['2', '1']);
-  expect(events).toEqual([]);
 });
 
 it('keeps the texts of each account apart', async () => {
-  const { outbox, set, sent } = makeOutbox();
-  outbox.enqueue(text('1'));
-  set({ account: CLARA, isOnline: true });
-  expect(queued()).toEqual([]);
+  makeOutbox().outbox.enqueue(text('1'));
+  for (const end of ends.splice(0)) end();
+  logIn(CLARA);
+  const claras = makeOutbox();
+  goOnline();
   await vi.advanceTimersByTimeAsync(1500);
-  set({ account: ME });
+  expect([claras.sent, queued()]).toEqual([[], []]);
+  for (const end of ends.splice(0)) end();
+  logIn();
+  const { sent } = makeOutbox();
+  goOnline();
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent).toEqual(['1']);
 });
@@ -280,41 +291,40 @@ it('keeps the texts of each account apart', async () => {
 it('drops texts one by one, by chat or all at once', () => {
   const { outbox } = makeOutbox();
   for (const id of ['1', '2', '3']) outbox.enqueue(text(id, { to: id === '3' ? ROOM : PEER }));
-  expect([dropQueuedText('1'), dropQueuedText('1')]).toEqual(['queued', 'none']);
-  expect(dropQueuedChat(bareJid(`${PEER}/phone`))).toBe(1);
+  expect([outbox.drop('1'), outbox.drop('1')]).toEqual(['queued', 'none']);
+  expect(outbox.dropChat(PEER)).toBe(1);
   expect(outbox.giveUp('')).toHaveLength(1);
   expect(localStorage.getItem(`orvanta.textOutbox.${ME}`)).toBeNull();
-  outbox.stop();
-  expect(dropQueuedChat(ROOM)).toBe(0);
 });
 
 it('uploads a file once, in its place among the texts, and lets other chats pass', async () => {
-  const { outbox, set, sent, sentBodies, events, taken, uploads } = makeOutbox();
+  const { outbox, line, sent, sentBodies, forgotten, taken, uploads } = makeOutbox();
   outbox.enqueue(photo('1'));
   outbox.enqueue(text('2'));
   outbox.enqueue(text('3', { to: ROOM }));
-  set({ isOnline: true });
+  goOnline();
   await outbox.flush();
   expect([sent, phase('1'), phase('2')]).toEqual([['3'], 'inflight', 'waiting']);
 
   // The line breaks during the upload, which goes on, and then the keys are missing for a while.
-  set({ isOnline: false });
+  goOffline();
   uploads[0]?.end();
   await vi.advanceTimersByTimeAsync(0);
-  set({ isOnline: true, error: 'нет ключей' });
+  line.error = 'нет ключей';
+  goOnline();
   await vi.advanceTimersByTimeAsync(10_000);
-  set({ error: '' });
+  line.error = '';
   await vi.advanceTimersByTimeAsync(20_000);
   expect(sentBodies).toEqual(['text 3', 'link to 1', 'text 2']);
-  expect([uploads.length, events.includes('forgotten 1')]).toEqual([1, false]);
+  expect([uploads.length, forgotten.length]).toEqual([1, 0]);
   for (const settle of taken) settle(true);
   await vi.advanceTimersByTimeAsync(0);
-  expect(events).toContain('forgotten 1');
+  expect(forgotten).toEqual(['1']);
 });
 
 it('goes on trying an upload, behind which texts wait for a moment and files for good', async () => {
-  const { outbox, set, sentBodies, events, uploads } = makeOutbox();
-  set({ isOnline: true });
+  const { outbox, sentBodies, uploads } = makeOutbox();
+  goOnline();
   for (const message of [photo('1'), photo('2'), text('3')]) outbox.enqueue(message);
   const failUploads = async (seconds: number) => {
     for (; seconds > 0; seconds--) {
@@ -341,15 +351,15 @@ it('goes on trying an upload, behind which texts wait for a moment and files for
   void outbox.flush();
   uploads[0]?.end(new UploadError('слишком большой', true));
   await vi.advanceTimersByTimeAsync(0);
-  expect([phase('4'), events.at(-1)]).toEqual(['failed', 'failed 4']);
+  expect(phase('4')).toBe('failed');
 });
 
 it('lets texts pass a long film, but neither a caption its photo nor the film what comes after', async () => {
-  const { outbox, set, sentBodies, uploads } = makeOutbox();
+  const { outbox, sentBodies, uploads } = makeOutbox();
   outbox.enqueue(photo('1'));
   outbox.enqueue(text('2'));
   await vi.advanceTimersByTimeAsync(60_000);
-  set({ isOnline: true });
+  goOnline();
   await vi.advanceTimersByTimeAsync(14_000);
   uploads[0]?.end();
   await vi.advanceTimersByTimeAsync(0);
@@ -367,8 +377,8 @@ it('lets texts pass a long film, but neither a caption its photo nor the film wh
 });
 
 it('stops an upload with its message or account, and keeps the file of who logs out', async () => {
-  const { outbox, set, events, taken, uploads } = makeOutbox();
-  set({ isOnline: true });
+  let { outbox, forgotten, taken, uploads } = makeOutbox();
+  goOnline();
   const start = async (id: string) => {
     outbox.enqueue(photo(id));
     await outbox.flush();
@@ -380,39 +390,41 @@ it('stops an upload with its message or account, and keeps the file of who logs 
     return wasSent;
   });
   expect([await hasLeft, deleted?.aborted]).toEqual([false, true]);
-  expect(events).toEqual(['forgotten 1']);
+  expect(forgotten).toEqual(['1']);
 
   const left = await start('2');
-  set({ account: CLARA });
+  outbox.stop();
   expect([left?.aborted, queued()]).toEqual([true, []]);
-  set({ account: ME });
+  ({ outbox, forgotten, taken, uploads } = makeOutbox());
   await outbox.flush();
   outbox.giveUp('вышли');
-  set({ account: null });
-  set({ account: ME });
+  outbox.stop();
+  ({ outbox, forgotten, taken, uploads } = makeOutbox());
   expect([phase('2'), outbox.find('2')?.error]).toEqual(['failed', 'вышли']);
-  expect(uploads).toHaveLength(3);
+  await outbox.flush();
+  expect(uploads).toEqual([]);
   outbox.giveUp('вышли');
-  expect(events.at(-1)).toBe('forgotten 2');
+  expect(forgotten).toEqual(['2']);
 
   await start('3');
   uploads.at(-1)?.end();
   await vi.advanceTimersByTimeAsync(0);
   outbox.giveUp('вышли');
-  set({ isOnline: false });
+  goOffline();
   taken[0]?.(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(phase('3')).toBe('failed');
 });
 
 it('uploads a file anew that the server may have deleted before anybody could have its link', async () => {
-  const { outbox, set, sentBodies, uploads } = makeOutbox();
-  set({ isOnline: true, error: 'нет устройств' });
+  const { outbox, line, sentBodies, uploads } = makeOutbox();
+  line.error = 'нет устройств';
+  goOnline();
   outbox.enqueue({ ...photo('1'), to: ROOM });
   await outbox.flush();
   uploads[0]?.end();
   await vi.advanceTimersByTimeAsync(25 * 60 * 60_000);
-  set({ error: '' });
+  line.error = '';
   await vi.advanceTimersByTimeAsync(120_000);
   expect([sentBodies, uploads.length]).toEqual([[], 2]);
   uploads[1]?.end();
@@ -423,9 +435,8 @@ it('uploads a file anew that the server may have deleted before anybody could ha
 it('reads stored texts as far as they are whole', () => {
   const stored = [text('1'), { ...text('2'), ts: '2' }, null, { ...text('3'), failed: true }];
   localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify(stored));
-  const { events } = makeOutbox();
+  makeOutbox();
   expect(useTextOutbox.getState().phase).toEqual({ 1: 'waiting', 3: 'failed' });
-  expect(events).toEqual(['bubble 1', 'bubble 3']);
   expect([1, 2, 9].map((attempts) => retryDelayMs(attempts, 0))).toEqual([1400, 2800, 84_000]);
 });
 
@@ -464,35 +475,24 @@ it('follows the last text of a chat until it is sent or has failed', () => {
 });
 
 it('shows in the own messages how far their texts are', async () => {
-  const session = () => useSession.getState();
-  session().reset();
+  const { findOwnMessage, updateReceipt } = useSession.getState();
   localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify([text('1'), text('2')]));
-  const taken: ((isTaken: boolean) => void)[] = [];
-  let error = 'нет ключей';
-  const outbox = createSessionOutbox({
-    async transmit({ id }) {
-      if (error) throw new Failure('explained', error);
-      session().patchOwnMessage(id, { receipt: 'sent', sendError: undefined });
-      return { isTaken: new Promise((resolve) => taken.push(resolve)) };
-    },
-  });
-  session().setOnline(`${ME}/desk`);
-  setXmpp({} as XmppClient);
+  const { outbox, line, taken } = makeOutbox();
+  line.error = 'нет ключей';
+  goOnline();
   await vi.advanceTimersByTimeAsync(0);
-  const receipts = () => ['1', '2'].map((id) => session().findOwnMessage(id)?.receipt);
+  const receipts = () => ['1', '2'].map((id) => findOwnMessage(id)?.receipt);
   expect(receipts()).toEqual(['sending', 'sending']);
   await outbox.flush();
-  expect(session().findOwnMessage('1')?.sendError).toBe('нет ключей');
-  error = '';
+  expect(findOwnMessage('1')?.sendError).toBe('нет ключей');
+  line.error = '';
   await vi.advanceTimersByTimeAsync(3000);
-  expect(receipts()).toEqual(['sent', 'sent']);
+  expect(taken).toHaveLength(2);
 
-  session().updateReceipt('1', 'delivered', PEER);
-  session().setReconnecting();
+  updateReceipt('1', 'delivered', PEER);
+  goOffline();
   for (const settle of taken) settle(false);
   await vi.advanceTimersByTimeAsync(0);
   expect(receipts()).toEqual(['delivered', 'sending']);
   expect(queued()).toEqual(['2']);
-  outbox.stop();
-  setXmpp(null);
 });

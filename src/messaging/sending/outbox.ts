@@ -1,11 +1,13 @@
 import { create } from 'zustand';
+import { type Account, perAccount, whileLoggedIn } from '../../chats/account';
+import { useSession } from '../../chats/store';
 import { nameUnconfirmed } from '../../chats/unconfirmed';
 import type { BareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
 import { errorText } from '../../platform/failure';
 import { StanzaTooLong } from '../../session/client';
+import { getXmpp } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
-import { becomeActive, leaveActive } from './active-outbox';
 import {
   fillsLine,
   isSuspect,
@@ -22,6 +24,10 @@ import {
   saveOutbox,
   shortenWait,
 } from './outbox-items';
+import { forgetFile } from './own-files';
+import { showAgain, showFailed, showQueued, showRetry } from './own-message';
+import { canWait, mustWait, transmitText } from './transmit';
+import { uploadQueued } from './uploads';
 
 const OUTBOX_MAX_ITEMS = 500;
 const ROOM_DEFER_MS = 400;
@@ -35,40 +41,33 @@ export type OutboxPhase = 'inflight' | 'failed' | 'retrying' | 'waiting';
 /** "inflight": the text may still arrive. "none": it had been sent, or was never queued. */
 export type DropResult = 'none' | 'inflight' | 'queued';
 
-export interface TextOutboxOptions {
-  online(): boolean;
-  account(): BareJid | null;
-  /** Shows the own message of an item that was stored by an earlier run. */
-  ensureBubble(item: OutboxItem): void;
+/** What it takes to send; tests bring their own. */
+export interface Sending {
   /**
    * Hands the text to the connection; fails with a text for the user. `isTaken` tells later whether
    * the server got it, and a text that it did not get is sent again under its id.
    */
   transmit(item: OutboxItem): Promise<{ isTaken: Promise<boolean> }>;
   /** Uploads the file of an item. Gives its link, and the file's facts when they have changed. */
-  upload?(item: OutboxItem, signal: AbortSignal): Promise<Pick<OutgoingMessage, 'body' | 'file'>>;
+  upload(item: OutboxItem, signal: AbortSignal): Promise<Pick<OutgoingMessage, 'body' | 'file'>>;
   /** The server has the item, or the user has deleted it. */
-  forgetFile?(id: string): void;
-  /** Whether the item has to wait for its room. */
-  defer?(item: OutboxItem): boolean;
+  forgetFile(id: string): void;
+  /** Whether no attempt can succeed yet. */
+  mustWait(item: OutboxItem): boolean;
   /** Whether others may yet do what the item lacks, however often it has failed. */
-  canWait?(item: OutboxItem, error: unknown): boolean;
-  onFailed?(item: OutboxItem): void;
-  onRetryLater?(item: OutboxItem): void;
-  /** The line broke before the server took the text; false when it is known to have arrived. */
-  onUntaken?(item: OutboxItem): boolean;
-  /** Calls the listener when account or connection may have changed; gives the end of that. */
-  subscribe?(listener: () => void): () => void;
-  now?(): number;
-  rand?(): number;
+  canWait(item: OutboxItem, error: unknown): boolean;
 }
 
 export interface TextOutbox {
+  /** Account or connection may have changed. */
+  follow(): void;
   /** Queues a message, also one that was there before. */
   enqueue(message: OutgoingMessage): void;
   /** Sends what is due; resolves when the running round has ended. */
   flush(): Promise<void>;
   find(id: string): Readonly<OutboxItem> | undefined;
+  /** Nobody else can have the text yet. */
+  isOnlyHere(id: string): boolean;
   /** Makes a text due at once, also a failed one. */
   retryNow(id: string): void;
   /** What the waiting texts lacked may be there now: sends them without regard to their pauses. */
@@ -89,6 +88,7 @@ export interface TextOutbox {
    * stay, failed, because their bytes are nowhere else; but each only once.
    */
   giveUp(reason: string): readonly OutboxItem[];
+  /** The account has left. Its texts stay stored until it comes back. */
   stop(): void;
 }
 
@@ -97,57 +97,56 @@ export const useTextOutbox = create<{ phase: Readonly<Record<string, OutboxPhase
   phase: {},
 }));
 
+const TO_SERVER: Sending = {
+  transmit: transmitText,
+  upload: uploadQueued,
+  forgetFile: (id) => void forgetFile(id),
+  mustWait,
+  canWait,
+};
+
+/** Whatever the current account has written and the server doesn't have yet. */
+export const textOutbox = perAccount((account) => createTextOutbox(account));
+
+whileLoggedIn(() => textOutbox().stop);
+useSession.subscribe(() => textOutbox().follow());
+
 /**
- * The queue of one client. It follows the account, sends one text at a time in the order of writing,
- * and keeps each until the server has it, over outages and restarts.
+ * The queue of one account. It sends one text at a time in the order of writing, and keeps each until
+ * the server has it, over outages and restarts.
  */
-export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
-  const { now = Date.now, rand = Math.random } = options;
-  let account: BareJid | null = null;
+export function createTextOutbox(account: Account, sending: Sending = TO_SERVER): TextOutbox {
   /** In the order in which they came, those that were sent last and in the order of sending. */
-  let items: readonly OutboxItem[] = [];
+  let items: readonly OutboxItem[] = loadOutbox(account.jid);
   /** The ids of all texts that this client has had; what else is stored waits in another tab. */
-  const own = new Set<string>();
+  const own = new Set(items.map(({ id }) => id));
   /** Ends with the attempt that is being made. */
   let flight: Promise<void> = Promise.resolve();
   /** Uploads go on beside everything else, one in each chat. */
   const uploads = new Map<OutboxItem, AbortController>();
   let running: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isShown = false;
+  let isStopped = false;
   let wasOnline = false;
   let onlineSince = 0;
 
   const find = (id: string) => items.find((item) => item.id === id);
-
-  function syncAccount(): boolean {
-    const next = options.account();
-    if (next === account) return false;
-    account = next;
-    for (const upload of uploads.values()) upload.abort();
-    items = next ? loadOutbox(next) : [];
-    for (const item of items) {
-      own.add(item.id);
-      options.ensureBubble(item);
-    }
-    publish();
-    return true;
-  }
+  const isOnline = () =>
+    !isStopped && useSession.getState().conn === 'online' && getXmpp() !== null;
 
   function save(): void {
-    if (account) {
-      const others = loadOutbox(account).filter(({ id }) => !own.has(id));
-      saveOutbox(account, [...others, ...items]);
-    }
+    const others = loadOutbox(account.jid).filter(({ id }) => !own.has(id));
+    saveOutbox(account.jid, [...others, ...items]);
     publish();
   }
 
   function publish(): void {
     nameUnconfirmed(items.map(({ id }) => id));
-    const isOnline = options.online();
     const phaseOf = ({ phase, attempts }: OutboxItem): OutboxPhase => {
       if (phase === 'sending' || phase === 'uploading') return 'inflight';
       if (phase === 'failed') return 'failed';
-      return isOnline && attempts > 0 ? 'retrying' : 'waiting';
+      return isOnline() && attempts > 0 ? 'retrying' : 'waiting';
     };
     const queued = items.filter((item) => item.phase !== 'sent');
     const phase = Object.fromEntries(queued.map((item) => [item.id, phaseOf(item)]));
@@ -159,33 +158,16 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     timer = setTimeout(() => void outbox.flush(), delayMs);
   }
 
-  function onChange(): void {
-    const isOtherAccount = syncAccount();
-    const isOnline = options.online();
-    if (isOnline && !wasOnline) onlineSince = now();
-    if (isOnline && (!wasOnline || isOtherAccount)) {
-      // Not all clients of a household may come back in the same moment.
-      flushIn(FIRST_FLUSH_MS + Math.round(rand() * FIRST_FLUSH_SPREAD_MS));
-    }
-    if (!isOnline) clearTimeout(timer);
-    if (!isOnline && wasOnline) {
-      // The line has broken without those that are still here.
-      for (const item of items) if (item.phase !== 'sent') item.breaks = 0;
-    }
-    if (isOnline !== wasOnline && !isOtherAccount) publish();
-    wasOnline = isOnline;
-  }
-
   async function run(): Promise<void> {
-    while (options.online()) {
-      for (const item of items) noteOnline(item, now());
-      const next = nextItems(items).find(({ dueAt }) => dueAt <= now());
+    while (isOnline()) {
+      for (const item of items) noteOnline(item, Date.now());
+      const next = nextItems(items).find(({ dueAt }) => dueAt <= Date.now());
       if (!next) return;
       const { item } = next;
       const steadyAt = onlineSince + STEADY_LINE_MS;
-      if (options.defer?.(item)) {
-        item.nextAt = now() + ROOM_DEFER_MS;
-      } else if (isSuspect(item) && now() < steadyAt) {
+      if (sending.mustWait(item)) {
+        item.nextAt = Date.now() + ROOM_DEFER_MS;
+      } else if (isSuspect(item) && Date.now() < steadyAt) {
         item.nextAt = steadyAt;
       } else if (needsUpload(item)) {
         void upload(item);
@@ -202,11 +184,11 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     item.phase = 'uploading';
     publish();
     try {
-      const uploaded = await options.upload?.(item, stop.signal);
+      const uploaded = await sending.upload(item, stop.signal);
       stop.signal.throwIfAborted();
-      renew(item, now());
-      const file = { ...item.file, ...uploaded?.file, uploadedAt: now() };
-      Object.assign(item, { body: uploaded?.body, file });
+      renew(item, Date.now());
+      const file = { ...item.file, ...uploaded.file, uploadedAt: Date.now() };
+      Object.assign(item, { body: uploaded.body, file });
       save();
     } catch (error) {
       if (!stop.signal.aborted) noteError(item, error);
@@ -217,12 +199,11 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
   /** Sends one text and notes what became of it. */
   async function send(item: OutboxItem): Promise<void> {
-    const owner = account;
     item.phase = 'sending';
     publish();
     try {
-      const { isTaken } = await options.transmit(item);
-      const settled = awaitTaken(item, isTaken, owner);
+      const { isTaken } = await sending.transmit(item);
+      const settled = awaitTaken(item, isTaken);
       if (!items.includes(item)) return;
       Object.assign(item, { phase: 'sent', hasLeft: true });
       items = [...items.filter((other) => other !== item), item];
@@ -239,42 +220,31 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
       Object.assign(item, { phase: 'waiting', body: '' });
     } else if (isHopeless(error)) {
       item.phase = 'failed';
-    } else if (options.online()) {
-      noteFailure(item, now(), rand(), options.canWait?.(item, error));
-      if (item.phase === 'failed') shortenWait(items, item, now());
-      else options.onRetryLater?.(item);
+    } else if (isOnline()) {
+      noteFailure(item, Date.now(), Math.random(), sending.canWait(item, error));
+      if (item.phase === 'failed') shortenWait(items, item, Date.now());
+      else showRetry(item);
     } else {
-      Object.assign(item, { phase: 'waiting', breaks: 0, nextAt: now() });
+      Object.assign(item, { phase: 'waiting', breaks: 0, nextAt: Date.now() });
     }
-    tellFailure(item);
+    if (item.phase === 'failed') showFailed(item);
     save();
   }
 
-  function tellFailure(item: OutboxItem): void {
-    if (item.phase === 'failed') options.onFailed?.(item);
-  }
-
-  async function awaitTaken(
-    item: OutboxItem,
-    isTaken: Promise<boolean>,
-    owner: BareJid | null,
-  ): Promise<void> {
+  async function awaitTaken(item: OutboxItem, isTaken: Promise<boolean>): Promise<void> {
     const wasTaken = await isTaken;
-    if (account !== owner) {
-      // The texts of an account that has left stay stored until it comes back.
-      if (wasTaken && owner) {
-        const left = loadOutbox(owner).filter(({ id }) => id !== item.id);
-        saveOutbox(owner, left);
-      }
+    if (isStopped) {
+      const left = loadOutbox(account.jid).filter(({ id }) => id !== item.id);
+      if (wasTaken) saveOutbox(account.jid, left);
       return;
     }
     if (!items.includes(item)) return;
     const isUnconfirmed = item.phase === 'sent';
-    if (wasTaken || (isUnconfirmed && options.onUntaken?.(item) === false)) {
+    if (wasTaken || (isUnconfirmed && !showAgain(item))) {
       remove([item]);
     } else if (isUnconfirmed) {
-      noteBreak(item, now());
-      tellFailure(item);
+      noteBreak(item, Date.now());
+      if (item.phase === 'failed') showFailed(item);
       save();
     }
     scheduleNext();
@@ -285,7 +255,7 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     items = items.filter((item) => !gone.includes(item));
     for (const item of gone) {
       uploads.get(item)?.abort();
-      if (item.file) options.forgetFile?.(item.id);
+      if (item.file) sending.forgetFile(item.id);
     }
     save();
   }
@@ -293,27 +263,45 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
   function scheduleNext(): void {
     clearTimeout(timer);
     const next = Math.min(...nextItems(items).map(({ dueAt }) => dueAt));
-    if (running || !options.online() || !Number.isFinite(next)) return;
-    flushIn(Math.max(0, next - now()));
+    if (running || !isOnline() || !Number.isFinite(next)) return;
+    flushIn(Math.max(0, next - Date.now()));
   }
 
   const outbox: TextOutbox = {
+    follow() {
+      if (!isShown) {
+        isShown = true;
+        for (const item of items) void showQueued(item);
+        publish();
+      }
+      if (isOnline() === wasOnline) return;
+      wasOnline = !wasOnline;
+      if (wasOnline) {
+        onlineSince = Date.now();
+        // Not all clients of a household may come back in the same moment.
+        flushIn(FIRST_FLUSH_MS + Math.round(Math.random() * FIRST_FLUSH_SPREAD_MS));
+      } else {
+        clearTimeout(timer);
+        // The line has broken without those that are still here.
+        for (const item of items) if (item.phase !== 'sent') item.breaks = 0;
+      }
+      publish();
+    },
+
     enqueue(message) {
-      syncAccount();
-      if (!account) return;
+      if (!account.jid) return;
       own.add(message.id);
       const item: OutboxItem = { ...message, phase: 'waiting', attempts: 0, nextAt: 0 };
       items = [...items.filter(({ id }) => id !== message.id), item];
       const [first] = items;
       if (first && items.length > OUTBOX_MAX_ITEMS) {
         remove([first]);
-        options.onFailed?.({ ...first, error: 'Очередь переполнена' });
+        showFailed({ ...first, error: 'Очередь переполнена' });
       }
       save();
     },
 
     flush() {
-      syncAccount();
       running ??= run().finally(() => {
         running = null;
         scheduleNext();
@@ -323,17 +311,20 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
 
     find,
 
+    isOnlyHere(id) {
+      const item = find(id);
+      return item !== undefined && !item.hasLeft && item.phase !== 'sending';
+    },
+
     retryNow(id) {
-      syncAccount();
       const item = find(id);
       if (!item) return;
-      renew(item, now());
+      renew(item, Date.now());
       save();
     },
 
     hurry() {
-      syncAccount();
-      for (const item of items) Object.assign(item, { attempts: 0, nextAt: now() });
+      for (const item of items) Object.assign(item, { attempts: 0, nextAt: Date.now() });
       void outbox.flush();
     },
 
@@ -358,7 +349,6 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     reword(id, body) {
-      syncAccount();
       const item = find(id);
       if (!item) return;
       item.body = body;
@@ -366,7 +356,6 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     drop(id) {
-      syncAccount();
       const item = find(id);
       if (!item) return 'none';
       remove([item]);
@@ -375,14 +364,12 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     dropChat(jid) {
-      syncAccount();
       const gone = items.filter(({ to }) => to === jid);
       remove(gone);
       return gone.filter(({ phase }) => phase !== 'sent').length;
     },
 
     giveUp(reason) {
-      syncAccount();
       clearTimeout(timer);
       const left = items;
       const kept = left.filter(({ file, phase }) => file && phase !== 'failed');
@@ -396,15 +383,13 @@ export function createTextOutbox(options: TextOutboxOptions): TextOutbox {
     },
 
     stop() {
-      unsubscribe?.();
+      isStopped = true;
       clearTimeout(timer);
-      leaveActive(outbox);
+      for (const upload of uploads.values()) upload.abort();
+      items = [];
+      publish();
     },
   };
-
-  const unsubscribe = options.subscribe?.(onChange);
-  becomeActive(outbox);
-  onChange();
   return outbox;
 }
 

@@ -1,8 +1,13 @@
 import { mediaOfText } from '../../chats/media-kind';
+import { useSession } from '../../chats/store';
 import type { ChatMessage, ReceiptState } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import type { OutgoingFile, OutgoingMessage } from './outbox-items';
-import { blobUrlFor } from './own-files';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { loadChatHistory } from '../archive/history';
+import type { OutboxItem, OutgoingFile, OutgoingMessage } from './outbox-items';
+import { blobUrlFor, showKeptFile } from './own-files';
+import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
 
 /** The own message that stands in the chat for what is queued. */
@@ -48,4 +53,54 @@ function fileOf(message: ChatMessage): OutgoingFile | undefined {
   // A text that is nothing but a link may have a file's name as well.
   const isFile = name && (!body || /^aesgcm:/i.test(body));
   return isFile ? { name, mime, kind, size } : undefined;
+}
+
+/** Shows what an earlier run has queued. */
+export async function showQueued(item: OutboxItem): Promise<void> {
+  const guard = sessionGuard();
+  // The stored message knows more about itself than the queue does.
+  await loadChatHistory(item.to);
+  if (item.file) await showKeptFile(item.id);
+  const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
+    useSession.getState();
+  if (!jid || !guard.sameAccount()) return;
+  const receipt = item.phase === 'failed' ? 'failed' : 'sending';
+  const bubble = { ...outboxBubble(jid, item, receipt), sendError: item.error };
+  const message = findOwnMessage(item.id);
+  if (!message) {
+    addMessage(bubble);
+    return;
+  }
+  const { body, mediaUrl, sendError } = bubble;
+  // The history is written a moment later than the queue, and a crash may come between them.
+  if (item.file) patchOwnMessage(item.id, { body, mediaUrl });
+  else if (message.body !== body) applyMessageCorrection(item.to, item.id, body);
+  if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError });
+}
+
+export function showRetry({ id, to, attempts, error = '' }: OutboxItem): void {
+  useSession.getState().patchOwnMessage(id, { receipt: 'sending', sendError: error });
+  const text = `Повтор через паузу (попытка ${attempts}): ${error}`;
+  useSendProgress.getState().addLog(to, text, 'warn');
+}
+
+export function showFailed({ id, to, attempts, error }: OutboxItem): void {
+  const text = error || 'Не отправилось';
+  useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: text });
+  useSendProgress.getState().finishError(to, text);
+  appLog.error('msg', 'SEND_FAIL', { id, attempts, err: text });
+}
+
+/** The line broke before the server took the message; false when it is known to have arrived. */
+export function showAgain({ id }: OutboxItem): boolean {
+  const { findOwnMessage, patchOwnMessage } = useSession.getState();
+  const message = findOwnMessage(id);
+  if (message && hasArrived(message)) return false;
+  patchOwnMessage(id, { receipt: 'sending' });
+  return true;
+}
+
+/** The peer or an archive has named the message since it was sent. */
+function hasArrived({ receipt, stanzaIds }: ChatMessage): boolean {
+  return receipt === 'delivered' || receipt === 'displayed' || Boolean(stanzaIds?.length);
 }

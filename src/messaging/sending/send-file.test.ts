@@ -5,7 +5,7 @@ import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { createIndexedTable } from '../../platform/indexed-table';
 import { setXmpp, type XmppClient } from '../../session/runtime';
-import { dropQueuedChat, dropQueuedText } from './active-outbox';
+import { textOutbox } from './outbox';
 import { blobUrlFor, forgetLostFiles, revokeBlobUrl, revokeBlobUrls } from './own-files';
 import { failQueuedTexts, retryChatMessage } from './send';
 import { sendFileMessage, sendStickerMessage, sendVideoNoteMessage } from './send-file';
@@ -25,8 +25,8 @@ const keptFiles = async () => {
 
 /** Without a line, whatever is sent waits. */
 beforeEach(() => {
-  chatsPlan.messageDeleted = [dropQueuedText, revokeBlobUrl];
-  chatsPlan.chatEmptied = [dropQueuedChat];
+  chatsPlan.messageDeleted = [(id) => textOutbox().drop(id), revokeBlobUrl];
+  chatsPlan.chatEmptied = [(chat) => textOutbox().dropChat(chat)];
   account = `anna-${crypto.randomUUID()}@household.test`;
   session().reset();
   session().setConnecting(account);

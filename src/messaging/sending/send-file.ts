@@ -7,8 +7,8 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
 import { sniffImageKind } from '../files/sniff-image';
-import { queueMessage } from './active-outbox';
-import type { OutgoingFile } from './outbox-items';
+import { textOutbox } from './outbox';
+import type { OutgoingFile, OutgoingMessage } from './outbox-items';
 import { holdFile, keepFile, rememberBlobUrl } from './own-files';
 import { outboxBubble } from './own-message';
 import { markOpenChatRead, type SendResult } from './send';
@@ -42,7 +42,7 @@ export async function sendFileMessage(
   const message = show(to, file, { name: fileName, mime: type, kind, shrinks });
   const keeping = keepFile(message.id, file);
   // Before it is on the disk, because only what is queued is kept there.
-  queueMessage(message);
+  queue(message);
   try {
     await keeping;
   } catch (error) {
@@ -80,7 +80,12 @@ export function sendVideoNoteMessage(to: BareJid, recording: Blob): void {
     return;
   }
   holdFile(message.id, recording);
-  queueMessage(message);
+  queue(message);
+}
+
+function queue(message: OutgoingMessage): void {
+  textOutbox().enqueue(message);
+  void textOutbox().flush();
 }
 
 /** The own message stands in the chat from the start. */

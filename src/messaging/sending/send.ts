@@ -1,23 +1,15 @@
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
-import { EncryptRefusal } from '../../omemo/encrypt-refusal';
-import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
-import { isCaughtUp } from '../archive/sync-point';
-import { mustWaitForRoom } from '../rooms/readers';
-import { absenceFrom } from '../rooms/standing';
-import { giveUpQueued } from './active-outbox';
-import { needsUpload, type OutgoingMessage } from './outbox-items';
+import { textOutbox } from './outbox';
+import type { OutgoingMessage } from './outbox-items';
 import { outboxBubble, writtenAs } from './own-message';
 import { useSendProgress } from './send-progress';
-import { sendTarget } from './send-target';
-import { createSessionOutbox } from './session-outbox';
 import { splitText } from './split-text';
 import { checkCharacters, transmitText } from './transmit';
-import { uploadQueued } from './uploads';
 
 /** "queued": it leaves as soon as it can. "failed": the user has to send it again. */
 export type SendResult = 'sent' | 'queued' | 'failed';
@@ -27,23 +19,6 @@ interface SendOptions {
   queue?: boolean;
   replyTo?: OutgoingMessage['replyTo'];
 }
-
-const outbox = createSessionOutbox({
-  transmit: transmitText,
-  upload: uploadQueued,
-  // Before there are keys, and in a room before its readers are settled, no attempt can succeed. And
-  // what may have arrived is not sent again before the archive has told.
-  defer: ({ to, hasLeft }) =>
-    !omemoManager.canEncrypt() ||
-    (sendTarget(to).isGroup ? mustWaitForRoom(to) : hasLeft === true && !isCaughtUp()),
-  // Whom a text is for may not have come to the household yet, and a room's has to reach everybody.
-  // A file waits for as long as the server doesn't refuse it for good.
-  canWait(item, error) {
-    if (sendTarget(item.to).isGroup) return !absenceFrom(item.to);
-    if (needsUpload(item)) return true;
-    return error instanceof EncryptRefusal && error.reason === 'no_devices';
-  },
-});
 
 /**
  * Shows a text and sends it, encrypted, as soon as that is possible. Fails when the text was not
@@ -67,6 +42,7 @@ export async function sendChatMessage(
     for (const message of messages) await sendNow(message);
     return 'sent';
   }
+  const outbox = textOutbox();
   for (const message of messages) outbox.enqueue(message);
   markOpenChatRead(to);
   await outbox.flush();
@@ -85,6 +61,7 @@ export async function retryChatMessage(id: string, to: BareJid): Promise<void> {
     return;
   }
   patchOwnMessage(message.id, { receipt: 'sending', sendError: undefined });
+  const outbox = textOutbox();
   const phase = outbox.find(message.id)?.phase;
   if (phase && phase !== 'sent') outbox.retryNow(message.id);
   else outbox.enqueue(writtenAs(message));
@@ -95,7 +72,7 @@ export async function retryChatMessage(id: string, to: BareJid): Promise<void> {
 export function failQueuedTexts(): void {
   const { findOwnMessage, patchOwnMessage } = useSession.getState();
   const sendError = 'Не отправилось до выхода из аккаунта';
-  for (const { id } of giveUpQueued(sendError)) {
+  for (const { id } of textOutbox().giveUp(sendError)) {
     const receipt = findOwnMessage(id)?.receipt;
     const hasArrived = receipt === 'delivered' || receipt === 'displayed';
     if (!hasArrived) patchOwnMessage(id, { receipt: 'failed', sendError });

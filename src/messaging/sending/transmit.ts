@@ -9,9 +9,11 @@ import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp, type XmppClient } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
+import { isCaughtUp } from '../archive/sync-point';
 import { originIdChild } from '../receiving/stanza-readers';
-import { checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
-import { checkLink, type OutgoingMessage } from './outbox-items';
+import { checkRecipients, getMucOmemoRecipients, mustWaitForRoom } from '../rooms/readers';
+import { absenceFrom } from '../rooms/standing';
+import { checkLink, needsUpload, type OutgoingMessage } from './outbox-items';
 import { encodeMediaDescriptor } from './payloads';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
@@ -67,6 +69,25 @@ export async function transmitText(item: OutgoingMessage): Promise<{ isTaken: Pr
     appLog.warn('msg', 'SEND_ATTEMPT_FAIL', { id, err: text });
     throw error;
   }
+}
+
+/**
+ * Before there are keys, and in a room before its readers are settled, no attempt can succeed. And
+ * what may have arrived is not sent again before the archive has told.
+ */
+export function mustWait({ to, hasLeft }: OutgoingMessage): boolean {
+  if (!omemoManager.canEncrypt()) return true;
+  return sendTarget(to).isGroup ? mustWaitForRoom(to) : hasLeft === true && !isCaughtUp();
+}
+
+/**
+ * Whom a text is for may not have come to the household yet, and a room's has to reach everybody. A
+ * file waits for as long as the server doesn't refuse it for good.
+ */
+export function canWait(message: OutgoingMessage, error: unknown): boolean {
+  if (sendTarget(message.to).isGroup) return !absenceFrom(message.to);
+  if (needsUpload(message)) return true;
+  return error instanceof EncryptRefusal && error.reason === 'no_devices';
 }
 
 /** Whom a message to a room is sealed for; undefined for a person's. Fails while there is nobody. */

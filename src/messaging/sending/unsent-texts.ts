@@ -1,7 +1,7 @@
 import { forgotten } from '../../chats/forgotten';
 import type { ChatMessage } from '../../chats/types';
+import { isUnconfirmed } from '../../chats/unconfirmed';
 import type { BareJid } from '../../common/jid';
-import { isPendingText } from './active-outbox';
 
 /**
  * Stored messages that were on their way when the program ended, and that the queue doesn't know.
@@ -10,7 +10,7 @@ import { isPendingText } from './active-outbox';
  */
 export function settleUnsent(peer: BareJid, list: readonly ChatMessage[]): readonly ChatMessage[] {
   const isUnsent = ({ id, mine, receipt }: ChatMessage) =>
-    mine && receipt === 'sending' && !isPendingText(id);
+    mine && receipt === 'sending' && !isUnconfirmed(id);
   if (!list.some(isUnsent)) return list;
   return list.flatMap((message) => {
     if (!isUnsent(message)) return message;

@@ -2,12 +2,12 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
-import { isOnlyQueued } from '../../messaging/sending/active-outbox';
 import {
   deleteMessageForMe,
   moderateMessage,
   retractMessage,
 } from '../../messaging/sending/message-actions';
+import { textOutbox } from '../../messaging/sending/outbox';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { confirmAndRefocus, requestComposerFocus } from '../parts/focus';
@@ -95,7 +95,7 @@ export async function askDeleteSelectedForAll(
 }
 
 function questionFor({ isRoom }: ChatFacts, { id, mine }: ChatMessage): string {
-  if (isOnlyQueued(id)) return UNSENT_QUESTION;
+  if (textOutbox().isOnlyHere(id)) return UNSENT_QUESTION;
   if (!isRoom) return RETRACT_QUESTION;
   return mine ? OWN_IN_GROUP_QUESTION : MODERATE_QUESTION;
 }

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { dropQueuedText } from '../../messaging/sending/active-outbox';
+import { textOutbox } from '../../messaging/sending/outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { useReply } from '../parts/reply';
 import {
@@ -36,7 +36,7 @@ const menuLabels = () =>
 beforeAll(async () => {
   await preparePage();
   // Else a text that was taken back stays queued, and shows up in the tests after it.
-  chatsPlan.messageDeleted = [dropQueuedText];
+  chatsPlan.messageDeleted = [(id) => textOutbox().drop(id)];
 });
 afterEach(() => {
   stop();

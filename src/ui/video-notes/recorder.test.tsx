@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { cameraErrorText } from '../../media/own/explain-camera';
-import { dropQueuedChat } from '../../messaging/sending/active-outbox';
+import { textOutbox } from '../../messaging/sending/outbox';
 import { useSettings } from '../../platform/settings';
 import {
   drawChat,
@@ -50,7 +50,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   stop();
-  dropQueuedChat(PEER);
+  textOutbox().dropChat(PEER);
   vi.restoreAllMocks();
 });
 

@@ -4,27 +4,18 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** From the top down. */
-const LAYERS = [
-  ...[
-    'common',
-    'bridge',
-    'platform',
-    'chats',
-    'visuals',
-    'kit',
-    'alerts',
-    'session',
-    'omemo',
-    'signals',
-  ],
-  ...['notes', 'media', 'messaging', 'calls', 'services', 'ui', 'app'],
-];
+const [SOURCES, ARCHITECTURE] = ['../src', '../docs/architecture.md'].map((path) =>
+  fileURLToPath(new URL(path, import.meta.url)),
+);
 /** Processes of their own, which share only `common` with the client; whole-app tests run both. */
 const PROCESSES = ['host', 'worker'];
+/** From the top down, as the page about the architecture lists them. */
+const LAYERS = Array.from(
+  readFileSync(ARCHITECTURE, 'utf8').matchAll(/^\| `(\w+)` /gm),
+  ([, name]) => name,
+).filter((name) => !PROCESSES.includes(name));
 const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.[^']+)'/g;
 
-const SOURCES = fileURLToPath(new URL('../src', import.meta.url));
 const layerOf = (file) => relative(SOURCES, file).split(sep)[0];
 
 function mayImport(layer, other) {

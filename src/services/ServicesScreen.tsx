@@ -1,23 +1,32 @@
 import { HelpPopover } from '../kit/HelpPopover';
 import { isMobileShell } from '../platform/detect';
-import { Icon } from '../visuals/icons';
+import { Icon, type IconName } from '../visuals/icons';
 import { useFetchedPart } from './fetched-part';
-import { PAGED_SERVICES } from './pages';
-import { type ServiceId, serviceLead, servicesFor } from './registry';
+import { type ScreenId, serviceLead } from './registry';
 import { useBindingOffered } from './relay/relay';
 import './ServicesScreen.css';
 
 const HOTKEY = /mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 'Ctrl K';
 
-/** All services that have a page. */
-export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) {
+export interface ServiceRow {
+  id: ScreenId;
+  title: string;
+  icon: IconName;
+  lead: string;
+  /** Said instead where Telegram can be bound. */
+  relayLead?: string;
+}
+
+interface ServicesScreenProps {
+  rows: readonly ServiceRow[];
+  onOpen: (id: ScreenId) => void;
+}
+
+/** The way to everything that isn't a chat. */
+export function ServicesScreen({ rows, onOpen }: ServicesScreenProps) {
   const EarnBanner = useFetchedPart(loadBanner);
   const canBind = useBindingOffered();
   const isPhone = isMobileShell();
-  // The banner stands for the partner programme.
-  const services = servicesFor(isPhone ? 'mobile' : 'desktop').filter(
-    ({ id }) => id !== 'partner' && PAGED_SERVICES.includes(id),
-  );
   return (
     <section className="services">
       <header>
@@ -35,13 +44,13 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceId) => void }) 
         {EarnBanner && <EarnBanner onOpen={() => onOpen('partner')} />}
       </div>
       <ul aria-label="Все сервисы">
-        {services.map((service) => (
-          <li key={service.id}>
-            <button type="button" onClick={() => onOpen(service.id)}>
-              <Icon name={service.icon} size={20} />
+        {rows.map((row) => (
+          <li key={row.id}>
+            <button type="button" onClick={() => onOpen(row.id)}>
+              <Icon name={row.icon} size={20} />
               <span>
-                <b>{service.title}</b>
-                <small>{serviceLead(service, canBind)}</small>
+                <b>{row.title}</b>
+                <small>{serviceLead(row, canBind)}</small>
               </span>
               <Icon name="arrow-left" size={16} />
             </button>

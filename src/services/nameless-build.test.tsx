@@ -4,7 +4,7 @@ import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { helpTopicsFor } from './assistant/knowledge';
-import { servicesFor } from './registry';
+import { SERVICES } from './registry';
 import { passportTexts } from './relay/texts';
 import { ServiceView } from './ServiceView';
 
@@ -26,7 +26,7 @@ it('speaks of no bot and no helper that the build doesn’t name', async () => {
   expect(
     [...answers, passportTexts(false).passportHelp].filter((text) => OUTSIDE.test(text)),
   ).toEqual([]);
-  for (const { id, title } of servicesFor('desktop')) {
+  for (const { id, title } of SERVICES) {
     const root = createRoot(document.body.appendChild(document.createElement('div')));
     root.render(<ServiceView id={id} onBack={() => {}} />);
     await expect.poll(() => document.body.textContent).toContain(title);

@@ -12,7 +12,9 @@ const LOADERS: Partial<Record<ServiceId, Loader>> = {
   zerorev: async () => (await import('../notes/NotesScreen')).NotesScreen,
 };
 
-export const PAGED_SERVICES = Object.keys(LOADERS) as ServiceId[];
+export function hasPage(id: ServiceId): boolean {
+  return LOADERS[id] !== undefined;
+}
 
 /** A new attempt to fetch the page. */
 export function loadPage(id: ServiceId): ComponentType {

@@ -3,7 +3,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { shouldKickReconnect } from '../shell/return-kick';
 import { SCREENS } from '../shell/screens';
-import { followWindowEvents, goToChats } from '../shell/window-events';
+import { followWindowEvents, pressScreen } from '../shell/window-events';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
 
 const initial = useNavigation.getInitialState();
@@ -29,7 +29,7 @@ it('keeps a way to the chats in every window', () => {
   useNavigation.setState({ windowWidth: 1180 });
   useNavigation.getState().toggleList();
   expect([isAway(true), isAway(false)]).toEqual([true, false]);
-  goToChats();
+  pressScreen('chats');
   expect(isAway(true)).toBe(false);
   useSession.getState().reset();
 });
@@ -41,18 +41,14 @@ it('never lets a wide list push itself out of the window', () => {
 });
 
 it('opens only screens that exist', () => {
-  Object.assign(SCREENS, { rooms: () => null, services: () => null, link: undefined });
+  const rooms = { id: 'rooms', title: 'Dezad', Content: () => null };
+  (SCREENS as (typeof rooms)[]).push(rooms);
   const stop = followWindowEvents();
   const ask = (detail: unknown) => {
     window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail }));
     return useNavigation.getState().screen;
   };
-  expect(['services', 'nowhere', 'link', 'rooms'].map(ask)).toEqual([
-    'services',
-    'services',
-    'services',
-    'rooms',
-  ]);
+  expect(['services', 'nowhere', 'rooms'].map(ask)).toEqual(['services', 'services', 'rooms']);
   expect(useNavigation.getState().screenBeforeRooms).toBe('services');
   window.dispatchEvent(new Event('orvanta-hide-rooms'));
   expect(useNavigation.getState().screen).toBe('chats');

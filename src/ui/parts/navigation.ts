@@ -94,21 +94,6 @@ function roomForList({ windowWidth, isRailHidden }: NavigationState): number {
   return windowWidth - (isRailHidden ? 0 : RAIL_WIDTH) - MIN_MAIN_WIDTH;
 }
 
-/** The screen that Back leads to, or null where the way ends. */
-export function backTarget(screen: ScreenId, screenBeforeRooms: ScreenId): ScreenId | null {
-  switch (screen) {
-    case 'chats':
-      return null;
-    case 'passport':
-    case 'services':
-      return 'chats';
-    case 'rooms':
-      return screenBeforeRooms === 'rooms' ? 'services' : screenBeforeRooms;
-    default:
-      return 'services';
-  }
-}
-
 function measureWindow(): Pick<NavigationState, 'windowWidth' | 'isPhone'> {
   return { windowWidth: window.innerWidth, isPhone: isMobileShell() };
 }

@@ -1,30 +1,23 @@
 import { useEffect } from 'react';
 import { followUnread } from '../../alerts/badge';
 import { followCallIntents } from '../../calls/android/call-intents';
-import { CallWindow } from '../../calls/ui/CallWindow';
 import { followCalls } from '../../calls/ui/call-view';
 import { ringForCalls } from '../../calls/ui/ring';
 import { useSession } from '../../chats/store';
 import { registerBackHandler } from '../../kit/back-stack';
-import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
-import { AssistantPanel } from '../../services/assistant/AssistantPanel';
 import { setGuestMode, useGuestMode } from '../../services/guest-mode';
-import { isServiceScreen } from '../../services/registry';
 import { LoginScreen } from '../../session/login/LoginScreen';
 import { useStatusFeeds } from '../../session/status/feeds';
-import { useStatusView } from '../../session/status/store';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { ChatList } from '../list/ChatList';
 import { isListCollapsed, isListPutAway, useNavigation } from '../parts/navigation';
-import { SettingsDialog } from '../settings/SettingsDialog';
 import { followAccount } from './account-life';
 import { BootCover } from './BootCover';
 import { leaveView } from './back';
 import { GuestShell } from './GuestShell';
 import { LockScreenShell } from './LockScreenShell';
 import { followLockScreen, useLockScreen } from './lock-screen';
-import { MainArea } from './MainArea';
-import { MobileBottomBar, mobileTabFor } from './MobileBottomBar';
+import { MobileBottomBar } from './MobileBottomBar';
 import { NavRail } from './NavRail';
 import { followNotificationClicks } from './notification-clicks';
 import { useIsOffline, watchOffline } from './offline-flag';
@@ -32,11 +25,10 @@ import { followOpenChat } from './read-marks';
 import { restWithUser } from './rest';
 import { kickOnReturn } from './return-kick';
 import { keepRootMarks } from './root-marks';
-import { ShellOverlays } from './ShellOverlays';
 import { keepSavedNotes } from './saved-notes';
-import { hasScreen } from './screens';
+import { findScreen, WINDOWS } from './screens';
 import { useEdgeSwipe } from './useEdgeSwipe';
-import { followWindowEvents, goTo, goToChats } from './window-events';
+import { followWindowEvents, pressScreen } from './window-events';
 import './AppShell.css';
 
 /** What the shell does as long as it stands. Each part returns its end. */
@@ -83,51 +75,35 @@ function SignedInShell() {
   const { screen, isPhone, isRailHidden } = navigation;
   const hasChat = useSession((session) => session.activeJid !== null);
   const unread = useSession((session) => session.totalUnread());
-  const { state } = useStatusView();
-  const isOffline = useIsOffline();
   const swipe = useEdgeSwipe();
 
-  const isHome = screen === 'passport' || screen === 'services' || isServiceScreen(screen);
+  const place = findScreen(screen);
   const marks = {
     'has-active-chat': hasChat,
-    'orvanta-home': isHome,
+    'orvanta-home': !place?.hasList,
     'orvanta-music': screen === 'rooms',
     'orvanta-hide-rail': isRailHidden,
     'orvanta-hide-chats': isListPutAway(navigation, hasChat),
     'orvanta-list-auto': isListCollapsed(navigation, hasChat),
   };
   const classNames = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? name : []));
-  const actions = {
-    onChats: goToChats,
-    onPassport: () => goTo('passport'),
-    onRooms: () => goTo('rooms'),
-  };
+  const buttons = { screen, unread, onOpen: pressScreen };
   return (
     <>
       <div className={['app-shell', ...classNames].join(' ')}>
         {screen === 'passport' && <SpaceBackdrop density={0.85} />}
-        {!isPhone && <NavRail screen={screen} unread={unread} onService={goTo} {...actions} />}
+        {!isPhone && <NavRail {...buttons} />}
         <ChatList />
         <main className="app-shell-main" {...(isPhone && swipe)}>
-          <MainArea />
+          {place && <place.Content key={screen} id={screen} />}
         </main>
-        {isPhone && (
-          <MobileBottomBar
-            on={mobileTabFor(screen)}
-            offline={isOffline}
-            planet={state}
-            unread={unread}
-            onServices={() => goTo('services')}
-            {...actions}
-          />
-        )}
+        {isPhone && <MobileBottomBar {...buttons} />}
       </div>
       <BootCover />
-      <ShellOverlays />
-      <CallWindow />
-      <AssistantPanel hasScreen={hasScreen} />
-      <SettingsDialog />
-      <BackupGateDialog />
+      {WINDOWS.map((Window, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <Window key={index} />
+      ))}
     </>
   );
 }

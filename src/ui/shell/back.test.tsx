@@ -9,7 +9,6 @@ import { useNavigation } from '../parts/navigation';
 import { closeAllOverlays, openOverlay } from '../parts/overlays';
 import { AppShell } from './AppShell';
 import { handleBackButton, wireBackButton } from './back';
-import { SCREENS } from './screens';
 
 const ROOM = bareJid('family@groups.household.test');
 
@@ -65,7 +64,6 @@ it('closes exactly the top layer with each press', async () => {
 
 it('closes the settings before the screen under them changes', () => {
   installPhone();
-  SCREENS.vpn = () => null;
   useNavigation.getState().show('vpn');
   useSettings.getState().setOpen(true);
   const seen = Array.from({ length: 4 }, () => {

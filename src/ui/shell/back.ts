@@ -6,7 +6,8 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { isGuestMode } from '../../services/guest-mode';
 import { useChatView } from '../parts/chat-view';
-import { backTarget, useNavigation } from '../parts/navigation';
+import { useNavigation } from '../parts/navigation';
+import { backTarget } from './screens';
 
 let isWired = false;
 

@@ -1,7 +1,7 @@
 import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
 import { isGuestMode } from '../../services/guest-mode';
-import { isScreenId, type ScreenId } from '../../services/registry';
+import type { ScreenId } from '../../services/registry';
 import { useNavigation } from '../parts/navigation';
 import { hasScreen } from './screens';
 
@@ -11,7 +11,7 @@ export function followWindowEvents(): () => void {
   const { signal } = controller;
   const { show, measure } = useNavigation.getState();
   const openScreen = (screen: unknown) => {
-    if (isScreenId(screen) && hasScreen(screen)) goTo(screen);
+    if (typeof screen === 'string' && hasScreen(screen)) goTo(screen);
   };
 
   // The window may have got another size while the page was loading.
@@ -37,16 +37,16 @@ export function followWindowEvents(): () => void {
 }
 
 /** Shows a screen from the navigation. The open chat makes room, except for Link, which uses it. */
-export function goTo(screen: ScreenId): void {
+function goTo(screen: ScreenId): void {
   if (screen !== 'chats' && screen !== 'link') useSession.getState().setActive(null);
   useNavigation.getState().show(screen);
 }
 
-/** On the chats' own screen the button brings their list back. */
-export function goToChats(): void {
-  const { screen, showList } = useNavigation.getState();
-  if (screen === 'chats') showList();
-  else goTo('chats');
+/** What the buttons of the navigation do. On their own screen the chats' button brings the list back. */
+export function pressScreen(screen: ScreenId): void {
+  const { screen: current, showList } = useNavigation.getState();
+  if (screen === 'chats' && current === 'chats') showList();
+  else goTo(screen);
 }
 
 /** A browser would leave the page for a file that nobody takes. */
@@ -62,7 +62,7 @@ function takeHotkey(event: KeyboardEvent): void {
     useSettings.getState().open ||
     document.querySelector('[aria-modal="true"], dialog[open]') !== null;
   const isInside = useSession.getState().jid !== null || isGuestMode();
-  if (isCovered || !isInside || !hasScreen('services')) return;
+  if (isCovered || !isInside) return;
   event.preventDefault();
   goTo('services');
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { devicesOf, liveRoom } from '../chats/live-rooms';
 import { omemoManager } from '../omemo/manager';
 import { connectPeer, householdAccounts } from '../session/testing';
 import {
@@ -45,7 +46,7 @@ it('shows at the very first login who is there', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await connectPeer(papa);
   await logIn(mama);
-  await vi.waitFor(() => expect(contactOf(papa.jid)?.status).toBe('online'), LIMIT);
+  await vi.waitFor(() => expect(devicesOf(papa.jid)).toHaveLength(1), LIMIT);
   await phone.stop();
 });
 
@@ -55,7 +56,7 @@ it('sends nothing that somebody could not read who has joined in the meantime', 
   await Promise.all([logIn(mama), frame.client.logIn(papa)]);
   const room = await createMucRoom(`Семья ${mama.user}`);
   await inviteToRoom(room, papa.jid);
-  await vi.waitFor(() => expect(contactOf(room)?.mucOccupants).toHaveLength(2), LIMIT);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
 
   const { encryptMessage } = omemoManager;
   omemoManager.encryptMessage = async (...message) => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isInRoom } from '../chats/live-rooms';
 import { NS, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
@@ -45,7 +46,7 @@ it('lets no stranger talk like a room and take the name of a relative', async ()
   await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(2), LIMIT);
   const contact = contactOf(stranger.jid);
   expect(contact).toMatchObject({ name: stranger.user });
-  expect([contact?.kind, contact?.mucJoined]).toEqual([undefined, undefined]);
+  expect([contact?.kind, isInRoom(stranger.jid)]).toEqual([undefined, false]);
   await evil.stop();
 });
 
@@ -86,7 +87,7 @@ it('lets nobody speak for a room, in it or outside', async () => {
   // The archive has kept the stranger's words as well.
   await leave();
   await logIn(mama);
-  await vi.waitFor(() => expect(contactOf(room)?.mucJoined).toBe(true), LIMIT);
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
   expect(texts()).toEqual(['Купи хлеб', 'Куплю']);
   await Promise.all([phone.stop(), evil.stop()]);
 });
@@ -120,7 +121,7 @@ it('takes nothing for its own that somebody said under its nick while it was awa
     ['Я дам', false],
   ];
   await vi.waitFor(() => expect(lines()).toEqual(expected), LIMIT);
-  await vi.waitFor(() => expect(contactOf(room)?.mucJoined).toBe(true), LIMIT);
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
   expect(messagesWith({ jid: room }).at(-1)?.mucNick).toBe(nick);
   expect(unreadOf({ jid: room })).toBe(2);
   await phone.stop();

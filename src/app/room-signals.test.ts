@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { liveRoom } from '../chats/live-rooms';
 import { NS, newStanzaId, xml } from '../chats/stanza';
 import { householdAccounts } from '../session/testing';
 import {
   approveMembers,
-  contactOf,
   createMucRoom,
   inviteToRoom,
   leave,
@@ -25,7 +25,7 @@ it('signals a call to somebody in a room, who answers sealed', async () => {
   const room = await createMucRoom(`Семья ${mama.user}`);
   await inviteToRoom(room, papa.jid);
   await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
-  await vi.waitFor(() => expect(contactOf(room)?.mucOccupants).toHaveLength(2), LIMIT);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
   approveMembers(room);
   papas.client.approveMembers(room);
   const jingle = (action: string) => xml('jingle', { xmlns: NS.JINGLE, action, sid: 's1' });

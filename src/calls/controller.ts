@@ -1,4 +1,5 @@
 import { findContact, isRoom } from '../chats/contact-list';
+import { devicesOf } from '../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
@@ -333,11 +334,6 @@ function newSession(
 ): CallSession {
   const state = direction === 'outgoing' ? 'proposing' : 'ringing';
   return { id, peerJid, direction, media, state, startedAt: Date.now() };
-}
-
-/** Those that are online. */
-function devicesOf(jid: BareJid): readonly string[] {
-  return findContact(useSession.getState().contacts, jid)?.resources ?? [];
 }
 
 /** Only people whom the user has asked to be contacts can make this device ring. */

@@ -1,5 +1,6 @@
 import { type BareJid, jidLocal } from '../common/jid';
 import { isRoom, isStranger } from './contact-list';
+import { liveRoom } from './live-rooms';
 import type { Contact } from './types';
 
 /** The name of the own account's chat with itself. */
@@ -50,7 +51,8 @@ function roomNameFromMembers(
     if (!jid || jid === ownJid || members.has(jid)) continue;
     members.set(jid, nicknameOf(jid) || nick || jidLocal(jid));
   }
-  const present = (contact.mucOccupants ?? []).filter((nick) => nick !== contact.mucNick);
+  const nicks = [...liveRoom(contact.jid).occupants.keys()];
+  const present = nicks.filter((nick) => nick !== contact.mucNick);
   const names = (members.size > 0 ? [...members.values()] : present)
     .map((name) => name.trim())
     .filter(Boolean);

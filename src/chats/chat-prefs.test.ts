@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { bareJid } from '../common/jid';
 import { flushDelayedWrites } from '../platform/delayed-write';
 import { createChatPrefs, useChatPrefs } from './chat-prefs';
+import { changeLiveRoom } from './live-rooms';
 import type { Contact } from './types';
 import { loadWallpaper } from './wallpapers';
 
@@ -46,9 +47,11 @@ it('names a chat by what people know about it', () => {
   expect(prefs().displayName(room, ME)).toBe('boris, c и ещё 1');
   prefs().setNickname(PEER, ' Боря ');
   expect(prefs().displayName({ ...room, mucMembers: mucMembers.slice(0, 2) }, ME)).toBe('Боря');
-  const nicks = { mucMembers: [], mucNick: 'Аня', mucOccupants: ['Аня', 'Гость'] };
-  expect(prefs().displayName({ ...room, ...nicks }, ME)).toBe('Гость');
   expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
+  changeLiveRoom(ROOM, () => ({
+    occupants: new Map(['Аня', 'Гость'].map((nick) => [nick, null])),
+  }));
+  expect(prefs().displayName({ ...room, mucMembers: [], mucNick: 'Аня' }, ME)).toBe('Гость');
   expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
   expect(prefs().displayName(person('anna'), bareJid(`${ME}/desk`))).toBe('Избранное');
   const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };

@@ -1,6 +1,5 @@
 import { bareJid } from '../common/jid';
-import { withFields } from '../common/record';
-import { isRoom } from './contact-list';
+import { emptyLiveRooms } from './live-rooms';
 import type { SessionAccess, SessionState } from './session-state';
 import type { Contact } from './types';
 
@@ -18,7 +17,8 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
   /** Whoever was in a room or call is unknown once the line is gone. */
   function leaveOnline(fields: Partial<SessionState>): void {
     const { conn, contacts } = get();
-    change(conn === 'online' ? { ...fields, contacts: clearLiveRoomState(contacts) } : fields);
+    if (conn === 'online') emptyLiveRooms();
+    change(conn === 'online' ? { ...fields, contacts: withoutMembers(contacts) } : fields);
   }
 
   return {
@@ -42,35 +42,10 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
   };
 }
 
-function clearLiveRoomState(contacts: readonly Contact[]): readonly Contact[] {
-  return contacts.some(hasLiveRoomState)
+function withoutMembers(contacts: readonly Contact[]): readonly Contact[] {
+  return contacts.some(({ mucMembers }) => mucMembers?.length)
     ? contacts.map((contact) =>
-        hasLiveRoomState(contact) ? withoutLiveRoomState(contact) : contact,
+        contact.mucMembers?.length ? { ...contact, mucMembers: [] } : contact,
       )
     : contacts;
-}
-
-function hasLiveRoomState(contact: Contact): boolean {
-  return (
-    isRoom(contact) &&
-    Boolean(
-      contact.mucJoined ||
-        contact.mucOccupants?.length ||
-        contact.callNicks?.length ||
-        contact.callPreparingNicks?.length ||
-        contact.mucMembers?.length ||
-        Object.keys(contact.mucOccupantJids ?? {}).length,
-    )
-  );
-}
-
-function withoutLiveRoomState(contact: Contact): Contact {
-  return withFields(contact, {
-    mucJoined: false,
-    mucOccupants: [],
-    callNicks: [],
-    callPreparingNicks: [],
-    mucMembers: [],
-    mucOccupantJids: {},
-  });
 }

@@ -6,6 +6,7 @@ import { currentAccount } from './account';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
 import { conversationKey, messagesIn } from './conversation';
 import { canNoReturn, forgotten } from './forgotten';
+import { devicesOf, forgetDevices, forgetLiveChat, setDevices } from './live-rooms';
 import type { MessageIndex } from './message-index';
 import { placeOf } from './message-order';
 import { mirrorToPrefs, storedReadState } from './mirror';
@@ -71,6 +72,7 @@ export function contactActions(
     const { contacts, activeJid } = get();
     const gone = contacts.filter(isGone);
     if (gone.length === 0) return;
+    for (const { jid } of gone) forgetLiveChat(jid);
     const active = activeJid && findContact(gone, activeJid);
     change({
       contacts: contacts.filter((contact) => !gone.includes(contact)),
@@ -182,31 +184,21 @@ export function contactActions(
     totalUnread: () => get().contacts.reduce((sum, { unread }) => sum + (unread ?? 0), 0),
 
     setResourceOnline(fullJid, online) {
-      if (!fullJid.includes('/')) return;
-      update(fullJid, ({ resources = [] }) => {
-        const others = resources.filter((resource) => resource !== fullJid);
-        const isKnown = others.length < resources.length;
-        const next = online ? (isKnown ? resources : [...resources, fullJid]) : others;
-        return {
-          resources: online === isKnown ? resources : orderResources(next),
-          status: next.length > 0 ? 'online' : 'offline',
-          // Whoever has left writes nothing any more.
-          ...(next.length === 0 && { chatState: undefined, chatStateAt: undefined }),
-        };
-      });
+      const jid = bareJid(fullJid);
+      // Anybody can say that they are there.
+      if (!fullJid.includes('/') || !findContact(get().contacts, jid)) return;
+      const devices = devicesOf(jid);
+      if (devices.includes(fullJid) !== online) {
+        const others = devices.filter((device) => device !== fullJid);
+        setDevices(jid, online ? orderDevices([...others, fullJid]) : others);
+      }
+      // Whoever has left writes nothing any more.
+      if (devicesOf(jid).length === 0) actions.setChatState(jid, null);
     },
 
-    forgetPresence() {
-      const { contacts } = get();
-      if (!contacts.some(({ resources }) => resources?.length)) return;
-      change({
-        contacts: contacts.map((contact) =>
-          contact.resources?.length ? { ...contact, resources: [], status: 'offline' } : contact,
-        ),
-      });
-    },
+    forgetPresence: forgetDevices,
 
-    getBestResource: (jid) => findContact(get().contacts, jid)?.resources?.[0] ?? null,
+    getBestResource: (jid) => devicesOf(jid)[0] ?? null,
 
     setActive(jid) {
       if (jid && forgotten().isDeletedChat(jid)) {
@@ -242,6 +234,7 @@ export function contactActions(
       const contact = findContact(contacts, jid);
       const room = jid;
       if (isRoom(contact)) void runSteps(chatsPlan.roomLeft, room);
+      forgetLiveChat(jid);
       const others = contacts.filter((other) => other !== contact);
       if (!account) {
         if (contact) change({ contacts: others });
@@ -290,7 +283,7 @@ export function contactActions(
 }
 
 /** Other clients first and this one last, so that a call rings where people expect it. */
-function orderResources(resources: readonly string[]): string[] {
+function orderDevices(devices: readonly string[]): string[] {
   const rank = (jid: string) => (PREFERRED_CLIENTS.test(jid) ? 0 : OWN_CLIENT.test(jid) ? 2 : 1);
-  return resources.toSorted((a, b) => rank(a) - rank(b));
+  return devices.toSorted((a, b) => rank(a) - rank(b));
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { type BareJid, bareJid } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { forgotten } from './forgotten';
+import { devicesOf, isInRoom, liveRoom } from './live-rooms';
 import { chatsPlan } from './plan';
 import { useSession } from './store';
 import type { ChatMessage, Contact } from './types';
@@ -28,14 +29,13 @@ it('keeps what the session knows when the roster names an entry again', () => {
   const listed: Contact = { jid: PEER, name: 'Борис', subscription: 'both', circles: ['Семья'] };
   session().setContacts([listed]);
   session().touchContact(PEER, 'привет', 5000);
-  session().setResourceOnline(`${PEER}/phone`, true);
   const known = entry(PEER);
 
   session().setContacts([{ ...listed, circles: ['Семья'] }]);
   expect(entry(PEER)).toBe(known);
 
   session().setContacts([{ ...listed, name: 'Боря' }]);
-  expect(entry(PEER)).toMatchObject({ name: 'Боря', lastPreview: 'привет', status: 'online' });
+  expect(entry(PEER)).toMatchObject({ name: 'Боря', lastPreview: 'привет' });
 });
 
 it('offers the resource of another client first', () => {
@@ -43,7 +43,7 @@ it('offers the resource of another client first', () => {
   for (const resource of ['ruredazidar-1', 'phone', 'Conversations.x']) {
     session().setResourceOnline(`${PEER}/${resource}`, true);
   }
-  expect(entry(PEER)?.resources).toEqual(
+  expect(devicesOf(PEER)).toEqual(
     ['Conversations.x', 'phone', 'ruredazidar-1'].map((resource) => `${PEER}/${resource}`),
   );
   session().setResourceOnline(PEER, false);
@@ -180,10 +180,7 @@ it('forgets who is in a room when the line is gone', async () => {
     { jid: 'banned@household.test', affiliation: 'outcast' },
     { jid: ME, affiliation: 'admin' },
   ]);
-  expect(entry(ROOM)).toMatchObject({
-    kind: 'group',
-    resources: [`${ROOM}/Боря`, `${ROOM}/constructor`],
-  });
+  expect(entry(ROOM)?.kind).toBe('group');
   expect(entry(ROOM)?.mucMembers).toContainEqual({
     jid: PEER,
     nick: 'Боря',
@@ -194,11 +191,9 @@ it('forgets who is in a room when the line is gone', async () => {
   expect(session().resolveMucOccupantJid(ROOM, 'constructor')).toBeNull();
   await expect.poll(() => retries).toBe(1);
 
-  const before = entry(ROOM);
-  session().setMucCallState(ROOM, 'Боря', false, true);
   session().noteStreamError('шум');
-  expect(entry(ROOM)).toBe(before);
-
+  expect([isInRoom(ROOM), liveRoom(ROOM).occupants.size]).toEqual([true, 2]);
   session().setReconnecting();
-  expect(entry(ROOM)).toMatchObject({ mucJoined: false, mucOccupants: [], mucMembers: [] });
+  expect([isInRoom(ROOM), liveRoom(ROOM).occupants.size]).toEqual([false, 0]);
+  expect(entry(ROOM)?.mucMembers).toEqual([]);
 });

@@ -1,9 +1,16 @@
-import { type BareJid, bareJid, jidLocal, jidResource } from '../common/jid';
-import { ownValue, withoutKey } from '../common/record';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { compareNames, cutText } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
 import { findContact, updateContact } from './contact-list';
+import {
+  changeLiveRoom,
+  type LiveRoom,
+  liveRoom,
+  NOBODY_THERE,
+  withEntry,
+  withoutEntry,
+} from './live-rooms';
 import { chatsPlan } from './plan';
 import type { SessionAccess } from './session-state';
 import type { Contact, MucAffiliation, MucMember } from './types';
@@ -43,6 +50,11 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     change({ contacts: updateContact(get().contacts, room, fields) });
   }
 
+  /** Others could pretend to be any number of rooms. */
+  function updateLive(room: BareJid, fields: (live: LiveRoom) => Partial<LiveRoom>): void {
+    if (findContact(get().contacts, room)) changeLiveRoom(room, fields);
+  }
+
   /** Messages of a sender whose address was unknown may open now. One try serves a whole room. */
   function retryHeldMessages(): void {
     if (retry) return;
@@ -53,27 +65,28 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
   }
 
   return {
-    setMucJoined: (room, joined) => update(room, withRoomKind({ mucJoined: joined })),
+    setMucJoined(room, joined) {
+      update(room, withRoomKind({}));
+      updateLive(room, () => ({ isJoined: joined }));
+    },
 
     setMucOccupant(room, nick, present, realJid) {
       if (!nick) return;
-      const jid = realJid || undefined;
       const { contacts } = get();
-      const known = findContact(contacts, room) ? contacts : [...contacts, newRoom(room)];
-      change({
-        contacts: updateContact(known, room, (contact) =>
-          present ? withOccupant(contact, nick, jid) : withoutOccupant(contact, nick),
-        ),
-      });
-      if (present && jid) retryHeldMessages();
+      if (findContact(contacts, room)) update(room, withRoomKind({}));
+      else change({ contacts: [...contacts, newRoom(room)] });
+      updateLive(room, ({ occupants }) => ({
+        occupants: present
+          ? withEntry(occupants, nick, realJid || (occupants.get(nick) ?? null))
+          : withoutEntry(occupants, nick),
+      }));
+      if (present && realJid) retryHeldMessages();
     },
 
     setMucOccupantColor(room, nick, colour) {
       if (!nick) return;
-      update(room, ({ mucOccupantColors = {} }) => ({
-        mucOccupantColors: colour
-          ? withEntry(mucOccupantColors, nick, colour)
-          : withoutKey(mucOccupantColors, nick),
+      updateLive(room, ({ colors }) => ({
+        colors: colour ? withEntry(colors, nick, colour) : withoutEntry(colors, nick),
       }));
     },
 
@@ -89,34 +102,33 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     setMucCallState(room, nick, inCall, preparing) {
       if (!nick) return;
-      update(room, ({ callNicks, callPreparingNicks }) => ({
-        callNicks: withMember(callNicks, nick, inCall),
-        callPreparingNicks: withMember(callPreparingNicks, nick, inCall && preparing),
+      updateLive(room, ({ callers }) => ({
+        callers: inCall
+          ? withEntry(callers, nick, preparing ? 'preparing' : 'joined')
+          : withoutEntry(callers, nick),
       }));
     },
 
     resetMucLive(room) {
-      update(room, () => ({
-        mucOccupants: [],
-        mucOccupantJids: {},
-        callNicks: [],
-        callPreparingNicks: [],
-      }));
+      updateLive(room, () => NOBODY_THERE);
     },
 
     getMucMemberBareJids(room) {
-      const { mucOccupantJids = {}, mucMembers = [] } = findContact(get().contacts, room) ?? {};
-      const people = [...Object.values(mucOccupantJids), ...mucMembers.map(({ jid }) => jid)];
-      const own = currentAccount().jid;
-      return [...new Set(people.map(bareJid))].filter((jid) => jid !== '' && jid !== own);
+      const present = [...liveRoom(room).occupants.values()].filter((jid) => jid !== null);
+      const members = findContact(get().contacts, room)?.mucMembers ?? [];
+      const people = new Set([...present, ...members.map(({ jid }) => jid)]);
+      people.delete(currentAccount().jid);
+      return [...people];
     },
 
     resolveMucOccupantJid(room, nick) {
       if (!nick) return null;
-      const contact = findContact(get().contacts, room);
-      const present = ownValue(contact?.mucOccupantJids, nick);
-      if (present) return bareJid(present);
-      return contact?.mucMembers?.find((member) => member.nick === nick)?.jid ?? null;
+      const members = findContact(get().contacts, room)?.mucMembers;
+      return (
+        liveRoom(room).occupants.get(nick) ??
+        members?.find((member) => member.nick === nick)?.jid ??
+        null
+      );
     },
 
     setRoomName(room, name) {
@@ -141,43 +153,7 @@ function withRoomKind(fields: Partial<Contact>): (contact: Contact) => Partial<C
 }
 
 function newRoom(room: BareJid): Contact {
-  return {
-    jid: room,
-    name: jidLocal(room) || room,
-    kind: 'group',
-    mucOccupants: [],
-    mucOccupantJids: {},
-  };
-}
-
-function withOccupant(contact: Contact, nick: string, realJid?: string): Partial<Contact> {
-  const { mucOccupantJids = {} } = contact;
-  return withRoomKind({
-    mucOccupants: withMember(contact.mucOccupants, nick, true),
-    mucOccupantJids: realJid ? withEntry(mucOccupantJids, nick, realJid) : mucOccupantJids,
-    resources: withMember(contact.resources, `${contact.jid}/${nick}`, true),
-  })(contact);
-}
-
-function withoutOccupant(contact: Contact, nick: string): Partial<Contact> {
-  const { resources = [] } = contact;
-  const others = resources.filter((resource) => jidResource(resource) !== nick);
-  return withRoomKind({
-    mucOccupants: withMember(contact.mucOccupants, nick, false),
-    mucOccupantJids: withoutKey(contact.mucOccupantJids ?? {}, nick),
-    resources: others.length < resources.length ? others : contact.resources,
-  })(contact);
-}
-
-/** The list with or without the member; the list itself when that is so already. */
-function withMember(list: string[] | undefined, member: string, isIn: boolean) {
-  const others = list?.filter((other) => other !== member) ?? [];
-  if (!isIn) return others.length === (list?.length ?? 0) ? list : others;
-  return others.length + 1 === list?.length ? list : [...others, member];
-}
-
-function withEntry(record: Record<string, string>, key: string, value: string) {
-  return ownValue(record, key) === value ? record : { ...record, [key]: value };
+  return { jid: room, name: jidLocal(room) || room, kind: 'group' };
 }
 
 /**

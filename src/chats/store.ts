@@ -3,6 +3,7 @@ import { withFields } from '../common/record';
 import { enterAccount } from './account';
 import { type ConnectionActions, connectionActions } from './connection-actions';
 import { type ContactActions, contactActions } from './contact-actions';
+import { forgetLive } from './live-rooms';
 import { type MessageActions, messageActions } from './message-actions';
 import { createMessageIndex } from './message-index';
 import { createReaderCache } from './readers';
@@ -40,6 +41,7 @@ export const useSession = create<SessionStore>()((set, get) => {
 
     reset() {
       removed.clear();
+      forgetLive();
       access.change(INITIAL_SESSION_STATE);
     },
   };

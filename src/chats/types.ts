@@ -20,7 +20,10 @@ export interface MucMember {
   affiliation: MucAffiliation;
 }
 
-/** One entry of the chat list: a person, a group or a channel. */
+/**
+ * One entry of the chat list: a person, a group or a channel. Who is there at this moment stands in
+ * `live-rooms`.
+ */
 export interface Contact {
   /** Of the peer or room. */
   jid: BareJid;
@@ -39,9 +42,6 @@ export interface Contact {
   lastPreview?: string;
   /** Time of the newest message in milliseconds since the epoch. */
   lastTs?: number;
-  /** Online full JIDs, the preferred one first; in a room those of the present occupants. */
-  resources?: string[];
-  status?: 'online' | 'offline';
   chatState?: ChatState;
   chatStateAt?: number;
   /** Archive id of the oldest loaded archive message: where the next older page begins. */
@@ -57,17 +57,7 @@ export interface Contact {
   mucNick?: string;
   /** The kind chosen when this client created the room. */
   mucRole?: 'group' | 'channel';
-  mucJoined?: boolean;
-  /** Nicks of the occupants who are present now. */
-  mucOccupants?: string[];
-  /** Real bare JIDs by nick, where the room tells them. Nicks are foreign text: read with `ownValue`. */
-  mucOccupantJids?: Record<string, string>;
-  mucOccupantColors?: Record<string, string>;
   mucMembers?: MucMember[];
-  /** Occupants in the room's group call. */
-  callNicks?: string[];
-  /** Occupants who are about to join that call. */
-  callPreparingNicks?: string[];
 }
 
 /** The id that one archive gave a message (XEP-0359). */

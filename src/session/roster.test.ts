@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { devicesOf } from '../chats/live-rooms';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
@@ -55,14 +56,13 @@ it('shows who is there at the first login, and who has left during a pause', asy
     expect(entry(papa)).toMatchObject({
       name: 'Папа',
       subscription: 'both',
-      status: 'online',
-      resources: [`${papa.jid}/phone`],
     }),
   );
+  await soon(() => expect(devicesOf(papa.jid)).toEqual([`${papa.jid}/phone`]));
   await getXmpp()?.stop();
   await phone.stop();
   await connectXmpp(mama);
-  await soon(() => expect(entry(papa)).toMatchObject({ status: 'offline', resources: [] }));
+  await soon(() => expect(devicesOf(papa.jid)).toEqual([]));
 });
 
 it('approves people of the roster by itself, but nobody who has only written', async () => {

@@ -14,7 +14,7 @@ it('shows people and groups by their names before the server has told them', () 
     { jid: bareJid('mama@household.test'), name: 'Мама', subscription: 'both', circles: ['Семья'] },
     { jid: bareJid('stranger@household.test'), name: 'stranger' },
     { jid: ANNA, name: 'Избранное' },
-    { jid: bareJid('dacha@groups.household.test'), name: 'Дача', kind: 'group', mucJoined: true },
+    { jid: bareJid('dacha@groups.household.test'), name: 'Дача', kind: 'group' },
     { jid: bareJid('left@groups.household.test'), name: 'Пустой', kind: 'group' },
   ]);
   touchContact(bareJid('dacha@groups.household.test'), 'Едем', 1);

@@ -206,11 +206,12 @@ function actAs(jid: string): void {
       name: room,
       kind: 'group',
       mucNick: nick,
-      mucOccupants: Object.keys(people),
-      mucOccupantJids: people,
     })),
   });
   for (const room of [ROOM, OTHER_ROOM]) {
+    for (const [name, person] of Object.entries(people)) {
+      useSession.getState().setMucOccupant(room, name, true, person);
+    }
     saveRoomRecipients(account, room, Object.values(people));
   }
 }

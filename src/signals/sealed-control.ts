@@ -1,6 +1,7 @@
 import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
+import { liveRoom, useLive } from '../chats/live-rooms';
 import { type ControlKind, isChildOfKind, isControlKind } from '../chats/sealed-control-json';
 import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
@@ -207,13 +208,14 @@ function whenSenderIsKnown({ attrs: { from = '', type } }: XmlElement): Promise<
     const end = () => {
       waitingCount -= 1;
       clearTimeout(timer);
-      stop();
+      for (const stop of stops) stop();
       resolve();
     };
     const timer = setTimeout(end, REENTRY_LIMIT_MS);
-    const stop = useSession.subscribe(() => {
+    const look = () => {
       if (isKnown()) end();
-    });
+    };
+    const stops = [useSession.subscribe(look), useLive.subscribe(look)];
   });
 }
 
@@ -258,7 +260,8 @@ export function resolveControlSender(jid: string): BareJid | null {
 function knownMembers(room: Contact): string[] {
   const { getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState();
   const isCabin = isCabinJid(room.jid);
-  const others = (room.mucOccupants ?? []).filter((nick) => nick !== room.mucNick);
+  const nicks = [...liveRoom(room.jid).occupants.keys()];
+  const others = nicks.filter((nick) => nick !== room.mucNick);
   if (others.some((nick) => !resolveMucOccupantJid(room.jid, nick))) {
     throw new Failure('members_unknown', isCabin ? 'каюты' : 'чата');
   }
@@ -271,7 +274,7 @@ function knownMembers(room: Contact): string[] {
 
 export function findRoom(jid: string): Contact | undefined {
   const contact = findContact(useSession.getState().contacts, jid);
-  return isRoom(contact) || contact?.mucJoined ? contact : undefined;
+  return isRoom(contact) ? contact : undefined;
 }
 
 export function ownRoomRoute(room: Contact | undefined): string | null {

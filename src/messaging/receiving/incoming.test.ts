@@ -126,7 +126,8 @@ it('shows that a message was refused, and believes only the one who could', asyn
 
 it('knows from the room that an own message has arrived there after all', async () => {
   noteEntering([ROOM]);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().setMucJoined(ROOM, true);
   const own = { id: 'm1', from: ME, to: ROOM, body: 'Привет', ts: 1, mine: true, mucNick: 'Аня' };
   session().addMessage({ ...own, receipt: 'failed', sendError: 'Не отправилось' });
   arrive(`type="groupchat" from="${ROOM}/Аня" id="m1"`, SEALED);
@@ -205,7 +206,8 @@ it('lets one line stand for what a room said before the user was in it', async (
     opening.get(id)?.(null);
     await messagesTakenIn();
   };
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().setMucJoined(ROOM, true);
   for (const [id, agoMs] of [
     ['a', 90_000],
     ['b', 60_000],

@@ -2,6 +2,7 @@ import { isViewed, onIncomingMessage } from '../../alerts/incoming-message';
 import { currentAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
+import { isInRoom } from '../../chats/live-rooms';
 import { readableText } from '../../chats/readable-text';
 import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
@@ -218,7 +219,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   await onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted });
   if (!guard.sameAccount()) return;
   // What was missed comes before the account is back in the room, which then repeats the newest.
-  const isHeard = !isGroup || findContact(useSession.getState().contacts, peer)?.mucJoined;
+  const isHeard = !isGroup || isInRoom(peer);
   if (fromArchive && isHeard) applyPendingDisplayedSync();
   if (mine) return;
 

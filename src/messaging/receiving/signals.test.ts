@@ -140,7 +140,8 @@ it('sends edits and deletions sealed, or not at all', async () => {
     },
   });
   session().setMucMembers(ROOM, []);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().setMucJoined(ROOM, true);
   markMucSendReady(ROOM);
   const own = { mine: true, from: ME, to: ROOM };
   session().addMessage(message('1', { ...own, stanzaIds: [{ by: ROOM, id: 'room-1' }] }));
@@ -173,7 +174,8 @@ it('sends edits and deletions sealed, or not at all', async () => {
 it('deletes what the user has written in a room that refuses, and nothing of others', async () => {
   const refusal = new Error('feature-not-implemented');
   const sent = connect(() => refusal);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group', mucJoined: true }]);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session().setMucJoined(ROOM, true);
   session().setMucMembers(ROOM, [{ jid: PEER }]);
   markMucSendReady(ROOM);
   const inRoom = { from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id: 'room-1' }] };

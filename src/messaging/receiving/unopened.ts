@@ -1,4 +1,4 @@
-import { findContact } from '../../chats/contact-list';
+import { isInRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -129,9 +129,8 @@ function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
  * comes before the account is back in.
  */
 function isFirstVisit(room: BareJid): boolean {
-  const isIn = findContact(useSession.getState().contacts, room)?.mucJoined === true;
   return (
-    isIn &&
+    isInRoom(room) &&
     useSession
       .getState()
       .messagesWith(room)

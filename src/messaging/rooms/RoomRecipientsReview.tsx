@@ -1,6 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
+import { useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
@@ -82,10 +83,10 @@ function Person({ jid }: { jid: string }) {
 }
 
 function subscribe(update: () => void): () => void {
-  const stop = useSession.subscribe(update);
+  const stops = [useSession.subscribe(update), useLive.subscribe(update)];
   window.addEventListener(ROOM_RECIPIENTS_EVENT, update);
   return () => {
-    stop();
+    for (const stop of stops) stop();
     window.removeEventListener(ROOM_RECIPIENTS_EVENT, update);
   };
 }

@@ -1,5 +1,6 @@
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
+import { isInRoom } from '../../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
@@ -77,7 +78,7 @@ export async function quitRoom(room: BareJid): Promise<void> {
 /** Shows the account and its colour to all rooms that it is in once more. */
 export async function announceNickColor(): Promise<void> {
   const client = getXmpp();
-  const rooms = useSession.getState().contacts.filter(({ mucJoined }) => mucJoined);
+  const rooms = useSession.getState().contacts.filter(({ jid }) => isInRoom(jid));
   for (const { jid } of rooms) {
     const presence = xml('presence', { to: `${jid}/${ownNick(jid)}` }, presenceChildren(jid));
     await client?.send(presence).catch(() => {});
@@ -118,7 +119,7 @@ async function enter(
 ): Promise<boolean> {
   const client = requireXmpp();
   if (!guard.current()) throw notInRoom('failed');
-  if (!isJoined(room)) useSession.getState().resetMucLive(room);
+  if (!isInRoom(room)) useSession.getState().resetMucLive(room);
   const since = mucHistorySinceIso(lastRoomMessageTs(room));
   const history = xml('history', since ? { since } : { maxstanzas: FIRST_MESSAGES });
   const details = xml('x', { xmlns: NS.MUC }, history, password && xml('password', null, password));
@@ -128,7 +129,7 @@ async function enter(
   // A room answers in order: with the lists of members it has also said whether it lets us in.
   await fetchMucRoster(room);
   if (!guard.current()) throw notInRoom('failed');
-  return isJoined(room);
+  return isInRoom(room);
 }
 
 function ensureContact(
@@ -158,10 +159,6 @@ function ownColor(): string | null {
 
 function ownNick(room: BareJid): string {
   return findContact(useSession.getState().contacts, room)?.mucNick || nickFromJid();
-}
-
-function isJoined(room: BareJid): boolean {
-  return findContact(useSession.getState().contacts, room)?.mucJoined === true;
 }
 
 /** When the newest message was sent that the room itself has given; 0 without one. */

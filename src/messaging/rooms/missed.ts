@@ -1,6 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
+import { isInRoom } from '../../chats/live-rooms';
 import { idInArchive } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -54,7 +55,9 @@ export async function takeMissed(room: BareJid, guard: SessionGuard): Promise<vo
  */
 export function takeBeforeEntering({ attrs }: XmlElement): boolean {
   const contact = findContact(useSession.getState().contacts, attrs.from ?? '');
-  return attrs.type === 'groupchat' && isRoom(contact) && !contact?.mucJoined;
+  return (
+    attrs.type === 'groupchat' && contact !== undefined && isRoom(contact) && !isInRoom(contact.jid)
+  );
 }
 
 /**

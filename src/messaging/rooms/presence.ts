@@ -2,6 +2,7 @@ import { isViewed } from '../../alerts/incoming-message';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
+import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
@@ -69,7 +70,7 @@ export function takeRoomNews(message: XmlElement): boolean {
   const item = details?.getChild('item');
   const isNews = item ?? details?.getChild('status');
   if (!isNews || from.includes('/') || message.getChild('body')) return false;
-  if (!findContact(useSession.getState().contacts, room)?.mucJoined) return true;
+  if (!isInRoom(room)) return true;
   if (item) {
     noteAffiliation(room, item);
   } else {
@@ -84,11 +85,12 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
   const { contacts, setMucOccupant, setMucOccupantColor, setMucJoined, setContacts } =
     useSession.getState();
   const contact = findContact(contacts, room);
+  const wasIn = isInRoom(room);
   const person = bareJid(item?.attrs.jid ?? '');
   setMucOccupant(room, nick, true, person);
   noteSeen(room, person);
   // Those who were there before come first, and the lists of members name them all.
-  if (contact?.mucJoined) noteAffiliation(room, item);
+  if (wasIn) noteAffiliation(room, item);
   if (isSelf) {
     setMucJoined(room, true);
     // The room may have given another name than it was asked for.
@@ -99,7 +101,7 @@ function noteArrival({ room, nick, isSelf, item, codes, presence }: Occupant): v
       tellMucCreated(room);
     }
   }
-  if (!isSelf && contact?.mucJoined) omemoManager.noteRoomArrival(room, person);
+  if (!isSelf && wasIn) omemoManager.noteRoomArrival(room, person);
   const color = normalizeNickColor(presence.getChild('color', NICK_COLOR_NS)?.attrs.value ?? '');
   if (color) setMucOccupantColor(room, nick, color);
 }
@@ -168,7 +170,7 @@ function noteDenial({ room, presence }: Occupant): void {
 function leaveOutside(room: BareJid, why: Absence): void {
   const { contacts, jid } = useSession.getState();
   const contact = findContact(contacts, room);
-  const isNews = contact?.mucJoined && why !== 'away' && !isCabinJid(room) && !isViewed(room);
+  const isNews = isInRoom(room) && why !== 'away' && !isCabinJid(room) && !isViewed(room);
   noteOutside(room, why);
   if (!contact || !isNews) return;
   const name = useChatPrefs.getState().displayName(contact, jid);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { findContact } from '../../chats/contact-list';
+import { isInRoom, liveRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -70,7 +71,7 @@ it('is ready for messages once it is in the room, and not after a refusal', asyn
   await setAffiliation(olya, 'member');
   const joins = [joinMuc(room), joinMuc(room, { nick: 'Другая' })];
   expect(await Promise.all(joins)).toEqual([true, true]);
-  expect(contact()).toMatchObject({ mucNick: mama.user, mucJoined: true });
+  expect([contact()?.mucNick, isInRoom(room)]).toEqual([mama.user, true]);
   expect(isMucSendReady(room)).toBe(true);
   expect(readers().sort()).toEqual([olya.jid, papa.jid].sort());
 });
@@ -104,7 +105,7 @@ it.each(ends)('says why it is outside: %s', async (why, text, end) => {
   await upsertBookmark(room, 'Дача', true);
   await end();
   await vi.waitFor(() => expect(absenceFrom(room)).toBe(why), LIMIT);
-  expect(contact()).toMatchObject({ mucJoined: false, mucOccupants: [] });
+  expect([isInRoom(room), liveRoom(room).occupants.size]).toEqual([false, 0]);
   expect(isMucSendReady(room)).toBe(false);
   expect(document.querySelector('.toast')?.textContent).toContain(text);
   const device = await connectPeer(mama, 'phone');

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { findContact } from '../../chats/contact-list';
+import { isInRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
@@ -35,7 +35,7 @@ export function isOnlyForNow(absence: Absence): boolean {
   return PASSING.includes(absence);
 }
 
-/** How the account stands to a room. Whether it is in the room is a fact of the session store. */
+/** How the account stands to a room. Whether it is in the room says `isInRoom()`. */
 type Standing =
   | { at: 'entering' }
   | { at: 'outside'; why: Absence }
@@ -83,11 +83,11 @@ export function noteOutside(room: BareJid, why: Absence): void {
 
 /** The room's members have just been read, so that messages can be sealed for them. */
 export function markMucSendReady(room: BareJid): void {
-  if (isJoined(room)) setStandings({ [room]: { at: 'inside', readAt: Date.now() } });
+  if (isInRoom(room)) setStandings({ [room]: { at: 'inside', readAt: Date.now() } });
 }
 
 export function isMucSendReady(room: BareJid): boolean {
-  return isJoined(room) && standingOf(useRoomStandings.getState(), room)?.at === 'inside';
+  return isInRoom(room) && standingOf(useRoomStandings.getState(), room)?.at === 'inside';
 }
 
 /** How old the list of the room's members is. */
@@ -110,10 +110,6 @@ export function absenceFrom(
 export function isEntered(room: BareJid): boolean {
   const standing = standingOf(useRoomStandings.getState(), room);
   return standing !== undefined && standing.at !== 'outside';
-}
-
-function isJoined(room: BareJid): boolean {
-  return findContact(useSession.getState().contacts, room)?.mucJoined === true;
 }
 
 function standingOf({ byRoom }: RoomStandings, room: BareJid): Standing | undefined {

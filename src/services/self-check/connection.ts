@@ -1,5 +1,6 @@
 import { isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
+import { isInRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { ConnState, Contact } from '../../chats/types';
 import { showError, showToast } from '../../kit/toast';
@@ -53,11 +54,11 @@ export function checkGroups(): SelfCheckItem {
     (contact) =>
       isRoom(contact) &&
       !isCabinJid(contact.jid) &&
-      (contact.mucJoined || !LEFT_FOR_GOOD.includes(absenceFrom(contact.jid))),
+      (isInRoom(contact.jid) || !LEFT_FOR_GOOD.includes(absenceFrom(contact.jid))),
   );
   if (groups.length === 0) return { name, level: 'skip', detail: 'групп нет' };
   if (conn !== 'online') return { name, level: 'skip', detail: 'войдём, когда будет связь' };
-  const outside = groups.filter(({ mucJoined }) => !mucJoined);
+  const outside = groups.filter(({ jid }) => !isInRoom(jid));
   const detail = `в группах ${groups.length - outside.length} из ${groups.length}`;
   if (outside.length === 0) return { name, level: 'ok', detail };
   const refused = outside.filter(({ jid }) => absenceFrom(jid) !== null);

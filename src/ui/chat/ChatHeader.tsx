@@ -1,5 +1,6 @@
 import { CallHeaderButtons } from '../../calls/ui/CallHeaderButtons';
 import { isRoom } from '../../chats/contact-list';
+import { devicesOf, liveRoom, useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -100,6 +101,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
   );
   // Who is here nobody knows without a connection, and a phone shows nothing else of it.
   const offlineHint = useSession(({ conn }) => (isSaved ? null : connectionHint(conn)));
+  const status = useLive(() => statusOf(contact, title, isSaved));
   const isTyping = !isSaved && !isRoom(contact) && !offlineHint && chatState === 'composing';
   return (
     <div className="chat-header-title">
@@ -117,7 +119,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
           <span>{title}</span>
         </h1>
         <p title={jid} className={isTyping ? 'live' : undefined}>
-          {offlineHint ?? statusOf(contact, title, isSaved)}
+          {offlineHint ?? status}
         </p>
       </div>
     </div>
@@ -125,14 +127,15 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
 }
 
 function statusOf(contact: Contact, title: string, isSaved: boolean): string {
-  const { subject, chatState, resources = [] } = contact;
+  const { jid, subject, chatState } = contact;
   if (isSaved) return 'Заметки для себя';
   // A room's subject is mostly its name, which stands above already.
   if (isRoom(contact)) {
-    return subject && subject !== title ? subject : `${countPeople(contact)} в группе`;
+    if (subject && subject !== title) return subject;
+    return `${countPeople(contact, liveRoom(jid).occupants)} в группе`;
   }
   if (chatState === 'composing') return 'печатает…';
-  if (resources.length === 0) return 'не в сети';
+  if (devicesOf(jid).length === 0) return 'не в сети';
   return chatState === 'paused' ? 'набирал текст' : 'в сети';
 }
 

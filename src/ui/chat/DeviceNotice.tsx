@@ -1,4 +1,3 @@
-import { useShallow } from 'zustand/react/shallow';
 import { currentAccount } from '../../chats/account';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
@@ -8,18 +7,13 @@ import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-t
 import { openSettings } from '../../platform/settings';
 import { chatName } from '../parts/chat-name';
 import { openOverlay } from '../parts/overlays';
-import { mayChangeMembers } from './room-people';
+import { mayChangeMembers, useReaders } from './room-people';
 import './chat-notice.css';
 
 /** Leads to the device that takes no part in this chat until the user has looked at it. */
 export function DeviceNotice({ contact }: { contact: Contact }) {
   const own = useSession(() => currentAccount().jid);
-  const others = useSession(
-    useShallow((session) => {
-      const people = isRoom(contact) ? session.getMucMemberBareJids(contact.jid) : [contact.jid];
-      return people.filter((jid) => jid !== own);
-    }),
-  );
+  const others = useReaders(contact);
   const person = usePersonToCheck(others);
   const self = usePersonToCheck([own]);
   const unreachable = usePeopleWithoutDevices(others).map(chatName);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { useLiveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
@@ -18,6 +19,7 @@ import { focusComposerWhenFree } from '../parts/focus';
 import { InvitePeople } from './InvitePeople';
 import {
   countPeople,
+  countPresent,
   mayChangeMembers,
   type RoomPerson,
   roomPeople,
@@ -31,12 +33,13 @@ const ROLES = { owner: 'владелец', admin: 'админ', member: 'уча�
 /** Who belongs to the open room, and who of them is here. */
 export function RoomMembersPanel({ room }: { room: Contact }) {
   const ownJid = useSession(() => currentAccount().jid);
-  const people = roomPeople(room, ownJid);
+  const occupants = useLiveRoom(room.jid, (live) => live.occupants);
+  const people = roomPeople(room, occupants, ownJid);
   const mayChange = mayChangeMembers(room, ownJid);
   const awaited = useAwaited(room);
   const [isInviting, setInviting] = useState(false);
-  const present = room.mucOccupants?.length ?? 0;
-  const all = countPeople(room);
+  const present = countPresent(occupants);
+  const all = countPeople(room, occupants);
   const isOnline = useSession((session) => session.conn === 'online');
   const count = present === all ? all : `${present} online / ${all}`;
   const close = () => useChatView.getState().toggleMembers(false);
@@ -101,7 +104,8 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
   const name = useSession(({ contacts }) => (isSelf ? nick : personName(nick, jid, contacts)));
   const picked = useChatPrefs((prefs) => prefs.nickColors);
-  const color = nickColorOf(room.jid, nick, picked, room.mucOccupantColors);
+  const announced = useLiveRoom(room.jid, ({ colors }) => colors.get(nick));
+  const color = nickColorOf(room.jid, nick, picked, announced);
   const role = affiliation && ROLES[affiliation];
 
   function pickNextColor() {

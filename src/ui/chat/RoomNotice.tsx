@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { currentAccount } from '../../chats/account';
+import { useLiveRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -14,7 +15,7 @@ import {
   useRoomStandings,
 } from '../../messaging/rooms/standing';
 import { InvitePeople } from './InvitePeople';
-import { mayChangeMembers } from './room-people';
+import { mayChangeMembers, useReaders } from './room-people';
 import './chat-notice.css';
 
 /** In all other cases somebody else has to act first. */
@@ -24,7 +25,8 @@ const REASONS_TO_TRY: readonly Absence[] = ['away', 'kicked', 'nick', 'full', 'u
 export function RoomNotice({ room }: { room: Contact }) {
   const absence = useRoomStandings((standings) => absenceFrom(room.jid, standings));
   const isOnline = useSession((session) => session.conn === 'online');
-  const isAlone = useSession((session) => session.getMucMemberBareJids(room.jid).length === 0);
+  const isAlone = useReaders(room).length === 0;
+  const isJoined = useLiveRoom(room.jid, (live) => live.isJoined);
   const ownJid = useSession(() => currentAccount().jid);
   const [isInviting, setInviting] = useState(false);
   if (!isOnline) return null;
@@ -43,7 +45,7 @@ export function RoomNotice({ room }: { room: Contact }) {
   return (
     <>
       <RoomRecipientsReview room={room.jid} />
-      {isAlone && room.mucJoined && mayChangeMembers(room, ownJid) && (
+      {isAlone && isJoined && mayChangeMembers(room, ownJid) && (
         <div className="chat-notice room">
           <p>Здесь пока только вы. Пригласите тех, с кем хотите переписываться.</p>
           <Button kind="primary" icon="plus" onClick={() => setInviting(true)}>

@@ -1,7 +1,11 @@
+import { useShallow } from 'zustand/react/shallow';
+import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { isRoom } from '../../chats/contact-list';
+import { type LiveRoom, useLive, useLiveRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact, MucAffiliation } from '../../chats/types';
-import { type BareJid, bareJid, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { compareNames } from '../../common/text';
 import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
 
@@ -22,15 +26,12 @@ export function mayChangeMembers({ mucMembers = [] }: Contact, own: BareJid): bo
 }
 
 /** The members who, as far as this device knows, have never been in the room. */
-export function useAwaited({
-  jid: room,
-  mucMembers = [],
-  mucOccupantJids = {},
-}: Contact): string[] {
+export function useAwaited({ jid: room, mucMembers = [] }: Contact): string[] {
   const members = mucMembers.map(({ jid }) => jid);
   const invited = useChatPrefs((prefs) => prefs.get(room).awaited);
   const withoutDevices = usePeopleWithoutDevices(members);
-  const present = Object.values(mucOccupantJids).map(bareJid);
+  const occupants = useLiveRoom(room, (live) => live.occupants);
+  const present = [...occupants.values()];
   const absent = members.filter(
     (jid) => !present.includes(jid) && (invited?.includes(jid) || withoutDevices.includes(jid)),
   );
@@ -40,35 +41,50 @@ export function useAwaited({
   return absent.filter((jid) => !said.some((message) => message.authenticatedSender === jid));
 }
 
+/** Everybody besides the account who may read what is written in the chat. */
+export function useReaders(contact: Contact): readonly BareJid[] {
+  const own = useSession(() => currentAccount().jid);
+  return useLive(
+    useShallow(() =>
+      isRoom(contact)
+        ? useSession.getState().getMucMemberBareJids(contact.jid)
+        : [contact.jid].filter((jid) => jid !== own),
+    ),
+  );
+}
+
+/** How many people are here, each counted once, however many devices they have here. */
+export function countPresent(occupants: LiveRoom['occupants']): number {
+  return new Set([...occupants].map(([nick, jid]) => jid ?? nick)).size;
+}
+
 /** Members who sleep belong to the room as well. */
-export function countPeople({ mucOccupants = [], mucMembers = [] }: Contact): number {
-  return Math.max(mucOccupants.length, mucMembers.length);
+export function countPeople(
+  { mucMembers = [] }: Contact,
+  occupants: LiveRoom['occupants'],
+): number {
+  return Math.max(countPresent(occupants), mucMembers.length);
 }
 
 /** Members and occupants as one list: who is here first, oneself before the others, then by name. */
-export function roomPeople(room: Contact, own: BareJid): RoomPerson[] {
-  const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room;
-  const nickByJid = new Map(
-    Object.entries(mucOccupantJids).map(([nick, jid]) => [bareJid(jid), nick]),
-  );
+export function roomPeople(
+  { mucMembers = [], mucNick }: Contact,
+  occupants: LiveRoom['occupants'],
+  own: BareJid,
+): RoomPerson[] {
   const people = new Map<string, RoomPerson>();
-  for (const { jid, nick: savedNick, affiliation } of mucMembers) {
-    const presentNick = nickByJid.get(jid);
-    const nick = presentNick ?? (savedNick || jidLocal(jid));
-    const isOnline = presentNick !== undefined || mucOccupants.includes(nick);
-    people.set(jid, { key: jid, nick, jid, affiliation, isOnline, isSelf: jid === own });
+  for (const [nick, address] of occupants) {
+    const jid = address ?? (nick === mucNick ? own : undefined);
+    const key = jid ?? `nick:${nick}`;
+    // Another of their devices would only bring another nick.
+    if (people.has(key)) continue;
+    people.set(key, { key, nick, jid, isOnline: true, isSelf: jid === own });
   }
-  const jidByNick = new Map(Object.entries(mucOccupantJids));
-  for (const nick of mucOccupants) {
-    const address = jidByNick.get(nick) ?? (nick === mucNick ? own : undefined);
-    const jid = address ? bareJid(address) : undefined;
-    const key = jid || `nick:${nick}`;
-    const isSelf = jid === own || nick === mucNick;
-    const known = people.get(key);
-    people.set(
-      key,
-      known ? { ...known, nick, isOnline: true } : { key, nick, jid, isOnline: true, isSelf },
-    );
+  for (const { jid, nick: savedNick, affiliation } of mucMembers) {
+    const present = people.get(jid);
+    const nick = present?.nick ?? (savedNick || jidLocal(jid));
+    const isOnline = present !== undefined || occupants.has(nick);
+    people.set(jid, { key: jid, nick, jid, affiliation, isOnline, isSelf: jid === own });
   }
   return [...people.values()].sort(
     (a, b) =>

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { useLive } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
@@ -91,8 +92,7 @@ function Readers({ nicks, chat }: { nicks: readonly string[]; chat: ChatFacts })
 }
 
 function Reader({ nick, chat }: { nick: string; chat: ChatFacts }) {
-  const name = useSession(({ contacts, resolveMucOccupantJid }) =>
-    personName(nick, resolveMucOccupantJid(chat.jid, nick), contacts),
-  );
+  const jid = useLive(() => useSession.getState().resolveMucOccupantJid(chat.jid, nick));
+  const name = useSession(({ contacts }) => personName(nick, jid, contacts));
   return <div style={{ color: nameColor(nick, chat) }}>{name}</div>;
 }

@@ -2,12 +2,11 @@ import { useMemo } from 'react';
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { isRoom } from '../../chats/contact-list';
+import { useLiveRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
 import { nickColorOf, readableNickColor } from './nick-color-of';
-
-type NameColors = Readonly<Record<string, string>>;
 
 /** What every row of a chat needs to know about it; the same object until one of the facts changes. */
 export interface ChatFacts {
@@ -17,14 +16,15 @@ export interface ChatFacts {
   isRoom: boolean;
   ownJid: BareJid;
   /** By the nicks of a room's occupants. */
-  occupantColors?: NameColors;
-  pickedColors: NameColors;
+  occupantColors: ReadonlyMap<string, string>;
+  pickedColors: Readonly<Record<string, string>>;
 }
 
 export function useChatFacts(contact: Contact, name: string): ChatFacts {
-  const { jid, mucOccupantColors: occupantColors } = contact;
+  const { jid } = contact;
   const isGroup = isRoom(contact);
   const ownJid = useSession(() => currentAccount().jid);
+  const occupantColors = useLiveRoom(jid, ({ colors }) => colors);
   const pickedColors = useChatPrefs((prefs) => prefs.nickColors);
   return useMemo(
     () => ({ jid, name, isRoom: isGroup, ownJid, occupantColors, pickedColors }),
@@ -34,7 +34,7 @@ export function useChatFacts(contact: Contact, name: string): ChatFacts {
 
 /** The colour in which a room shows a name, readable on every look. */
 export function nameColor(nick: string, { jid, pickedColors, occupantColors }: ChatFacts): string {
-  return readableNickColor(nickColorOf(jid, nick, pickedColors, occupantColors));
+  return readableNickColor(nickColorOf(jid, nick, pickedColors, occupantColors.get(nick)));
 }
 
 /** Who is quoted, in words. */

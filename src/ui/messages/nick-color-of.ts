@@ -9,13 +9,9 @@ export function nickColorOf(
   room: BareJid,
   nick: string,
   picked: Colors,
-  announced: Colors,
+  announced: string | undefined,
 ): string {
-  return (
-    ownValue(picked, nickColorKey(room, nick)) ||
-    ownValue(announced, nick) ||
-    nickColorFromName(nick)
-  );
+  return ownValue(picked, nickColorKey(room, nick)) || announced || nickColorFromName(nick);
 }
 
 export function nickColorKey(room: BareJid, nick: string): string {

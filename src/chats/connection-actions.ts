@@ -9,7 +9,6 @@ export interface ConnectionActions {
   setError(text: string): void;
   /** A trouble that may leave the session online, or null once it is over. */
   noteStreamError(text: string | null): void;
-  setOffline(options?: { clearJid?: boolean }): void;
   setReconnecting(): void;
 }
 
@@ -32,10 +31,6 @@ export function connectionActions({ get, change }: SessionAccess): ConnectionAct
     noteStreamError(text) {
       const { conn } = get();
       change({ conn: conn === 'online' || text === null ? conn : 'error', error: text });
-    },
-
-    setOffline({ clearJid = true } = {}) {
-      leaveOnline({ conn: 'offline', ...(clearJid ? { jid: null } : {}) });
     },
 
     setReconnecting: () => leaveOnline({ conn: 'reconnecting' }),

@@ -1,7 +1,7 @@
 import type { BareJid } from '../common/jid';
 
 /** State of the connection to the XMPP server, as the screens show it. */
-export type ConnState = 'idle' | 'connecting' | 'online' | 'error' | 'offline' | 'reconnecting';
+export type ConnState = 'idle' | 'connecting' | 'online' | 'error' | 'reconnecting';
 
 /** Groups and channels are both rooms; an entry without a kind is a "chat". */
 export type ChatKind = 'chat' | 'group' | 'channel';

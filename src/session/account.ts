@@ -1,3 +1,4 @@
+import { currentAccount } from '../chats/account';
 import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
@@ -9,14 +10,12 @@ import { setLocalJid } from './runtime';
 /** Saying goodbye in calls may take a moment; a server that is gone must not hold up the next login. */
 const GOODBYE_LIMIT_MS = 3_000;
 
-/** Whose contacts, messages and calls this page holds, online or not. */
-let account: string | null = null;
 let leaving: Promise<void> | null = null;
 
 /** Resolves when nothing of any other account is left. */
 export async function makeRoomFor(jid: string): Promise<void> {
-  await (leaving ?? (account !== null && account !== jid ? leaveAccount() : undefined));
-  account = jid;
+  const { jid: account } = currentAccount();
+  await (leaving ?? (account && account !== jid ? leaveAccount() : undefined));
 }
 
 /** Drops everything that belongs to the account, and its connection. */
@@ -35,6 +34,5 @@ async function leave(): Promise<void> {
   await closeCurrentClient();
   setLocalJid(null);
   useSession.getState().reset();
-  account = null;
   appLog.info('app', 'account data dropped');
 }

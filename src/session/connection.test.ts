@@ -125,10 +125,13 @@ it('finds a server again that was killed, and one whose line broke', async () =>
   await vi.waitFor(() => expect(names()).toEqual(['Папа']));
 });
 
-it('says in Russian that the login is wrong, and lets it be', async () => {
+it('says in Russian that the login is wrong, and shows no chats without one', async () => {
   const { mama } = await householdAccounts();
+  await logIn(mama);
+  await vi.waitFor(() => expect(names()).toEqual(['Папа']));
   await expect(logIn({ ...mama, password: 'wrong' })).rejects.toThrow('Неверный логин или пароль');
-  expect(state()).toMatchObject({ conn: 'error', error: 'Неверный логин или пароль', jid: null });
+  const error = 'Неверный логин или пароль';
+  expect(state()).toMatchObject({ conn: 'error', error, jid: null, contacts: [] });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const seen: string[] = [];
   const stop = useSession.subscribe(({ conn }) => seen.push(conn));

@@ -5,7 +5,6 @@ import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount } from '../platform/profile';
 import { useSettings } from '../platform/settings';
-import { runSteps } from '../platform/steps';
 import { leaveAccount, makeRoomFor } from './account';
 import { accountJid, storedServerAddress } from './address';
 import { conditionOf, connectionFailure, isAuthFailure } from './auth-failure';
@@ -14,7 +13,6 @@ import { closeCurrentClient } from './current-client';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
 import { pingNow } from './keep-alive';
 import { answerRequests, goOnline } from './online';
-import { sessionPlan } from './plan';
 import {
   clearReconnectTimer,
   getLastLogin,
@@ -27,7 +25,7 @@ import {
 } from './reconnect';
 import { forgetXmppResource, xmppResourceName } from './resource';
 import { routeStanza } from './router';
-import { setDomain, setLocalJid, setXmpp } from './runtime';
+import { setDomain, setXmpp } from './runtime';
 
 export interface LoginRequest {
   /** A bare name or a whole address. */
@@ -121,7 +119,6 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   await vacated;
   if (!guard.current()) return;
 
-  void runSteps(sessionPlan.connecting, jid);
   const username = jidLocal(jid);
   const passwordLength = password.length;
   appLog.info('xmpp', 'connectXmpp start', { username, domain, service, passwordLength });
@@ -143,7 +140,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
     appLog.info('xmpp', 'xmpp.start() …');
     await client.start();
   } catch (error) {
-    if (guard.current()) return onStartFailure(error, { user, password, domain }, guard);
+    if (guard.current()) return onStartFailure(error, { user, password, domain });
     appLog.info('xmpp', 'start failed on a stale or stopped session');
   }
   if (!guard.current()) await client.stop();
@@ -181,15 +178,11 @@ function onLineLost(): void {
   scheduleReconnect(connectXmpp);
 }
 
-async function onStartFailure(
-  error: unknown,
-  login: LastLogin,
-  guard: SessionGuard,
-): Promise<never> {
+async function onStartFailure(error: unknown, login: LastLogin): Promise<never> {
   appLog.warn('xmpp', 'xmpp.start() failed', error);
   void closeCurrentClient();
   forgetTakenResource(error);
-  const { setError, setOffline, setReconnecting } = useSession.getState();
+  const { setError, setReconnecting } = useSession.getState();
   const failure = connectionFailure(error);
   if (!isAuthFailure(error)) {
     setError(errorText(failure));
@@ -199,10 +192,13 @@ async function onStartFailure(
   }
   appLog.warn('xmpp', 'сервер не принял логин или пароль');
   setIntentionalStop(true);
-  setLocalJid(null);
-  setOffline({ clearJid: true });
-  setError(errorText(failure));
-  await forgetRefusedAccount(login, guard);
+  const leaving = leaveAccount();
+  const guard = sessionGuard();
+  await leaving;
+  if (guard.current()) {
+    setError(errorText(failure));
+    await forgetRefusedAccount(login, guard);
+  }
   throw failure;
 }
 

@@ -293,7 +293,7 @@ it('publishes a read mark once, on an old server without options', async () => {
   expect(sent).toHaveLength(6);
   expect(sent.at(-1)?.toString()).toContain(`by="${ME}"`);
 
-  session().setOffline();
+  useSession.setState({ jid: null });
   session().setOnline(`${ME}/desk`);
   await publishDisplayedSync(PEER, 'a2');
   expect(sent).toHaveLength(10);

@@ -18,7 +18,6 @@ const CONN_TEXTS: Record<ConnState, string> = {
   connecting: 'подключаемся',
   online: 'на связи',
   error: 'ошибка',
-  offline: 'отключены',
   reconnecting: 'переподключаемся',
 };
 

@@ -68,8 +68,6 @@ export function connectionJournalText(before: NetBefore, after: NetAfter): strin
       return 'Переподключаемся';
     case 'error':
       return after.error ? `Ошибка связи: ${after.error}` : null;
-    case 'offline':
-      return before.wasOnline ? 'Отключились от сервера' : null;
     default:
       return null;
   }

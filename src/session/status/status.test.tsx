@@ -32,7 +32,7 @@ function makeStatus(stored: unknown = []) {
 it('tells the first login of a run from a returned line, and counts what repeats', () => {
   const { status, texted, make } = makeStatus();
   const { setNet } = status.getState();
-  setNet('offline', false, null);
+  setNet('connecting', false, null);
   setNet('online', false, null);
   setNet('reconnecting', false, null);
   setNet('connecting', false, null);
@@ -40,14 +40,12 @@ it('tells the first login of a run from a returned line, and counts what repeats
   setNet('online', false, null);
   setNet('online', true, null);
   setNet('error', true, 'нет ответа');
-  setNet('offline', false, null);
   const told = [
     'Вошли в сеть ×1',
     'Переподключаемся ×2',
     'Связь вернулась ×1',
     'Связь пропала ×1',
     'Ошибка связи: нет ответа ×1',
-    'Отключились от сервера ×1',
   ];
   expect(texted()).toEqual(told);
 
@@ -72,7 +70,7 @@ it('asks a person only when nothing else helps', () => {
   const cases = [
     ['error', true, REFUSED, 'human'],
     ['reconnecting', false, REFUSED, 'connecting'],
-    ['offline', true, 'нет ответа', 'offline'],
+    ['error', true, 'нет ответа', 'offline'],
     ['connecting', false, null, 'connecting'],
     ['online', false, null, 'ok'],
   ] as const;

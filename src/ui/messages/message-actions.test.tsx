@@ -122,7 +122,7 @@ it.each([
 
 it('takes back a text that has not left yet without asking the network', async () => {
   openWith();
-  useSession.setState({ conn: 'offline' });
+  useSession.setState({ conn: 'reconnecting' });
   await sendChatMessage(PEER, 'Ой, не туда');
   await message('Ой, не туда').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Удалить у всех' }).click();

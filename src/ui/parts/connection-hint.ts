@@ -3,7 +3,6 @@ import type { ConnState } from '../../chats/types';
 const HINTS: Partial<Record<ConnState, string>> = {
   reconnecting: 'Переподключение…',
   error: 'Нет связи',
-  offline: 'Не в сети',
 };
 
 /** What people read in place of everything that only a connection can tell; null with one. */

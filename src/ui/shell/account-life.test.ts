@@ -20,7 +20,7 @@ afterEach(() => {
 it('leaves no question of one account to the next', () => {
   useSession.getState().setOnline('mama@household.test/desk');
   showPrompt({ title: 'Изменить сообщение', initial: 'Ключ под ковриком', onSubmit() {} });
-  useSession.getState().setOffline();
+  useSession.getState().reset();
   expect(usePrompt.getState().request).toBeNull();
 });
 

@@ -23,7 +23,7 @@ export function shouldKickReconnect(facts: ReturnFacts): boolean {
   if (!jid || (source === 'visible' && visibility !== 'visible')) return false;
   // A first login that failed is the user's to correct.
   if (conn === 'error' && !wasOnline) return false;
-  const isDown = conn === 'reconnecting' || conn === 'offline' || conn === 'error';
+  const isDown = conn === 'reconnecting' || conn === 'error';
   return isDown && now - lastKick >= RESUME_KICK_GAP_MS;
 }
 

@@ -23,8 +23,6 @@ export interface IqRequestRoute {
 
 /** What happens on a connection, and with it. */
 export interface SessionPlan {
-  /** Each connect, before anything is sent. */
-  connecting: Steps<[accountJid: string]>;
   /** A session is online. A step that returns a promise holds up the ones after it. */
   online: Steps<[session: OnlineSession]>;
   /** The line is gone or about to be closed: what was true of it no longer is. */
@@ -38,7 +36,6 @@ export interface SessionPlan {
   /** Offered one after another until one takes it. */
   presence: readonly StanzaRoute[];
   message: readonly StanzaRoute[];
-  iqError: readonly StanzaRoute[];
   /** Answers to requests of others besides those that the session gives itself. */
   requests: readonly IqRequestRoute[];
   /** Told again and again whether the server is heard, for a shell that keeps the app awake. */
@@ -46,7 +43,6 @@ export interface SessionPlan {
 }
 
 export const sessionPlan: SessionPlan = {
-  connecting: [],
   online: [],
   connectionEnd: [],
   accountReset: [],
@@ -54,7 +50,6 @@ export const sessionPlan: SessionPlan = {
   logout: [],
   presence: [],
   message: [],
-  iqError: [],
   requests: [],
   noteAlive: [],
 };

@@ -12,7 +12,7 @@ export function routeStanza(stanza: XmlElement): void {
   appLog.trace('xmpp', '← stanza', summary(stanza));
   if (stanza.is('presence')) isTaken(sessionPlan.presence, stanza);
   else if (stanza.is('message')) isTaken(sessionPlan.message, stanza);
-  else if (stanza.attrs.type !== 'error' || !isTaken(sessionPlan.iqError, stanza)) logIq(stanza);
+  else logIq(stanza);
 }
 
 /**

@@ -4,7 +4,7 @@ import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, requireXmpp } from '../session/runtime';
-import { CALL_SIGNAL_NS } from '../signals/call-signal-security';
+import { CALL_SIGNAL_NS } from '../signals/kinds';
 import { sealedControls } from '../signals/sealing';
 import type { CallMedia } from './types';
 

@@ -1,5 +1,5 @@
+import { isRecord } from '../common/record';
 import { MESSAGE_RECOVERY_PREFIX, readRecoveryContent } from './recovery-content';
-import { isSealedControlJson } from './sealed-control-json';
 import type { ChatMessage, StanzaIdRef } from './types';
 
 export const MESSAGE_ACTION_PREFIX = 'urn:orvanta:message-action:1\n';
@@ -10,6 +10,23 @@ const HIDDEN_BODY_PREFIXES = [
   MESSAGE_ACTION_PREFIX,
   ROOM_INVITE_PREFIX,
 ] as const;
+
+/**
+ * What clients seal for each other beside texts, such as the signals of a call. It is known by its
+ * form alone, because a newer client may say something that this one has never heard of.
+ */
+const SEALED_SIGNAL_KEYS = [
+  'v',
+  'kind',
+  'sender',
+  'senderRoute',
+  'recipient',
+  'to',
+  'type',
+  'issuedAt',
+  'nonce',
+  'child',
+];
 
 const MAX_RECORD_LENGTH = 262_144;
 const RECOVERY_ID = /^om(rec|rep)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
@@ -36,7 +53,7 @@ export function isHiddenServiceBody(body: unknown, origin: BodyOrigin = {}): boo
   } catch {
     return false;
   }
-  if (isSealedControlJson(record)) return true;
+  if (isSealedSignal(record)) return true;
   return (
     recoveryKind !== null &&
     origin.encrypted === true &&
@@ -79,6 +96,14 @@ function recoveryKindOfId(id = ''): 'request' | 'replacement' | null {
   if (!/^om/i.test(id)) return null;
   const [, kind] = RECOVERY_ID.exec(id) ?? [];
   return kind ? (kind.toLowerCase() === 'rec' ? 'request' : 'replacement') : null;
+}
+
+function isSealedSignal(record: unknown): boolean {
+  return (
+    isRecord(record) &&
+    Object.keys(record).length === SEALED_SIGNAL_KEYS.length &&
+    SEALED_SIGNAL_KEYS.every((key) => Object.hasOwn(record, key))
+  );
 }
 
 /** Most bodies are plain text, and reading those as JSON would only cost time. */

@@ -204,15 +204,13 @@ it('stores no service record as a message', () => {
     nonce: '0'.repeat(32),
     child: { name: 'geo-ask', attrs: { xmlns: 'urn:orvanta:geo:0' }, children: ['x'] },
   };
-  const inherited = { name: 'geo-ask', attrs: { xmlns: 'constructor' }, children: [] };
   const recoveryId = 'omrep-00000000-0000-4000-8000-000000000000';
   const cases: [Partial<ChatMessage>, boolean][] = [
     [{ body: 'urn:orvanta:message-action:1\n{}' }, false],
     [{ body: 'urn:orvanta:message-action:1 {}' }, true],
     [{ body: JSON.stringify(control) }, false],
     [{ body: JSON.stringify({ ...control, extra: 1 }) }, true],
-    [{ body: JSON.stringify({ ...control, kind: 'link' }) }, true],
-    [{ body: JSON.stringify({ ...control, child: inherited }) }, true],
+    [{ body: JSON.stringify({ ...control, kind: 'of a newer client' }) }, false],
     [{ body: '{"a":1}' }, true],
     [{ id: recoveryId, body: '🔒', omemoError: true }, false],
     [{ id: recoveryId, body: 'текст', encrypted: true }, true],

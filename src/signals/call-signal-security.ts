@@ -12,6 +12,7 @@ import {
   onlyEncrypted,
 } from '../omemo/message-encryption';
 import type { IqAnswer } from '../session/client';
+import { CALL_SIGNAL_NS } from './kinds';
 import { createReplayGuard } from './replay-guard';
 import {
   buildSignalTree,
@@ -19,8 +20,6 @@ import {
   type SignalTree,
   serializeSignalTree,
 } from './signal-tree';
-
-export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
 const SUPPORT_LIMIT_MS = 10_000;
 const MAX_JID_LENGTH = 1024;

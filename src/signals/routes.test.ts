@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
-import { CALL_SIGNAL_NS } from './call-signal-security';
+import { CALL_SIGNAL_NS } from './kinds';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from './routes';
 import { CONTROL_NS } from './sealed-control';
 import { sealedControls } from './sealing';

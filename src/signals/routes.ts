@@ -8,7 +8,7 @@ import type { IqRequestRoute, StanzaRoute } from '../session/plan';
 import { refusal } from '../session/refusal';
 import { isTaken } from '../session/router';
 import { getLocalJid } from '../session/runtime';
-import { CALL_SIGNAL_NS } from './call-signal-security';
+import { CALL_SIGNAL_NS } from './kinds';
 import { CONTROL_NS } from './sealed-control';
 import { callSignalReply, openCallSignal, sealedControls } from './sealing';
 

@@ -2,7 +2,6 @@ import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { liveRoom, useLive } from '../chats/live-rooms';
-import { type ControlKind, isChildOfKind, isControlKind } from '../chats/sealed-control-json';
 import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -24,6 +23,7 @@ import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { Failure } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
 import { getLocalJid, getXmpp } from '../session/runtime';
+import { type ControlKind, isChildOfKind, isControlKind } from './kinds';
 import { createReplayGuard } from './replay-guard';
 import { buildSignalTree, type SignalTree, serializeSignalTree } from './signal-tree';
 

@@ -4,7 +4,8 @@ import { jidDomain } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid, getXmpp } from '../session/runtime';
-import { CALL_SIGNAL_NS, CallSignalSecurity } from './call-signal-security';
+import { CallSignalSecurity } from './call-signal-security';
+import { CALL_SIGNAL_NS } from './kinds';
 import {
   createSealedControls,
   findRoom,

@@ -1,0 +1,48 @@
+import { NS } from '../chats/stanza';
+import { ownValue } from '../common/record';
+import type { SignalTree } from './signal-tree';
+
+export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
+
+const MAX_CALL_ID_LENGTH = 256;
+
+/** Whatever travels sealed beside the texts: the child elements of each kind, by namespace. */
+const SEALED_CONTROLS = {
+  music: { 'urn:orvanta:music:0': ['music'] },
+  moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
+  reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
+  link: { 'urn:orvanta:link:0': ['link'] },
+  geo: {
+    'urn:orvanta:geo:0': ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'],
+  },
+  call: {
+    [NS.JINGLE_MESSAGE]: [
+      'propose',
+      'proceed',
+      'reject',
+      'retract',
+      'accept',
+      'ringing',
+      'finish',
+      'busy',
+    ],
+    [CALL_SIGNAL_NS]: ['request'],
+  },
+} satisfies Record<string, Record<string, string[]>>;
+
+export type ControlKind = keyof typeof SEALED_CONTROLS;
+
+/** What a sealed control may carry: one child, according to its kind. */
+export function isChildOfKind({ name, attrs }: SignalTree, kind: unknown): boolean {
+  const children: Record<string, string[]> | undefined = isControlKind(kind)
+    ? SEALED_CONTROLS[kind]
+    : undefined;
+  const names = ownValue(children, attrs.xmlns ?? '');
+  if (!names?.includes(name)) return false;
+  const idLength = attrs.id?.length ?? 0;
+  return kind !== 'call' || (idLength >= 1 && idLength <= MAX_CALL_ID_LENGTH);
+}
+
+export function isControlKind(kind: unknown): kind is ControlKind {
+  return typeof kind === 'string' && Object.hasOwn(SEALED_CONTROLS, kind);
+}

@@ -10,7 +10,7 @@ let link: Awaited<ReturnType<(typeof server)['openLink']>>;
 let mama: Page;
 let papa: Page;
 beforeAll(async () => {
-  server = await startServer(['mama', 'papa'], 'secret', { turn: true });
+  server = await startServer(['mama', 'papa'], 'secret', { turn: true, isFrugal: true });
   await server.addContacts('mama', [{ jid: `papa@${server.domain}`, subscription: 'both' }]);
   await server.addContacts('papa', [{ jid: `mama@${server.domain}`, subscription: 'both' }]);
   link = await server.openLink();

@@ -6,7 +6,7 @@ const HOUR_MS = 60 * 60_000;
 
 let server: Awaited<ReturnType<typeof startServer>>;
 beforeEach(async () => {
-  server = await startServer(['mama', 'papa', 'baba']);
+  server = await startServer(['mama', 'papa', 'baba'], 'secret', { isFrugal: true });
 });
 afterEach(endAll);
 

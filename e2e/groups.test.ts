@@ -12,7 +12,7 @@ const PATIENTLY = { timeout: 300_000 };
 let server: Awaited<ReturnType<typeof startServer>>;
 let browser: Browser;
 beforeEach(async () => {
-  server = await startServer(Object.keys(FAMILY));
+  server = await startServer(Object.keys(FAMILY), 'secret', { isFrugal: true });
   const people = Object.entries(FAMILY);
   for (const [user] of people) {
     const others = people.filter(([other]) => other !== user);

@@ -17,16 +17,22 @@ const DOMAIN = 'household.test';
 
 const START_LIMIT_MS = 20_000;
 
+/** `SERVER=frugal` or `SERVER=generous` makes every server of a run this one, whoever starts it. */
+const { SERVER } = process.env;
+
 /**
  * Starts a server and resolves when it takes logins.
  *
  * - `folder`: keeps accounts and archives from run to run; without it they go with the server.
  * - `turn`: also start coturn, when it is installed.
- * - `maxFileBytes`: what an uploaded file may have, 2 GiB unless given.
+ * - `maxFileBytes`: what an uploaded file may have.
+ * - `isFrugal`: like the servers that families have. Each connection may send 10 KB a second, a day's
+ *   uploads have a limit, and what is older than a week goes.
  *
- * @param {{ folder?: string, turn?: boolean, maxFileBytes?: number }} [options]
+ * @param {{ folder?: string, turn?: boolean, maxFileBytes?: number, isFrugal?: boolean }} [options]
  */
-export async function startHousehold({ folder, turn = false, maxFileBytes } = {}) {
+export async function startHousehold({ folder, turn = false, maxFileBytes, ...kind } = {}) {
+  const isFrugal = SERVER ? SERVER === 'frugal' : kind.isFrugal;
   const home = folder ? resolve(folder) : await mkdtemp(join(tmpdir(), 'household-'));
   await mkdir(join(home, 'data'), { recursive: true, mode: 0o700 });
   const certificate = await ensureCertificate(home, DOMAIN);
@@ -68,6 +74,13 @@ export async function startHousehold({ folder, turn = false, maxFileBytes } = {}
     sessions: async (user) => asList((await control('sessions', { user })).list),
     /** Closes the account's sessions with a stream error and tells how many there were. */
     closeSessions: (user, condition) => control('closeSessions', { user, condition }),
+    /**
+     * Puts people ({ user, name }) on each other's lists, and all of them into a chat that none of
+     * them owns, as servers do for those who are in one circle. Gives the chat's address.
+     */
+    addCircle: (title, people) => control('addCircle', { title, people }),
+    /** Cleans up as in the night after so many days. */
+    cleanUpAfter: (days) => control('cleanUpAfter', { days }),
     /** Delivers a stanza, from whatever address it names, to an account of this server. */
     deliver: (xml) => control('deliver', { xml }),
 
@@ -104,7 +117,7 @@ export async function startHousehold({ folder, turn = false, maxFileBytes } = {}
   async function startProsody() {
     const config = join(home, 'prosody.cfg.lua');
     const secrets = { certificate, controlToken, turnSecret };
-    const settings = { folder: home, domain: DOMAIN, ports, maxFileBytes, ...secrets };
+    const settings = { folder: home, domain: DOMAIN, ports, isFrugal, maxFileBytes, ...secrets };
     await writeFile(config, prosodyConfig(settings), { mode: 0o600 });
     const program = startProgram('prosody', ['--config', config, '-F'], { cwd: home });
     const deadline = Date.now() + START_LIMIT_MS;

@@ -4,6 +4,27 @@ import { fileURLToPath } from 'node:url';
 const OWN_MODULES = fileURLToPath(new URL('./modules', import.meta.url));
 const DEBIAN_MODULES = '/usr/lib/prosody/modules';
 
+/** Nothing is slow, and nothing is ever forgotten. */
+const GENEROUS = `
+archive_expires_after = "never"
+muc_log_expires_after = "never"
+http_file_share_expires_after = 10 * 365 * 24 * 60 * 60
+http_file_share_daily_quota = 1024 * 1024 * 1024 * 1024
+-- After each read it rests for a millisecond: with the usual 4 KB a film would take minutes.
+network_default_read_size = 262144
+`;
+
+/**
+ * As the servers that families have: texts and files go after a week, and ten files of the largest
+ * size fill a day's share. Prosody does so where nothing is said.
+ */
+const FRUGAL = `
+disable_sasl_mechanisms = { "PLAIN" }
+restrict_room_creation = "local"
+muc_room_default_persistent = true
+muc_room_default_allow_member_invites = true
+`;
+
 /** The configuration of one run. All values come from this folder's own code. */
 export function prosodyConfig({
   folder,
@@ -12,7 +33,8 @@ export function prosodyConfig({
   certificate,
   controlToken,
   turnSecret,
-  maxFileBytes = 2 ** 31,
+  isFrugal,
+  maxFileBytes = isFrugal ? 100 * 2 ** 20 : 2 ** 31,
 }) {
   const groupModules = ['muc_mam'];
   if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
@@ -25,8 +47,6 @@ data_path = ${lua(`${folder}/data`)}
 plugin_paths = { ${lua(OWN_MODULES)} }
 log = { info = ${lua(`${folder}/prosody.log`)} }
 
--- After each read it rests for a millisecond: with the usual 4 KB a film would take minutes.
-network_default_read_size = 262144
 interfaces = { "127.0.0.1" }
 http_interfaces = { "127.0.0.1" }
 certificates = ${lua(folder)}
@@ -41,6 +61,7 @@ modules_enabled = {
   "disco", "roster", "saslauth", "tls", "ping", "version", "time",
   "http", "websocket", "smacks", "csi_simple",
   "carbons", "mam", "pep", "bookmarks", "private", "vcard_legacy", "blocklist",
+  ${isFrugal ? '"limits",' : ''}
   ${turnSecret ? '"turn_external",' : ''} ${hasPush ? '"cloud_notify",' : ''}
 }
 
@@ -48,8 +69,7 @@ authentication = "internal_hashed"
 -- The link that tests cut and record ends the encryption itself and speaks plainly to this machine.
 consider_websocket_secure = true
 smacks_hibernation_time = 300
-archive_expires_after = "never"
-limits = {}
+${isFrugal ? FRUGAL : GENEROUS}
 ${turnSecret ? turnOptions(domain, ports.turn, turnSecret) : ''}
 VirtualHost ${lua(domain)}
   modules_enabled = { "household_control" }
@@ -65,7 +85,6 @@ Component ${lua(`groups.${domain}`)} "muc"
 Component ${lua(`share.${domain}`)} "http_file_share"
   http_external_url = ${lua(`https://share.${domain}:${ports.https}/`)}
   http_file_share_size_limit = ${maxFileBytes}
-  http_file_share_daily_quota = 1024 * 1024 * 1024 * 1024
 `;
 }
 

@@ -2,15 +2,18 @@
 -- and play the part of a stranger. Only the local test server loads it; every call needs the token
 -- that was made for this run.
 
+local id = require "util.id";
 local json = require "util.json";
 local jid = require "util.jid";
 local parse_xml = require "util.xml".parse;
+local st = require "util.stanza";
 local rostermanager = require "core.rostermanager";
 local usermanager = require "core.usermanager";
 
 local token = assert(module:get_option_string("household_control_token"), "no control token");
 
 module:depends("http");
+local pep = module:depends("pep");
 
 local function put_contact(owner, contact, details)
 	local roster = rostermanager.load_roster(owner, module.host);
@@ -65,6 +68,51 @@ function actions.closeSessions(call)
 		session:close({ condition = call.condition or "undefined-condition" });
 	end
 	return #open;
+end
+
+-- The room itself tells its people of it, and their bookmarks are the server's work too.
+function actions.addCircle(call)
+	local groups = "groups." .. module.host;
+	local address = jid.join(id.short():lower(), groups);
+	local room = assert(prosody.hosts[groups].modules.muc.create_room(address));
+	room:set_name(call.title);
+	room:set_persistent(true);
+	room:set_members_only(true);
+	room:set_whois("anyone");
+	for _, person in ipairs(call.people) do
+		local member = jid.join(person.user, module.host);
+		for _, other in ipairs(call.people) do
+			if other ~= person then
+				put_contact(person.user, jid.join(other.user, module.host), { name = other.name });
+			end
+		end
+		assert(room:set_affiliation(true, member, "member"));
+		local bookmark = st.stanza("item", { xmlns = "http://jabber.org/protocol/pubsub"; id = address })
+			:tag("conference", { xmlns = "urn:xmpp:bookmarks:1"; name = call.title; autojoin = "true" }):reset();
+		local access = { persist_items = true; max_items = "max"; access_model = "whitelist" };
+		assert(pep.get_pep_service(person.user):publish("urn:xmpp:bookmarks:1", true, address, bookmark, access));
+		module:send(st.message({ from = address; to = member; id = id.medium() })
+			:tag("x", { xmlns = "jabber:x:conference"; jid = address }));
+	end
+	room:save(true);
+	return address;
+end
+
+function actions.cleanUpAfter(call)
+	local now = os.time;
+	os.time = function (date)
+		return date and now(date) or now() + call.days * 86400;
+	end
+	local ok, problem = pcall(function ()
+		for host in pairs(prosody.hosts) do
+			for _, task in ipairs(module:context(host):get_host_items("task")) do
+				if task.when == "daily" then task:run(os.time()); end
+			end
+		end
+	end);
+	os.time = now;
+	assert(ok, problem);
+	return true;
 end
 
 function actions.deliver(call)

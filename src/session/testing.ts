@@ -33,6 +33,10 @@ export interface TestServer {
   sessions(user: string): Promise<{ resource: string; hibernating: boolean }[]>;
   /** Ends the account's sessions with a stream error, "undefined-condition" unless named. */
   closeSessions(user: string, condition?: string): Promise<number>;
+  /** Everybody is on everybody's list, and in a chat that nobody owns. Gives the chat's address. */
+  addCircle(title: string, people: { user: string; name: string }[]): Promise<string>;
+  /** What is too old for the server after so many days is gone. */
+  cleanUpAfter(days: number): Promise<void>;
   /** Delivers a stanza to an account of this server, from whatever address the stanza names. */
   deliver(xml: string): Promise<void>;
   /** A road to this server that can be cut, delayed and listened to. */
@@ -61,7 +65,7 @@ export interface TestLink {
 
 /** A server that this test may stop, restart and fill. Takes a quarter of a second. */
 export async function startServer(
-  options: { turn?: boolean; maxFileBytes?: number } = {},
+  options: { turn?: boolean; maxFileBytes?: number; isFrugal?: boolean } = {},
 ): Promise<TestServer> {
   return (await callHousehold(null, 'start', options)) as TestServer;
 }

@@ -41,6 +41,11 @@ export function classifyMediaError(error: unknown): 'key' | 'network' | 'other' 
   return mayPass ? 'network' : 'other';
 }
 
+/** Whether the server no longer has the file. */
+export function isGoneFile(error: unknown): boolean {
+  return error instanceof MediaFetchError && isGoneStatus(error.facts.status);
+}
+
 /** How long to wait before the next try, after so many retries; null when there is none. */
 export function mediaRetryDelay(error: unknown, attempt: number): number | null {
   if (classifyMediaError(error) !== 'network' || attempt >= MOST_RETRIES) return null;
@@ -73,10 +78,14 @@ function explainMediaFetchFailure(detail: MediaFetchDetail): string {
   return `Не удалось скачать с ${host}.`;
 }
 
+function isGoneStatus(status?: number): boolean {
+  return status === 404 || status === 410;
+}
+
 function explainStatus(host: string, status: number): string {
-  if (status === 404) {
+  if (isGoneStatus(status)) {
     return (
-      `Файл на ${host} больше не лежит (404). Скорее всего, у сервера истёк срок хранения ` +
+      `Файл на ${host} больше не лежит (${status}). Скорее всего, у сервера истёк срок хранения ` +
       'вложений.'
     );
   }

@@ -1,19 +1,11 @@
 import { type FileKind, fileLabel, shownFileName } from '../../chats/readable-text';
 import type { ChatMessage } from '../../chats/types';
 import { formatFileSize } from '../../kit/file-size';
-import { Icon, type IconName } from '../../visuals/icons';
+import { Icon } from '../../visuals/icons';
+import { FILE_ICONS } from './file-icons';
 import { downloadFileOf, fileUrlOf } from './media-files';
 import { TransferProgress } from './TransferProgress';
 import './FileRow.css';
-
-const FILE_ICONS = {
-  image: 'image',
-  video: 'video',
-  audio: 'music',
-  file: 'attach',
-  sticker: 'emoji',
-  videonote: 'poop',
-} as const satisfies Record<FileKind, IconName>;
 
 /** A long name is cut before its last letters, which tell two versions apart, and the type. */
 const KEPT_LETTERS = 10;

@@ -14,8 +14,8 @@ interface LazyMediaProps {
   /** Nobody but the reader decides that its server is asked for it. */
   isForeign: boolean;
   className: string;
-  /** What to say of a file that is gone for good, instead of the usual words. */
-  gone?: ReactNode;
+  /** Stands for a file that the server no longer has. */
+  gone: ReactNode;
   children: (src: string) => ReactNode;
 }
 
@@ -64,7 +64,9 @@ export function LazyMedia({ url, mime, isForeign, className, gone, children }: L
         </button>
       )}
       {state.at === 'failed' &&
-        ((state.failureKind === 'gone' && gone) || (
+        (state.failureKind === 'gone' ? (
+          gone
+        ) : (
           <div className="media-state failed" title={state.error}>
             {state.failureKind === 'key' ? (
               <b>{state.error}</b>

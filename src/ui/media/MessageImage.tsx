@@ -1,4 +1,3 @@
-import { Icon } from '../../visuals/icons';
 import { Picture } from './Picture';
 
 interface MessageImageProps {
@@ -16,21 +15,5 @@ export function MessageImage({ src, name, onOpen, onSize, onUnreadable }: Messag
     <button type="button" className="msg-image" onClick={onOpen}>
       <Picture src={src} alt={name || 'Фото'} onSize={onSize} onUnreadable={onUnreadable} />
     </button>
-  );
-}
-
-/** Stands for a picture that the server no longer has. */
-export function MissingImage({ name }: { name?: string }) {
-  return (
-    <div
-      className="media-state failed"
-      role="img"
-      aria-label={name ? `Фото недоступно: ${name}` : 'Фото недоступно'}
-    >
-      <Icon name="image" size={26} />
-      <b>Фото недоступно</b>
-      {name && <small>{name}</small>}
-      <small>Файла больше нет на сервере. Можно попросить прислать заново.</small>
-    </div>
   );
 }

@@ -10,8 +10,9 @@ import { canShowInPlace } from '../parts/shown-types';
 import { VideoNote } from '../video-notes/VideoNote';
 import { FileRow } from './FileRow';
 import { LazyMedia } from './LazyMedia';
-import { MessageImage, MissingImage } from './MessageImage';
+import { MessageImage } from './MessageImage';
 import { MessageVideo } from './MessageVideo';
+import { MissingFile } from './MissingFile';
 import { fileUrlOf } from './media-files';
 import { pictureBox } from './picture-box';
 import { Sticker } from './Sticker';
@@ -40,7 +41,12 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
   const onUnreadable = () => setUnreadable(url);
   const onSize = (width: number, height: number) =>
     useSession.getState().setMediaSize(peerJid, id, { width, height });
-  const media = { url, mime, isForeign: !isKnownServer(url, senderJid(message)) };
+  const media = {
+    url,
+    mime,
+    isForeign: !isKnownServer(url, senderJid(message)),
+    gone: <MissingFile kind={kind} name={shownFileName(message)} />,
+  };
 
   switch (kind) {
     case 'image':
@@ -55,7 +61,6 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
             key={isLocalLink(url) ? 'own' : url}
             {...media}
             className="msg-picture-file"
-            gone={kind === 'image' && <MissingImage name={fileName} />}
           >
             {(src) =>
               kind === 'image' ? (

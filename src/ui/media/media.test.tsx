@@ -80,12 +80,27 @@ it('keeps what is being read in its place while pictures of unknown sizes come i
 
 it.each([
   ['is gone', '/gone.jpg', ['Фото недоступно', 'Можно попросить прислать заново']],
+  ['has expired', '/old.jpg', ['Фото недоступно', 'Можно попросить прислать заново']],
   ['has no key', 'aesgcm://files.household.test/x.jpg#12', ['В ссылке нет ключа']],
   ['is not given out', '/closed.jpg', ['Не удалось расшифровать', '(403)', 'Повторить']],
 ])('says why a picture %s', async (_, link, words) => {
-  files = await startFileServer({ '/closed.jpg': { status: 403 } });
+  files = await startFileServer({ '/closed.jpg': { status: 403 }, '/old.jpg': { status: 410 } });
   open(photo(1, link.startsWith('/') ? files.url + link : link, { fileName: 'Дача.jpg' }));
   for (const text of words) await expect.element(box()).toHaveTextContent(text);
+});
+
+it('tries again by itself when the line is back', async () => {
+  files = await startFileServer({ '/a.jpg': { status: 503 } });
+  // Nobody waits a minute for the last try.
+  const random = vi.spyOn(Math, 'random').mockReturnValue(-7 / 6);
+  open(photo(1, `${files.url}/a.jpg`));
+  await expect.element(page.getByRole('button', { name: 'Повторить' })).toBeVisible();
+  random.mockRestore();
+  const tries = (await files.asked()).length;
+  useSession.setState({ conn: 'reconnecting' });
+  await expect.element(page.getByRole('button', { name: 'Повторить' })).toBeVisible();
+  useSession.setState({ conn: 'online' });
+  await expect.poll(async () => (await files?.asked())?.length).toBeGreaterThan(tries);
 });
 
 it('shows step by step how a file was opened', async () => {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useSession } from '../../chats/store';
 import {
   decryptMediaToUrl,
   hasDecryptedMedia,
@@ -6,7 +7,7 @@ import {
 } from '../../messaging/files/decrypt-media';
 import {
   classifyMediaError,
-  MediaFetchError,
+  isGoneFile,
   mediaRetryDelay,
 } from '../../messaging/files/media-errors';
 import { holdMedia } from '../../messaging/files/opened-media';
@@ -79,6 +80,14 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
     };
   }, [url, mime, maxBytes, isUnasked, isWanted, isGivenUp, attempt]);
 
+  // Whatever the line has cost is fetched again when it is back: nobody wants to press each photo.
+  const isOnline = useSession(({ conn }) => conn === 'online');
+  useEffect(() => {
+    if (!isOnline) return;
+    setAttempt(0);
+    setOutcome((last) => (last?.at === 'failed' && last.failureKind === 'network' ? null : last));
+  }, [isOnline]);
+
   const resting = isUnasked ? 'unasked' : isWanted ? 'loading' : 'waiting';
   const state: MediaState = isLocalLink(url)
     ? { at: 'ready', src: url }
@@ -101,11 +110,9 @@ export function isLocalLink(url: string): boolean {
 
 function failure(error: unknown): Outcome {
   if (error instanceof LargeMediaError) return { at: 'unasked' };
-  const status = error instanceof MediaFetchError && error.facts.status;
-  const isGone = status === 404 || status === 410;
   return {
     at: 'failed',
     error: errorText(error),
-    failureKind: isGone ? 'gone' : classifyMediaError(error),
+    failureKind: isGoneFile(error) ? 'gone' : classifyMediaError(error),
   };
 }

@@ -41,3 +41,7 @@ export function flushDelayedWrites(): void {
 }
 
 addEventListener('pagehide', flushDelayedWrites);
+// A phone may end a page that nobody sees, and tells it nothing.
+document.addEventListener('visibilitychange', () => {
+  if (document.hidden) flushDelayedWrites();
+});

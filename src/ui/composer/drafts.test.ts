@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { flushDelayedWrites } from '../../platform/delayed-write';
@@ -24,4 +24,12 @@ it('keeps what another tab has begun to write, until the user logs out', () => {
 
   clearAllChatDrafts();
   expect([getChatDraft(PAPA), localStorage.getItem(KEY)]).toEqual(['', null]);
+});
+
+it('has a draft on the disk as soon as a phone hides the page', () => {
+  setChatDraft(PAPA, 'Молоко и');
+  expect(localStorage.getItem(KEY)).toBeNull();
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(localStorage.getItem(KEY)).toContain('Молоко и');
 });

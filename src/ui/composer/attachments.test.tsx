@@ -90,6 +90,12 @@ it('keeps files for the chat and the account in which they were chosen', async (
   await expect.poll(names).toEqual([]);
 });
 
+it('leaves out only what is empty', async () => {
+  give('.composer', 'drop', [PHOTO, new File([], 'Пусто.txt'), LETTER]);
+  await expect.poll(names).toEqual(['Дача.png', 'Письмо.pdf']);
+  await expect.element(page.getByText('«Пусто.txt» – пустой файл')).toBeVisible();
+});
+
 it('draws no document, whose parts could take all the memory', async () => {
   give('.composer', 'drop', [PHOTO, new File(['<svg/>'], 'Герб.svg', { type: 'image/svg+xml' })]);
   await expect.poll(names).toEqual(['Дача.png', 'Герб.svg']);

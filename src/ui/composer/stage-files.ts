@@ -16,8 +16,9 @@ const EXTENSIONS = [
   ['audio/', 'ogg'],
 ] as const;
 
-/** Lays files ready in a chat, all or none. The user still sees them before they go. */
-export function stageFiles(chat: BareJid, files: readonly File[], mode: AttachMode = 'auto'): void {
+/** Lays files ready in a chat, unless one is too large. The user still sees them before they go. */
+export function stageFiles(chat: BareJid, given: readonly File[], mode: AttachMode = 'auto'): void {
+  const files = withoutEmpty(given);
   if (files.length === 0 || isRefused(files, MAX_STORED_BYTES)) return;
   const ids = addStaged(chat, files, mode);
   requestComposerFocus();
@@ -29,16 +30,21 @@ export function stageFiles(chat: BareJid, files: readonly File[], mode: AttachMo
   });
 }
 
+/** Nobody misses them, so they don't hold up the others. */
+function withoutEmpty(files: readonly File[]): File[] {
+  const names = files.filter(({ size }) => size === 0).map(({ name }) => `«${name}»`);
+  if (names.length === 1) showToast(`${names[0]} – пустой файл, его не отправляем`);
+  else if (names.length > 1) showToast(`${names.join(', ')} – пустые файлы, их не отправляем`);
+  return files.filter(({ size }) => size > 0);
+}
+
 /** Says which of the files can't be sent. */
 function isRefused(files: readonly File[], limit: number): boolean {
-  const empty = files.find(({ size }) => size === 0);
   const tooLarge = files.find(({ size }) => size + TAG_BYTES > limit);
-  if (empty) showToast(`«${empty.name}» – пустой файл`);
-  else if (tooLarge) {
-    const size = formatFileSize(limit);
-    showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);
-  }
-  return Boolean(empty ?? tooLarge);
+  if (!tooLarge) return false;
+  const size = formatFileSize(limit);
+  showToast(`«${tooLarge.name}» больше ${size} – такой размер не отправляем`);
+  return true;
 }
 
 /** A folder comes as a file that nobody can read. */

@@ -137,7 +137,7 @@ export interface ChatMessage {
   mediaUrl?: string;
   fileName?: string;
   mime?: string;
-  /** In bytes; on own file messages. */
+  /** In bytes, where the sender has told it. */
   fileSize?: number;
   /** Of a picture or film that this device has shown before, so that it keeps its place. */
   mediaSize?: MediaSize;

@@ -9,13 +9,14 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import type { ChatMessage, MediaKind } from '../../chats/types';
 import { childPreferring, elText } from '../receiving/stanza-readers';
 
-type MediaFields = Pick<ChatMessage, 'mediaKind' | 'mediaUrl' | 'fileName' | 'mime'>;
+type MediaFields = Pick<ChatMessage, 'mediaKind' | 'mediaUrl' | 'fileName' | 'mime' | 'fileSize'>;
 
 /** What a message says about its file, whichever way it says it. */
 export interface MediaHeader {
   name: string;
   mime: string;
   kind: string;
+  size?: number;
 }
 
 /** Whether a sender may name the kind; a text has no file. */
@@ -59,6 +60,7 @@ function fieldsOf(link: string | undefined, header?: MediaHeader): MediaFields {
     mediaUrl: link,
     fileName: fileName || undefined,
     mime,
+    fileSize: header?.size,
   };
 }
 

@@ -11,6 +11,7 @@ import {
 } from '../../chats/recovery-content';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
+import type { MediaHeader } from '../files/message-media';
 import { messagingPlan } from '../plan';
 import { acceptRecoveryReplacement, isAwaited } from '../recovery/accept';
 import { handleRecoveryRequest, noteAnswered } from '../recovery/answer';
@@ -21,7 +22,7 @@ import type { IncomingStanza } from './incoming-stanza';
 export interface OpenedText {
   body: string;
   action?: MessageAction;
-  media?: { name: string; mime: string; kind: string };
+  media?: MediaHeader;
   replacement?: RecoveryReplacement;
 }
 

@@ -130,7 +130,9 @@ it('takes edits and deletions only out of the encrypted part, and only whole one
 
 it('reads a file from its descriptor, and from nothing beside the encrypted part', async () => {
   const link = 'aesgcm://share.household.test/a/b%ZZ.bin#00ff';
-  opensTo(encodeMediaDescriptor({ body: link, name: '', mime: 'image/png', kind: 'image' }));
+  opensTo(
+    encodeMediaDescriptor({ body: link, name: '', mime: 'image/png', kind: 'image', size: 7 }),
+  );
   const beside = '<x xmlns="jabber:x:oob"><url>https://evil.test/a.png</url></x>';
   const parsed = await parse(stanza(ENCRYPTED + beside));
   expect(parsed?.msg).toMatchObject({
@@ -139,6 +141,7 @@ it('reads a file from its descriptor, and from nothing beside the encrypted part
     mediaKind: 'image',
     fileName: 'b%ZZ.bin',
     mime: 'image/png',
+    fileSize: 7,
   });
 
   const empty = encodeMediaDescriptor({ body: 'aesgcm://', name: '', mime: '', kind: '' });

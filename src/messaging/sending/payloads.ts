@@ -22,6 +22,8 @@ export interface MediaDescriptor {
   name: string;
   mime: string;
   kind: string;
+  /** In bytes. Older clients don't say it. */
+  size?: number;
 }
 
 /** Changes a message that was sent before. */
@@ -29,8 +31,8 @@ export type MessageAction =
   | { v: 1; kind: 'edit'; targetId: string; body: string }
   | { v: 1; kind: 'retract'; targetId: string };
 
-export function encodeMediaDescriptor({ body, name, mime, kind }: MediaDescriptor): string {
-  return MEDIA_PREFIX + JSON.stringify({ body, name, mime, kind });
+export function encodeMediaDescriptor({ body, name, mime, kind, size }: MediaDescriptor): string {
+  return MEDIA_PREFIX + JSON.stringify({ body, name, mime, kind, size });
 }
 
 /** null for any other text; fails on a descriptor that can't be used. */
@@ -46,8 +48,8 @@ export function parseMediaDescriptor(text: string): MediaDescriptor | null {
     isText(record.mime, MIME_MAX_LENGTH) &&
     isText(record.kind, KIND_MAX_LENGTH)
   ) {
-    const { body, name, mime, kind } = record;
-    return { body, name, mime, kind };
+    const { body, name, mime, kind, size } = record;
+    return { body, name, mime, kind, size: isSize(size) ? size : undefined };
   }
   throw new Error('Invalid encrypted media descriptor');
 }
@@ -81,6 +83,10 @@ export function parseMessageAction(text: string): MessageAction | null {
     }
   }
   throw new Error('Invalid message action');
+}
+
+function isSize(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) > 0;
 }
 
 function isText(value: unknown, maxLength: number): value is string {

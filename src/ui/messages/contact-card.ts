@@ -30,7 +30,8 @@ export function openContactCard(jid: BareJid, name?: string): void {
   if (!isListed()) {
     touchContact(jid, `📇 ${name ?? 'Контакт'}`, serverNow());
     // What the sender calls somebody must not rename a person whom the user knows, or has deleted.
-    if (name && isListed() && !get(jid).nickname) setNickname(jid, name);
+    // Nor does it stand alone: anybody can introduce an address of their own as "Папа".
+    if (name && isListed() && !get(jid).nickname) setNickname(jid, `${jid} (${name})`);
   }
   setActive(jid);
 }

@@ -65,7 +65,7 @@ it('searches what people read, and never the key in a link', () => {
   expect(matchesSearch(fromPapa, 'папа')).toBe(true);
 });
 
-it('reads a contact card and never renames a person by it', () => {
+it('reads a contact card, and lets nobody borrow a name by it', () => {
   const card = '📇 Контакт: Мастер Коля\nxmpp:Kolya.Pechi@Household.Test';
   expect(parseContactCard(card)).toEqual({
     jid: 'kolya.pechi@household.test',
@@ -84,7 +84,7 @@ it('reads a contact card and never renames a person by it', () => {
   openContactCard(bareJid('kolya@household.test'), 'Мастер Коля');
   const { contacts, activeJid } = useSession.getState();
   const names = contacts.map((contact) => useChatPrefs.getState().displayName(contact));
-  expect(names).toEqual(['Мастер Коля', 'Мама']);
+  expect(names).toEqual(['kolya@household.test (Мастер Коля)', 'Мама']);
   expect(contacts[1]).toMatchObject({ lastPreview: 'Люблю!', lastTs: 1 });
   expect(activeJid).toBe('kolya@household.test');
 });

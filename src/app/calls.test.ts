@@ -40,8 +40,8 @@ it('lets two people talk, also when both call at once, and ends for both', async
   await reach(other, 'ringing');
   await other.callController.acceptIncoming();
   await Promise.all([reach(here, 'active'), reach(other, 'active')]);
-  const own = callController.dtlsFingerprints();
-  const theirs = other.callController.dtlsFingerprints();
+  const own = await callController.dtlsFingerprints();
+  const theirs = await other.callController.dtlsFingerprints();
   expect(own).toEqual({ local: theirs?.remote, remote: theirs?.local });
   await other.callController.hangup();
   await reach(here, undefined);

@@ -9,7 +9,7 @@ import { currentCall } from '../platform/current-call';
 import { errorText, Failure } from '../platform/failure';
 import { wakePeerForCall } from '../session/push/gateway';
 import { noteCallEvent } from './call-event';
-import { pledgeFor, sdpFingerprint } from './certificate';
+import { pledgeFor, sdpFingerprint, shownFingerprint } from './certificate';
 import { CallLine } from './line';
 import { sendCallNotice, sendCallSignal, sendPropose, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallSession } from './types';
@@ -103,9 +103,17 @@ export class Call {
     return this.line.peer?.engine;
   }
 
-  /** Whether nobody in the middle can have chosen his certificate by those of the two. */
-  get isPledged(): boolean {
-    return !this.isOutgoing || this.pledge !== undefined;
+  /**
+   * Of both ends of the connection. null without one, and when somebody in the middle can have chosen
+   * his certificate by those of the two.
+   */
+  async fingerprints(): Promise<{ local: string; remote: string } | null> {
+    const { pc } = this.engine ?? {};
+    const local = sdpFingerprint(pc?.localDescription?.sdp);
+    const remote = pc && (await shownFingerprint(pc));
+    if (!local || !remote) return null;
+    const isPledged = !this.isOutgoing || this.pledge === (await pledgeFor(remote));
+    return isPledged ? { local, remote } : null;
   }
 
   isWith(device: string): boolean {

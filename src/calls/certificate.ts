@@ -22,8 +22,26 @@ export async function pledgeFor(fingerprint: string): Promise<string> {
   return bytesToHex(new Uint8Array(digest));
 }
 
-/** The name of the hash, and its bytes. */
+/**
+ * Of the certificate that the other side has shown. Where a browser doesn't tell, the description has
+ * to do, which the browser has compared with it.
+ */
+export async function shownFingerprint(connection: RTCPeerConnection): Promise<string | null> {
+  const transport = connection.getReceivers()[0]?.transport;
+  if (!transport?.getRemoteCertificates) return sdpFingerprint(connection.remoteDescription?.sdp);
+  const [certificate] = transport.getRemoteCertificates();
+  if (!certificate) return null;
+  const digest = await crypto.subtle.digest('SHA-256', certificate);
+  const bytes = bytesToHex(new Uint8Array(digest)).toUpperCase();
+  return `sha-256 ${bytes.replace(/..(?=.)/g, '$&:')}`;
+}
+
+/**
+ * The name of the hash, and its bytes. Only CR and LF end a line: JavaScript knows other signs that
+ * do, and somebody may have put them into a value before it.
+ */
 export function sdpFingerprint(sdp = ''): string | null {
-  const [, hash, value] = /^a=fingerprint:(\S+)\s+([\da-f:]+)\s*$/im.exec(sdp) ?? [];
+  const [, hash, value] =
+    /(?:^|[\r\n])a=fingerprint:(\S+)[ \t]+([\da-f:]+)[ \t]*(?=[\r\n]|$)/i.exec(sdp) ?? [];
   return hash && value ? `${hash.toLowerCase()} ${value.toUpperCase()}` : null;
 }

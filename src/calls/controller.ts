@@ -14,7 +14,6 @@ import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
 import { sealedControls } from '../signals/sealing';
 import { Call } from './call';
-import { sdpFingerprint } from './certificate';
 import { createLateCalls } from './late-calls';
 import { readCallElement, sendCallNotice, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallMedia, CallSession } from './types';
@@ -69,13 +68,9 @@ class CallController {
     return sampleStats(this.call?.engine);
   }
 
-  /** Of both ends of the connection, once both are known and a code made of them proves something. */
-  dtlsFingerprints(): { local: string; remote: string } | null {
-    if (!this.call?.isPledged) return null;
-    const { localDescription, remoteDescription } = this.call.engine?.pc ?? {};
-    const local = sdpFingerprint(localDescription?.sdp);
-    const remote = sdpFingerprint(remoteDescription?.sdp);
-    return local && remote ? { local, remote } : null;
+  /** Of both ends of the connection, once a code made of them proves something. */
+  async dtlsFingerprints(): Promise<{ local: string; remote: string } | null> {
+    return (await this.call?.fingerprints()) ?? null;
   }
 
   setMinimized(isMinimized: boolean): void {

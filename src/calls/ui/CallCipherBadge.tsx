@@ -50,13 +50,11 @@ function CipherMark({ hasOrbit }: { hasOrbit: boolean }) {
 function useVerificationCode(): string {
   const [code, setCode] = useState('');
   useEffect(() => {
-    const prints = callController.dtlsFingerprints();
     let isShown = true;
-    if (prints) {
-      void callVerificationCode(prints.local, prints.remote).then((text) => {
-        if (isShown) setCode(text);
-      });
-    }
+    void callController.dtlsFingerprints().then(async (prints) => {
+      const text = prints && (await callVerificationCode(prints.local, prints.remote));
+      if (text && isShown) setCode(text);
+    });
     return () => {
       isShown = false;
     };

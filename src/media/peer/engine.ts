@@ -85,7 +85,9 @@ export class MediaEngine {
 
   async setRemoteDescription({ type, sdp = '' }: RTCSessionDescriptionInit): Promise<void> {
     this.addressCount = 0;
-    const bounded = sdp.replace(/^a=candidate:.*\r?\n/gm, (line) => (this.hasRoom() ? line : ''));
+    const bounded = sdp.replace(/^a=candidate:[^\r\n]*\r?\n/gm, (line) =>
+      this.hasRoom() ? line : '',
+    );
     await this.pc.setRemoteDescription({ type, sdp: bounded });
     const waiting = this.early;
     this.early = [];

@@ -3,12 +3,14 @@ import type { JingleRole } from '../media/jingle/directions';
 import type { Recovery } from '../media/peer/peer';
 import type { LogStep } from '../media/peer/report';
 import { createTimers } from '../media/peer/timers';
+import { kickReconnect } from '../session/connection';
 import { pingNow } from '../session/keep-alive';
 
 /** A path that has failed at first may still be found. */
 const GRACE_MS = 8_000;
 const RECOVERY_MS = 30_000;
 const RETRY_MS = 8_000;
+const SERVER_RETRY_MS = 2_000;
 /** What takes the path away often takes the line to the server, too, and nobody notices for long. */
 const SERVER_LIMIT_MS = 5_000;
 
@@ -44,7 +46,12 @@ export function createRecovery(options: RecoveryOptions): Recovery {
 
   async function attempt(): Promise<void> {
     // The offer needs the server. Its return is the moment for the next attempt.
-    if (useSession.getState().conn !== 'online') return;
+    if (useSession.getState().conn !== 'online') {
+      // By itself the line is tried ever more rarely, and here two people wait for it.
+      kickReconnect('call');
+      timers.start('attempt', SERVER_RETRY_MS, () => void attempt());
+      return;
+    }
     attempts += 1;
     log('warn', `перезапуск ICE, попытка ${attempts}`);
     timers.start('attempt', RETRY_MS, () => void attempt());

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { showError } from '../../kit/toast';
@@ -12,21 +11,13 @@ export function CallHeaderButtons({ peerJid }: { peerJid: BareJid }) {
       session?.peerJid === peerJid && session.state !== 'ended' && session.state !== 'failed',
   );
   const minimized = useCallView((view) => view.minimized);
-  const [isStarting, setStarting] = useState(false);
-
-  async function call(): Promise<void> {
-    setStarting(true);
-    await callController.startOutgoing(peerJid, ['audio']).catch(showError);
-    setStarting(false);
-  }
 
   if (!isCalling) {
     return (
       <IconButton
         icon="phone"
         title="Позвонить"
-        disabled={isStarting}
-        onClick={() => void call()}
+        onClick={() => void callController.startOutgoing(peerJid, ['audio']).catch(showError)}
       />
     );
   }

@@ -56,7 +56,23 @@ it('rings on every device until one answers or declines, and is missed when none
 
   await ring();
   await press(tablet, 'Отклонить');
+  await phone.getByText('Отклонили на другом устройстве').waitFor();
   await Promise.all([silent(phone), mama.locator('.call-card').waitFor({ state: 'detached' })]);
+  expect(await Promise.all([phone, tablet].map(missed))).toEqual([0, 0]);
+
+  // Where there is no microphone, another device can still answer.
+  await phone.evaluate(() => {
+    const refuse = () => Promise.reject(new DOMException('', 'NotFoundError'));
+    Object.assign(navigator.mediaDevices, { getUserMedia: refuse });
+  });
+  await ring();
+  await answer(phone).click();
+  await phone.getByText('Микрофон не найден').first().waitFor();
+  await answer(tablet).click();
+  await mama.locator('.call-cipher b').waitFor();
+  await mama.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  await phone.locator('.call-card').getByRole('button', { name: 'Закрыть' }).last().click();
+  await phone.evaluate(() => Reflect.deleteProperty(navigator.mediaDevices, 'getUserMedia'));
   expect(await Promise.all([phone, tablet].map(missed))).toEqual([0, 0]);
 
   // Both at once: one of them talks.

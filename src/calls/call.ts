@@ -95,6 +95,11 @@ export class Call {
     return this.session.state === 'proposing' || this.session.state === 'ringing';
   }
 
+  /** Another device of the user may still take it. */
+  get isOffered(): boolean {
+    return !this.isOutgoing && !this.hasProceeded;
+  }
+
   get isOutgoing(): boolean {
     return this.session.direction === 'outgoing';
   }
@@ -189,10 +194,10 @@ export class Call {
     if (this.isOutgoing || this.session.state !== 'ringing') return;
     const { id } = this.session;
     this.connect();
-    void tellMyDevices('accept', id);
     await this.attempt(async () => {
       const { pledge } = await this.prepare();
       this.hasProceeded = true;
+      void tellMyDevices('accept', id);
       await sendCallSignal(this.device, 'proceed', id, { certificate: pledge });
     });
   }
@@ -325,7 +330,7 @@ export class Call {
     const { session, device } = this;
     const { id, peerJid } = session;
     if (this.isOutgoing && this.isWaiting) return sendCallNotice(peerJid, 'retract', id);
-    if (!this.isOutgoing && !this.hasProceeded) return sendCallNotice(device, 'reject', id);
+    if (this.isOffered) return;
     const terminated = this.line.peer?.sayGoodbye(reason);
     // The first one decides what is shown over there.
     if (reason !== 'success') await terminated;

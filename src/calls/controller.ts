@@ -102,7 +102,12 @@ class CallController {
   }
 
   async acceptIncoming(): Promise<void> {
-    await this.call?.answer();
+    const { call } = this;
+    if (!call) return;
+    await call.answer();
+    // Elsewhere it goes on ringing.
+    const { id, peerJid, state } = call.session;
+    if (state === 'failed' && call.isOffered) this.lateCalls.add(id, peerJid);
   }
 
   async rejectIncoming(): Promise<void> {
@@ -114,14 +119,14 @@ class CallController {
     const { call } = this;
     if (!call) return;
     if (call.isOver) this.close(call);
-    else if (call.isWaiting && !call.isOutgoing) await call.decline();
+    else if (call.isOffered) await call.decline();
     else await call.leave();
   }
 
   /** The account or the program goes. What rings here may go on ringing elsewhere. */
   async abandon(): Promise<void> {
     const { call } = this;
-    if (call?.isWaiting && !call.isOutgoing) call.end('ended');
+    if (call?.isOffered) call.end('ended');
     else await Promise.race([this.hangup(), sleep(GOODBYE_LIMIT_MS)]);
   }
 
@@ -194,13 +199,17 @@ class CallController {
       if (signal === 'proceed' && isFriend(sender)) void sendCallNotice(from, 'finish', id);
       return;
     }
+    // The caller passes on what devices of the user that don't know each other can't say.
+    const isPassedOn = !call.isOutgoing && (signal === 'accept' || signal === 'reject');
     if (sender === own) this.obeyOwnDevice(call, signal);
-    else if (sender === call.session.peerJid) this.obeyPeer(call, element, from);
+    else if (sender !== call.session.peerJid) return;
+    else if (isPassedOn) this.obeyOwnDevice(call, signal);
+    else this.obeyPeer(call, element, from);
   }
 
   /** Another device of the user has answered or declined. */
   private obeyOwnDevice(call: Call, signal: string): void {
-    if (call.isOutgoing || !call.isWaiting) return;
+    if (!call.isOffered) return;
     if (signal === 'accept') {
       call.log('ok', 'трубку взяли на другом вашем устройстве');
       call.end('ended', 'Ответили на другом устройстве');
@@ -235,10 +244,6 @@ class CallController {
         void sendCallNotice(call.session.peerJid, 'retract', call.session.id);
         call.end('failed', 'Собеседник сейчас в другом звонке');
         return;
-      case 'accept':
-        // The caller passes it on, because devices that don't know each other can't.
-        if (!call.isOutgoing) this.obeyOwnDevice(call, signal);
-        return;
       case 'reject':
         // Too late, when another of his devices has answered.
         if (!call.isWaiting && !call.isWith(device)) return;
@@ -264,22 +269,22 @@ class CallController {
       if (call.session.state === 'ringing') void sendCallNotice(device, 'ringing', id);
       return;
     }
-    let isMutual = false;
-    if (call && this.isBusy) {
-      isMutual = call.isOutgoing && call.isWaiting && call.session.peerJid === peerJid;
-      if (!isMutual) {
-        void sendCallNotice(device, 'busy', id);
-        this.lateCalls.add(id, peerJid);
-        return;
-      }
+    const going = this.isBusy ? call : null;
+    const isMutual =
+      going?.isOutgoing === true && going.isWaiting && going.session.peerJid === peerJid;
+    if (going && isMutual) {
       // Both call each other: the lower id stands, and nobody's other devices ring for the other.
-      if (call.session.id < id) {
+      if (going.session.id < id) {
         void tellMyDevices('accept', id);
         return;
       }
-      call.end('ended');
+      going.end('ended');
       // Those of his devices that he can't tell himself stop ringing, too.
-      void sendCallNotice(peerJid, 'accept', call.session.id);
+      void sendCallNotice(peerJid, 'accept', going.session.id);
+    } else if (going) {
+      void sendCallNotice(device, 'busy', id);
+      this.lateCalls.add(id, peerJid);
+      return;
     }
     const log = startCallReport(`Входящий звонок от ${device}`);
     const media = readMedia(propose);

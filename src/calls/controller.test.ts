@@ -12,7 +12,10 @@ vi.mock('./signals', { spy: true });
 
 const MAMA = bareJid('mama@household.test');
 
-beforeEach(() => useSession.setState({ jid: bareJid('papa@household.test') }));
+beforeEach(() => {
+  vi.clearAllMocks();
+  useSession.setState({ jid: bareJid('papa@household.test') });
+});
 
 it('notes a missed call once, however often the server tells of it', () => {
   const { messagesWith, deleteMessageLocal } = useSession.getState();
@@ -34,6 +37,29 @@ it('lets no stranger write into the report of a call', () => {
   const from = 'stranger@household.test/phone';
   expect(callController.handleIq(xml('iq', { type: 'set', from }, jingle))).toBe(false);
   expect(callReportLines()).toEqual([]);
+});
+
+it('lets others ring when nobody has answered the first, who rings again and again', () => {
+  const baba = bareJid('baba@household.test');
+  const contacts = [MAMA, baba].map((jid) => ({ jid, name: jid, subscription: 'both' as const }));
+  useSession.setState({ contacts });
+  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
+  vi.spyOn(sealedControls, 'controlAge').mockReturnValue(0);
+  const tell = (from: string, signal: string, id: string) => {
+    const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id });
+    callController.handleMessage(xml('message', { type: 'chat', from: `${from}/phone` }, element));
+    return callController.current?.id;
+  };
+  expect(tell(MAMA, 'propose', 'first')).toBe('first');
+  expect(tell(baba, 'propose', 'other')).toBe('first');
+  expect(tell(MAMA, 'retract', 'first')).toBeUndefined();
+  expect(tell(MAMA, 'propose', 'again')).toBe('again');
+  expect(tell(baba, 'propose', 'another')).toBe('another');
+  expect(tell(MAMA, 'propose', 'once more')).toBe('another');
+  const { calls } = vi.mocked(sendCallNotice).mock;
+  const busy = calls.flatMap(([, signal, id]) => (signal === 'busy' ? id : []));
+  expect(busy).toEqual(['other', 'again', 'once more']);
+  tell(baba, 'retract', 'another');
 });
 
 it('tells only contacts that this device is there', () => {

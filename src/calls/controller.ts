@@ -28,6 +28,8 @@ export const INVITATION_LIFE_MS = 75_000;
 /** Beyond the time in which a call should have been answered. */
 const STALE_RINGING_EXTRA_MS = 20_000;
 const REPEAT_GAP_MS = 3_000;
+/** Whoever rings again sooner keeps nobody else out. */
+const PATIENCE_MS = 60_000;
 /** What is only said by somebody for whom the call goes on. */
 const SIGNS_OF_LIFE = ['session-initiate', 'session-accept', 'transport-replace'];
 /** The end of account or program doesn't wait for a slow line. */
@@ -40,6 +42,7 @@ class CallController {
   private call: Call | null = null;
   private isMinimized = false;
   private repeatedAt = 0;
+  private lastUnanswered = { peerJid: '', endedAt: 0 };
   private readonly lateCalls = createLateCalls();
   private readonly listeners = new Set<Listener>();
 
@@ -281,6 +284,9 @@ class CallController {
       going.end('ended');
       // Those of his devices that he can't tell himself stop ringing, too.
       void sendCallNotice(peerJid, 'accept', going.session.id);
+    } else if (going && this.hasRungEnough(going) && going.session.peerJid !== peerJid) {
+      this.lateCalls.add(going.session.id, going.session.peerJid);
+      going.turnAway();
     } else if (going) {
       void sendCallNotice(device, 'busy', id);
       this.lateCalls.add(id, peerJid);
@@ -292,6 +298,13 @@ class CallController {
     const incoming = this.begin(newSession(id, peerJid, 'incoming', media), device, log);
     incoming.ring(incomingNoAnswerMs());
     if (isMutual) void incoming.answer();
+  }
+
+  /** Nobody has answered him, and he rings again at once: that keeps no others out. */
+  private hasRungEnough({ isOutgoing, isWaiting, session }: Call): boolean {
+    const { peerJid, endedAt } = this.lastUnanswered;
+    const isAgain = peerJid === session.peerJid && session.startedAt - endedAt < PATIENCE_MS;
+    return !isOutgoing && isWaiting && isAgain;
   }
 
   private begin(session: CallSession, device: string, log: LogStep): Call {
@@ -313,6 +326,8 @@ class CallController {
   private close(call: Call): void {
     if (this.call !== call) return;
     this.call = null;
+    const { peerJid } = call.session;
+    if (call.isOffered) this.lastUnanswered = { peerJid, endedAt: Date.now() };
     if (call.session.state === 'failed') {
       this.emit({ type: 'state', session: { ...call.session, state: 'ended' } });
     }

@@ -2,7 +2,7 @@ import { NS, type XmlElement, xml } from '../../chats/stanza';
 import type { IceCredentials } from './credentials';
 
 const CANDIDATE =
-  /^candidate:(\S+)\s+(\d+)\s+(\S+)\s+(\d+)\s+(\S+)\s+(\d+)\s+typ\s+(\S+)(?:\s+(.*))?$/i;
+  /^(?:candidate:)?(\S+)\s+(\d+)\s+(\S+)\s+(\d+)\s+(\S+)\s+(\d+)\s+typ\s+(\S+)(?:\s+(.*))?$/i;
 
 /** The attributes of a `candidate` element. The related address has names of this system's own. */
 export interface JingleCandidate {
@@ -46,22 +46,27 @@ function parseCandidateLine(line: string): JingleCandidate | null {
   };
 }
 
-/** A content that carries one candidate, or null when there is none in the line. */
-export function candidateToJingle(
+/** From an "active" one this device connects to others, and nobody to it. */
+export function isReachable({ tcptype }: { tcptype?: string }): boolean {
+  return tcptype !== 'active';
+}
+
+/** A content that carries these candidates, or null when none of the lines has one. */
+export function candidatesToJingle(
   name: string,
-  candidateLine: string,
+  lines: readonly string[],
   { ufrag, pwd }: IceCredentials,
-  creator = 'initiator',
 ): XmlElement | null {
-  const line = candidateLine.startsWith('candidate:')
-    ? candidateLine
-    : `candidate:${candidateLine}`;
-  const candidate = parseCandidateLine(line);
-  if (!candidate) return null;
+  const candidates = lines.flatMap((line) => parseCandidateLine(line) ?? []).filter(isReachable);
+  if (candidates.length === 0) return null;
   return xml(
     'content',
-    { creator, name, senders: 'both' },
-    xml('transport', { xmlns: NS.JINGLE_ICE_UDP, ufrag, pwd }, xml('candidate', { ...candidate })),
+    { creator: 'initiator', name, senders: 'both' },
+    xml(
+      'transport',
+      { xmlns: NS.JINGLE_ICE_UDP, ufrag, pwd },
+      candidates.map((candidate) => xml('candidate', { ...candidate })),
+    ),
   );
 }
 

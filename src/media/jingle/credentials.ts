@@ -19,3 +19,11 @@ export function sdpIceCredentials(sdp: string): IceCredentials {
 export function iceTransport(content: XmlElement): XmlElement | undefined {
   return content.getChild('transport', NS.JINGLE_ICE_UDP);
 }
+
+/** The one that tells of the path: the others say that they share it. */
+export function pathTransport(jingle: XmlElement): XmlElement | undefined {
+  return jingle
+    .getChildren('content')
+    .map(iceTransport)
+    .find((transport) => transport?.attrs.ufrag);
+}

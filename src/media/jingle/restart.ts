@@ -2,15 +2,9 @@ import { parse } from 'sdp-transform';
 import type { XmlElement } from '../../chats/stanza';
 import { jingleCandidateLine } from './candidates';
 import { iceTransport } from './credentials';
-import { transportContents } from './to-jingle';
 import { onOneLine } from './to-sdp';
 
 const TRANSPORT_LINE = /^a=(ice-ufrag|ice-pwd|candidate|setup|end-of-candidates)\b/;
-
-/** What tells the other device of new addresses: everything else stays as it was agreed. */
-export function newTransports(sdp: string, kind: 'offer' | 'answer'): XmlElement[] {
-  return transportContents(sdp, kind === 'offer' ? 'actpass' : undefined);
-}
 
 /** The other side's last description with the new transports in it. */
 export function withNewTransports(remoteSdp: string, jingle: XmlElement, setup: string): string {

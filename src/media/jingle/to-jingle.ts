@@ -1,5 +1,6 @@
 import { type MediaDescription, parse, type SessionDescription } from 'sdp-transform';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
+import { isReachable } from './candidates';
 import { type JingleRole, sendersFromDirection } from './directions';
 import { headerExtensions } from './header-extensions';
 
@@ -7,6 +8,13 @@ export interface JingleContents {
   contents: XmlElement[];
   /** Names every section that shares one path; null without any. */
   group: XmlElement | null;
+}
+
+interface PathAttributes {
+  /** Else what the description says. */
+  setup?: string;
+  /** The ufrag of the path that was offered: several offers may be under way. */
+  answers?: string;
 }
 
 /** An own description as the other device reads it. */
@@ -17,31 +25,32 @@ export function sdpToJingle(
 ): JingleContents {
   const session = parse(sdp);
   const mids = session.media.map(sectionMid);
+  const leader = session.media.find(isLive);
   const contents = session.media.flatMap((section, index) => {
     if (!isMedia(section)) return [];
     const senders = sendersFromDirection(section.direction ?? session.direction, role);
+    const setup = setupFor(role, section.setup ?? session.setup);
     return xml(
       'content',
       { creator: 'initiator', name: mids[index], senders },
       description(section, role),
-      transport(session, section, setupFor(role, section.setup ?? session.setup), withCandidates),
+      section === leader
+        ? transport(session, section, setup, withCandidates)
+        : xml('transport', { xmlns: NS.JINGLE_ICE_UDP }),
     );
   });
   return { contents, group: mids.length > 0 ? bundleGroup(mids) : null };
 }
 
-/** The addresses and keys of each section, without what it carries. */
-export function transportContents(sdp: string, setup?: string): XmlElement[] {
+/** The addresses and keys of a path alone, without what travels on it. */
+export function sdpToPath(sdp: string, { setup, answers }: PathAttributes): XmlElement[] {
   const session = parse(sdp);
   return session.media.flatMap((section, index) => {
-    if (!isMedia(section) || section.port === 0) return [];
-    const name = sectionMid(section, index);
+    if (section !== session.media.find(isLive)) return [];
     const agreed = setup ?? section.setup ?? session.setup ?? 'actpass';
-    return xml(
-      'content',
-      { creator: 'initiator', name },
-      transport(session, section, agreed, true),
-    );
+    const path = transport(session, section, agreed, true);
+    if (answers) path.attrs.answers = answers;
+    return xml('content', { creator: 'initiator', name: sectionMid(section, index) }, path);
   });
 }
 
@@ -60,6 +69,11 @@ export function sectionMid(section: MediaDescription, index: number): string {
 
 function isMedia({ type }: MediaDescription): boolean {
   return type === 'audio' || type === 'video';
+}
+
+/** All sections share the path of the first one that isn't refused. */
+function isLive(section: MediaDescription): boolean {
+  return isMedia(section) && section.port !== 0;
 }
 
 function description(section: MediaDescription, author: JingleRole): XmlElement {
@@ -134,7 +148,7 @@ function transport(
         fingerprint.hash,
       ),
     withCandidates &&
-      (section.candidates ?? []).map((candidate) =>
+      (section.candidates ?? []).filter(isReachable).map((candidate) =>
         xml('candidate', {
           component: candidate.component,
           foundation: candidate.foundation,

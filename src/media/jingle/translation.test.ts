@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { NS, xml } from '../../chats/stanza';
-import { candidateToJingle, jingleCandidateLine } from './candidates';
+import { candidatesToJingle, jingleCandidateLine } from './candidates';
 import { sdpToJingle } from './to-jingle';
 import { jingleAnswerToSdp, jingleToSdp } from './to-sdp';
 
@@ -13,7 +13,7 @@ const OFFER = [
   ...['m=video 9 UDP/TLS/RTP/SAVPF 96', 'c=IN IP4 0.0.0.0', 'a=ice-ufrag:abcd'],
   ...['a=ice-pwd:secret', 'a=fingerprint:sha-256 0A:0B', 'a=setup:active', 'a=mid:1'],
   ...['a=sendonly', 'a=rtcp-mux', 'a=rtpmap:96 VP8/90000', 'a=rtcp-fb:* nack pli'],
-  ...['a=extmap:3 urn:example:line', 'a=extmap:4/sendonly urn:example:turned', ''],
+  ...['a=extmap:3 urn:x:transport-wide-cc', 'a=extmap:4/sendonly urn:3gpp:video-orientation', ''],
 ].join('\r\n');
 
 const jingle = (...children: ReturnType<typeof xml>[]) =>
@@ -32,7 +32,10 @@ it('says the same in SDP after the way through Jingle', () => {
   expect(sdp).toContain('a=sendonly');
   expect(sdp).toContain('a=rtcp-fb:96 nack pli');
   expect(sdp.filter((line) => line.startsWith('a=fmtp:63'))).toEqual([]);
-  const extensions = ['a=extmap:3 urn:example:line', 'a=extmap:4/sendonly urn:example:turned'];
+  const extensions = [
+    'a=extmap:3 urn:x:transport-wide-cc',
+    'a=extmap:4/sendonly urn:3gpp:video-orientation',
+  ];
   expect(sdp.filter((line) => line.startsWith('a=extmap'))).toEqual(extensions);
 });
 
@@ -53,10 +56,10 @@ it('answers each section of the offer, and refuses those that the answer leaves 
 it.each([
   'candidate:1 1 udp 2122260223 192.168.1.2 54321 typ host',
   'candidate:2 1 udp 1686052607 203.0.113.9 40001 typ srflx raddr 10.0.0.5 rport 40000',
-  'candidate:3 1 tcp 1518280447 fd00::2 9 typ host tcptype active',
+  'candidate:3 1 tcp 1518280447 fd00::2 4000 typ host tcptype passive',
 ])('carries %s', (line) => {
   const extended = `${line} generation 3 ufrag abcd network-id 1`;
-  const content = candidateToJingle('0', extended, { ufrag: 'abcd', pwd: 'secret' });
+  const content = candidatesToJingle('0', [extended], { ufrag: 'abcd', pwd: 'secret' });
   const candidate = content?.getChild('transport')?.getChild('candidate');
   expect(jingleCandidateLine(candidate?.attrs ?? {})).toBe(line);
 });

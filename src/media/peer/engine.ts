@@ -28,9 +28,13 @@ export interface MediaEngineOptions extends MediaEngineHooks {
   limits?(track: MediaStreamTrack): SenderLimits;
 }
 
+/** What is left out isn't limited any more. */
 export interface SenderLimits {
   priority: RTCPriorityType;
   maxBitrate?: number;
+  maxFramerate?: number;
+  /** 2 sends half the width and half the height. */
+  scaleResolutionDownBy?: number;
   degradationPreference?: RTCDegradationPreference;
 }
 
@@ -109,9 +113,13 @@ export class MediaEngine {
     });
   }
 
-  async replaceAudio(track: MediaStreamTrack): Promise<void> {
-    const sender = this.pc.getSenders().find((one) => one.track?.kind === 'audio');
-    await sender?.replaceTrack(track);
+  /** Says whether it is heard from now on: a section may be there for listening alone. */
+  replaceAudio(track: MediaStreamTrack | null): Promise<boolean> {
+    return this.replaceTrack('audio', track);
+  }
+
+  replaceVideo(track: MediaStreamTrack | null): Promise<boolean> {
+    return this.replaceTrack('video', track);
   }
 
   /** null when there is nothing to read any more. */
@@ -136,6 +144,17 @@ export class MediaEngine {
     this.pc.close();
   }
 
+  private async replaceTrack(kind: string, track: MediaStreamTrack | null): Promise<boolean> {
+    const sections = this.pc
+      .getTransceivers()
+      .filter(({ receiver, direction }) => receiver.track.kind === kind && direction !== 'stopped');
+    const section = sections.find(({ currentDirection }) => currentDirection) ?? sections[0];
+    if (!section) return false;
+    await section.sender.replaceTrack(track);
+    await this.tuneSenders();
+    return !track || /^send/.test(section.currentDirection ?? section.direction);
+  }
+
   private hasRoom(): boolean {
     this.addressCount += 1;
     return this.addressCount <= MOST_ADDRESSES;
@@ -156,13 +175,14 @@ export class MediaEngine {
     await Promise.allSettled(
       this.pc.getSenders().map(async (sender) => {
         if (!sender.track) return;
-        const { priority, maxBitrate, degradationPreference } = limits(sender.track);
+        const { degradationPreference, priority, ...most } = limits(sender.track);
+        const { maxBitrate, maxFramerate, scaleResolutionDownBy } = most;
+        const encoding = { maxBitrate, maxFramerate, scaleResolutionDownBy, priority };
         const parameters = sender.getParameters();
-        for (const encoding of parameters.encodings) {
-          Object.assign(encoding, { priority, networkPriority: priority });
-          if (maxBitrate) encoding.maxBitrate = maxBitrate;
+        for (const each of parameters.encodings) {
+          Object.assign(each, encoding, { networkPriority: priority });
         }
-        if (degradationPreference) parameters.degradationPreference = degradationPreference;
+        Object.assign(parameters, { degradationPreference });
         await sender.setParameters(parameters);
       }),
     );

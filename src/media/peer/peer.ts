@@ -1,6 +1,7 @@
 import type { XmlElement } from '../../chats/stanza';
 import { getLocalJid } from '../../session/runtime';
 import type { JingleRole } from '../jingle/directions';
+import { Picture } from '../jingle/picture';
 import { sendJingle, sendTerminate } from '../jingle/send';
 import { JingleSession } from '../jingle/session';
 import { reportConnection } from './connection-report';
@@ -43,6 +44,7 @@ export interface PeerOptions extends Pick<MediaEngineOptions, 'certificate' | 'l
 /** The connection to one device: how it is agreed, what it carries, how it fares. */
 export class Peer {
   private readonly session: JingleSession;
+  private readonly picture: Picture;
   private wasConnected = false;
 
   constructor(private readonly options: PeerOptions) {
@@ -66,6 +68,7 @@ export class Peer {
         recovery(state);
       },
     });
+    this.picture = new Picture(this.session);
     life.addEventListener('abort', () => this.engine.close());
   }
 
@@ -89,7 +92,7 @@ export class Peer {
 
   /** What the other side says while the session goes on. */
   async take(jingle: XmlElement): Promise<void> {
-    const { session } = this;
+    const { session, picture } = this;
     const { log, onRemoteVideo } = this.options;
     switch (jingle.attrs.action) {
       case 'session-accept':
@@ -99,12 +102,12 @@ export class Peer {
         return session.takeCandidates(jingle);
       case 'content-add':
         log('ok', 'собеседник включил видео (content-add) – принимаем');
-        return session.takeContentAdd(jingle);
+        return picture.takeContentAdd(jingle);
       case 'content-accept':
       case 'content-reject':
-        return session.takeContentAnswer(jingle);
+        return picture.takeContentAnswer(jingle);
       case 'content-modify': {
-        const isShown = session.takeModification(jingle);
+        const isShown = picture.takeModification(jingle);
         if (isShown === undefined) return;
         log('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
         return onRemoteVideo?.(isShown);
@@ -123,13 +126,13 @@ export class Peer {
     return this.session.restart();
   }
 
-  sendSound(track: MediaStreamTrack): Promise<void> {
+  sendSound(track: MediaStreamTrack | null): Promise<boolean> {
     return this.engine.replaceAudio(track);
   }
 
   /** Tells the other side, too. */
   sendVideo(track: MediaStreamTrack | null): Promise<void> {
-    return this.session.showVideo(track);
+    return this.picture.show(track);
   }
 
   /** Tells the other side that it is over; resolves once it knows, or can't be told. */

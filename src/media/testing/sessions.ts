@@ -1,0 +1,127 @@
+import { expect, vi } from 'vitest';
+import { type XmlElement, xml } from '../../chats/stanza';
+import type { JingleRole } from '../jingle/directions';
+import { Picture } from '../jingle/picture';
+import { JingleSession } from '../jingle/session';
+import { digestCallStats } from '../peer/call-stats';
+
+/** One side of a connection within this page. */
+export interface Side {
+  session: JingleSession;
+  picture: Picture;
+}
+
+/** How many milliseconds an action takes; null loses it, though its sender believes it there. */
+export type Road = (action: string, from: JingleRole) => number | null;
+
+const LIMIT = { timeout: 10_000 };
+
+const ends: (() => void)[] = [];
+
+export function endSessions(): void {
+  for (const end of ends.splice(0)) end();
+}
+
+/** Two sessions with a tone each. Each hands its actions to the other one, as the network would. */
+export function makeSides(road: Road = () => 0): { caller: Side; callee: Side } {
+  const sides = { initiator: makeSide('initiator'), responder: makeSide('responder') };
+  return { caller: sides.initiator, callee: sides.responder };
+
+  function makeSide(role: JingleRole): Side {
+    const session = new JingleSession({
+      iceServers: [],
+      role,
+      async send(action, children) {
+        const delayMs = road(action, role);
+        const jingle = xml('jingle', { xmlns: 'urn:xmpp:jingle:1', action }, ...children);
+        const other = sides[role === 'initiator' ? 'responder' : 'initiator'];
+        if (delayMs === null) return;
+        await new Promise((resolve) => setTimeout(resolve, delayMs));
+        void take(other, action, jingle);
+      },
+    });
+    session.engine.pc.addTrack(makeTone());
+    ends.push(() => session.engine.close());
+    return { session, picture: new Picture(session) };
+  }
+}
+
+async function take({ session, picture }: Side, action: string, jingle: XmlElement) {
+  switch (action) {
+    case 'session-initiate':
+      return session.answer(jingle);
+    case 'session-accept':
+      return session.takeAnswer(jingle);
+    case 'transport-replace':
+      return session.takeRestart(jingle);
+    case 'transport-accept':
+      return session.takeRestartAnswer(jingle);
+    case 'transport-info':
+      return session.takeCandidates(jingle);
+    case 'content-add':
+      return picture.takeContentAdd(jingle);
+    case 'content-modify':
+      return void picture.takeModification(jingle);
+    default:
+      return picture.takeContentAnswer(jingle);
+  }
+}
+
+export async function areConnected(...sides: Side[]): Promise<void> {
+  for (const { session } of sides) {
+    await vi.waitFor(() => expect(session.engine.pc.connectionState).toBe('connected'), LIMIT);
+  }
+}
+
+/** Browsers decode only what somebody listens to. */
+export function listen({ session }: Side): void {
+  const player = Object.assign(new Audio(), { srcObject: session.engine.remoteStream });
+  void player.play();
+}
+
+/** Something new to hear comes in. */
+export async function hears({ session }: Side): Promise<void> {
+  const count = async () =>
+    digestCallStats((await session.engine.readStats()) ?? []).audioPacketsRecv ?? 0;
+  const before = await count();
+  await vi.waitFor(async () => expect(await count()).toBeGreaterThan(before + 10), LIMIT);
+}
+
+export async function sees({ session }: Side): Promise<void> {
+  await vi.waitFor(async () => {
+    const { videoFramesRecv = 0 } = digestCallStats((await session.engine.readStats()) ?? []);
+    expect(videoFramesRecv).toBeGreaterThan(2);
+  }, LIMIT);
+}
+
+function makeTone(): MediaStreamTrack {
+  const context = new AudioContext();
+  const tone = context.createOscillator();
+  const { stream } = tone.connect(
+    context.createMediaStreamDestination(),
+  ) as MediaStreamAudioDestinationNode;
+  tone.start();
+  ends.push(() => void context.close());
+  return onlyTrack(stream);
+}
+
+export function paint(): MediaStreamTrack {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
+  const brush = canvas.getContext('2d');
+  const timer = setInterval(() => {
+    if (brush) brush.fillStyle = `hsl(${Math.random() * 360} 80% 50%)`;
+    brush?.fillRect(0, 0, 64, 64);
+  }, 50);
+  const track = onlyTrack(canvas.captureStream(20));
+  ends.push(() => {
+    clearInterval(timer);
+    track.stop();
+  });
+  return track;
+}
+
+function onlyTrack(stream: MediaStream): MediaStreamTrack {
+  const [track] = stream.getTracks();
+  if (!track) throw new Error('no track');
+  return track;
+}

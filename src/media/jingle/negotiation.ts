@@ -1,5 +1,6 @@
 import { abortable } from '../../common/abortable';
 import { createQueues } from '../../common/queues';
+import { appLog } from '../../platform/log';
 import type { MediaEngine } from '../peer/engine';
 import { sdpIceCredentials } from './credentials';
 import type { JingleRole } from './directions';
@@ -70,12 +71,16 @@ export class Negotiation {
   }
 
   /** The offer was refused, or its answer isn't needed any more. */
-  withdraw(topic: Topic, offer = this.own): Promise<void> {
-    return this.step(async () => {
+  async withdraw(topic: Topic, offer = this.own): Promise<void> {
+    const withdrawn = this.step(async () => {
       if (!offer || offer !== this.own || offer.topic !== topic) return;
-      await this.rollBack();
-      offer.end('refused');
+      try {
+        await this.rollBack();
+      } finally {
+        offer.end('refused');
+      }
     });
+    await withdrawn.catch((error) => appLog.warn('webrtc', 'offer not withdrawn', error));
   }
 
   /** Answers the other side's offer. False when both have offered, and the own one counts. */

@@ -3,7 +3,7 @@ import { getLocalJid } from '../../session/runtime';
 import type { JingleRole } from '../jingle/directions';
 import { Picture } from '../jingle/picture';
 import { sendJingle, sendTerminate } from '../jingle/send';
-import { JingleSession } from '../jingle/session';
+import { type Directions, JingleSession } from '../jingle/session';
 import { reportConnection } from './connection-report';
 import type { MediaEngine, MediaEngineOptions } from './engine';
 import { reportHeartbeat } from './heartbeat';
@@ -31,6 +31,8 @@ export interface PeerOptions extends Pick<MediaEngineOptions, 'certificate' | 'l
   role: JingleRole;
   iceServers: RTCIceServer[];
   media: PeerMedia;
+  /** Who only shows says "sendonly", who only watches "recvonly"; else it goes both ways. */
+  directions?: Directions;
   /** Ends the connection, but tells nobody. */
   life: AbortSignal;
   log: LogStep;
@@ -77,9 +79,11 @@ export class Peer {
   }
 
   async initiate(): Promise<void> {
+    const { media, directions } = this.options;
     for (const kind of ['audio', 'video'] as const) {
-      const track = this.options.media[kind];
-      if (track !== undefined) this.engine.pc.addTransceiver(track ?? kind);
+      const track = media[kind];
+      if (track === undefined) continue;
+      this.engine.pc.addTransceiver(track ?? kind, { direction: directions?.[kind] });
     }
     await this.session.initiate();
   }
@@ -87,7 +91,7 @@ export class Peer {
   async answer(offer: XmlElement): Promise<void> {
     const { audio, video } = this.options.media;
     for (const track of [audio, video]) if (track) this.engine.pc.addTrack(track);
-    await this.session.answer(offer);
+    await this.session.answer(offer, this.options.directions);
   }
 
   /** What the other side says while the session goes on. */

@@ -1,6 +1,7 @@
 import type { MediaDescription } from 'sdp-transform';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { directionFromSenders, type JingleRole, sendersFromDirection } from './directions';
+import { neededExtensions } from './needed';
 
 /** A browser writes about a dozen. */
 const MOST_EXTENSIONS = 20;
@@ -12,7 +13,7 @@ const URI = /^[!-~]{1,200}$/;
  * at a tenth of what it carries.
  */
 export function headerExtensions(section: MediaDescription, author: JingleRole): XmlElement[] {
-  return (section.ext ?? []).map(({ value, uri, direction }) => {
+  return neededExtensions(section).map(({ value, uri, direction }) => {
     const senders = direction && sendersFromDirection(direction, author);
     return xml('rtp-hdrext', { xmlns: NS.JINGLE_RTP_HDREXT, id: value, uri, senders });
   });

@@ -3,6 +3,7 @@ import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { isReachable } from './candidates';
 import { type JingleRole, sendersFromDirection } from './directions';
 import { headerExtensions } from './header-extensions';
+import { neededCodecs, neededFeedback } from './needed';
 
 export interface JingleContents {
   contents: XmlElement[];
@@ -80,7 +81,7 @@ function description(section: MediaDescription, author: JingleRole): XmlElement 
   return xml(
     'description',
     { xmlns: NS.JINGLE_RTP, media: section.type },
-    section.rtp.map(({ payload, codec, rate, encoding }) =>
+    neededCodecs(section).map(({ payload, codec, rate, encoding }) =>
       xml(
         'payload-type',
         {
@@ -110,7 +111,7 @@ function parameters(section: MediaDescription, payload: number): XmlElement[] {
 }
 
 function feedback(section: MediaDescription, payload: number): XmlElement[] {
-  return (section.rtcpFb ?? [])
+  return neededFeedback(section)
     .filter((entry) => entry.payload === '*' || Number(entry.payload) === payload)
     .map(({ type, subtype }) =>
       xml('rtcp-fb', { xmlns: NS.JINGLE_RTP_RTCP_FB, type, subtype: subtype || undefined }),

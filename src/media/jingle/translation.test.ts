@@ -39,6 +39,22 @@ it('says the same in SDP after the way through Jingle', () => {
   expect(sdp.filter((line) => line.startsWith('a=extmap'))).toEqual(extensions);
 });
 
+it('offers only what is needed of all that the browser can do', async () => {
+  const pc = new RTCPeerConnection();
+  for (const kind of ['audio', 'video']) pc.addTransceiver(kind);
+  const { sdp = '' } = await pc.createOffer();
+  pc.close();
+  const { contents } = sdpToJingle(sdp, 'initiator', true);
+  const codecs = contents.map((content) =>
+    content
+      .getChild('description')
+      ?.getChildren('payload-type')
+      .map(({ attrs }) => attrs.name),
+  );
+  expect(codecs).toEqual([['opus'], ['VP8', 'rtx', 'H264', 'rtx']]);
+  expect(String(jingle(...contents)).length).toBeLessThan(3500);
+});
+
 it('answers each section of the offer, and refuses those that the answer leaves out', () => {
   const { contents } = sdpToJingle(OFFER, 'responder', false);
   const [audio] = contents;

@@ -21,8 +21,8 @@ export interface SurfaceOptions {
   frameIntervalMs?: () => number;
   /** The share of the box that must be on screen for it to move. Left out: it needn't be seen. */
   visibleShare?: number;
-  /** It shows what happens now, so it moves on while nobody uses the window. */
-  isLive?: boolean;
+  /** Whether it moves on while nobody uses the window: it shows what happens now, or isn't there yet. */
+  isLive?(): boolean;
   /** Whether anything moves. A surface at rest is drawn once after every change, and no more. */
   moves(): boolean;
   /** Fit the backing store. A frame is drawn right after it. */
@@ -67,6 +67,7 @@ export function startSurface(options: SurfaceOptions): Surface {
   let size: SurfaceSize | null = null;
   let lastMs = 0;
   let isSeen = options.visibleShare === undefined;
+  const mayMove = () => options.moves() && (!isResting || (options.isLive?.() ?? false));
 
   const runner: Runner = {
     frame(nowMs) {
@@ -74,7 +75,7 @@ export function startSurface(options: SurfaceOptions): Surface {
       if (elapsedMs < (options.frameIntervalMs?.() ?? 0) - REFRESH_JITTER_MS) return;
       lastMs = nowMs;
       drawSafely(Math.min(options.stepCapMs, Math.max(0, elapsedMs)), nowMs);
-      if (!options.moves()) leave(runner);
+      if (!mayMove()) leave(runner);
     },
     wake() {
       if (!size || document.hidden) {
@@ -82,7 +83,7 @@ export function startSurface(options: SurfaceOptions): Surface {
         return;
       }
       lastMs = performance.now();
-      if (isSeen && options.moves() && (options.isLive || !isResting)) join(runner);
+      if (isSeen && mayMove()) join(runner);
       else leave(runner);
       drawSafely(0, lastMs);
     },

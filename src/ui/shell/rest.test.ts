@@ -20,3 +20,26 @@ it('stops what moves endlessly while nobody is there, and nothing else', () => {
   stop();
   box.remove();
 });
+
+it('pauses the films of stickers, and none that somebody has stopped or listens to', async () => {
+  const canvas = document.createElement('canvas');
+  const context = canvas.getContext('2d');
+  const film = (isMuted: boolean) => {
+    const video = document.body.appendChild(document.createElement('video'));
+    Object.assign(video, { srcObject: canvas.captureStream(), loop: true, muted: isMuted });
+    return video;
+  };
+  const films = [film(true), film(false), film(true)];
+  const playing = films.slice(0, 2).map((video) => video.play());
+  // Without a picture nothing plays.
+  context?.fillRect(0, 0, 1, 1);
+  await Promise.all(playing);
+  const stop = restWithUser();
+  const paused = () => films.map((video) => video.paused);
+  window.dispatchEvent(new Event('blur'));
+  expect(paused()).toEqual([true, false, true]);
+  window.dispatchEvent(new Event('pointermove'));
+  expect(paused()).toEqual([false, false, true]);
+  stop();
+  for (const video of films) video.remove();
+});

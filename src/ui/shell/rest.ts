@@ -12,6 +12,7 @@ export function restWithUser(): () => void {
   const controller = new AbortController();
   const { signal } = controller;
   const resting = new Set<Animation>();
+  const films = new Set<HTMLVideoElement>();
   let lastUseMs = performance.now();
 
   function rest(): void {
@@ -22,6 +23,13 @@ export function restWithUser(): () => void {
       animation.pause();
       resting.add(animation);
     }
+    for (const film of document.querySelectorAll<HTMLVideoElement>('video[loop]')) {
+      if (film.paused || !film.muted) continue;
+      film.pause();
+      films.add(film);
+    }
+    // Each blink of the cursor would draw a frame.
+    document.body.style.setProperty('caret-animation', 'manual');
   }
 
   function wake(): void {
@@ -32,6 +40,9 @@ export function restWithUser(): () => void {
       if (animation.playState === 'paused') animation.play();
     }
     resting.clear();
+    for (const film of films) film.play().catch(() => {});
+    films.clear();
+    document.body.style.removeProperty('caret-animation');
   }
 
   let timer = setTimeout(watch, REST_AFTER_MS);

@@ -30,9 +30,9 @@ export function SpaceBackdrop({ density = 1, mode = 'stars', planet = false }: S
         fitCanvas(canvas, context, newSize);
         backdrop.resize(newSize.width, newSize.height);
       },
-      draw(stepMs, nowMs) {
+      draw(stepMs) {
         const sky = { ...size, context, isPhone, isStill: motionReduced() };
-        backdrop.draw(sky, stepMs / 1000, nowMs);
+        backdrop.draw(sky, stepMs / 1000);
       },
     }).stop;
   }, [density, mode, planet]);

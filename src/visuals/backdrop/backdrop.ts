@@ -21,6 +21,8 @@ export function createBackdrop({ mode, density, planet, isPhone }: BackdropOptio
   const turnRate = (mode === 'vortex' ? -0.48 : 0.22) * (isPhone ? 0.1 / 0.22 : 1);
   const drawShootingStar = createShootingStars();
   let rotation = 0;
+  /** How long it has been moving. */
+  let timeS = 0;
   let elements = makeElements(1, 1);
 
   function makeElements(width: number, height: number) {
@@ -40,15 +42,16 @@ export function createBackdrop({ mode, density, planet, isPhone }: BackdropOptio
       elements = makeElements(width, height);
     },
 
-    draw(sky: Sky, stepS: number, nowMs: number): void {
+    draw(sky: Sky, stepS: number): void {
       const { stars, sphere, disk, sparks } = elements;
       const { width, height } = sky;
       const shorter = Math.min(width, height);
+      timeS += stepS;
       if (!sky.isStill) rotation += stepS * turnRate;
       sky.context.clearRect(0, 0, width, height);
       switch (mode) {
         case 'sphere':
-          drawStars(sky, stars, 0.35 * stepS, nowMs);
+          drawStars(sky, stars, 0.35 * stepS, timeS);
           drawDotSphere(sky, sphere, rotation, {
             x: 0.5 * width,
             y: 0.54 * height,
@@ -57,20 +60,20 @@ export function createBackdrop({ mode, density, planet, isPhone }: BackdropOptio
           return;
         case 'vortex': {
           const eyeRadius = planet ? 0.21 * shorter : 0;
-          drawStars(sky, stars, 0.2 * stepS, nowMs);
+          drawStars(sky, stars, 0.2 * stepS, timeS);
           drawVortex(sky, rotation, 1.06 * eyeRadius);
           if (planet) drawPlanet(sky, sphere, rotation, eyeRadius);
           return;
         }
         case 'blackhole':
-          drawStars(sky, stars, 0.15 * stepS, nowMs);
+          drawStars(sky, stars, 0.15 * stepS, timeS);
           drawBlackHole(sky, disk, stepS);
           return;
         case 'glitter':
           drawGlitter(sky, sparks, stepS);
           return;
         default:
-          drawStars(sky, stars, stepS, nowMs);
+          drawStars(sky, stars, stepS, timeS);
           if (!sky.isStill) drawShootingStar(sky, stepS);
       }
     },

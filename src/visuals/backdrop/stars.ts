@@ -36,12 +36,12 @@ export function makeStars(count: number, width: number, height: number): Star[] 
   });
 }
 
-export function drawStars(sky: Sky, stars: readonly Star[], stepS: number, nowMs: number): void {
+export function drawStars(sky: Sky, stars: readonly Star[], stepS: number, timeS: number): void {
   const { context, isStill } = sky;
   context.fillStyle = `rgb(${STAR_WHITE})`;
   for (const star of stars) {
     if (!isStill) driftStar(star, stepS, sky);
-    const wave = Math.abs(Math.sin((nowMs / 1000) * star.twinkleRate + star.phase));
+    const wave = Math.abs(Math.sin(timeS * star.twinkleRate + star.phase));
     const twinkle = isStill ? STILL_TWINKLE : 0.45 + 0.55 * wave;
     fillDisc(context, star.x, star.y, star.radius, (0.18 + 0.5 * star.depth) * twinkle);
   }

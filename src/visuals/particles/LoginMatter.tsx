@@ -23,6 +23,8 @@ export function LoginMatter({ centered = false }: { centered?: boolean }) {
       pixelRatioCap: isPhone ? 1.25 : 1.75,
       stepCapMs: 50,
       moves: () => !isStill,
+      // It rests as a figure, not on the way to one.
+      isLive: matter.isFlowing,
       resize(newSize) {
         size = newSize;
         fitCanvas(canvas, context, newSize);

@@ -28,6 +28,8 @@ export function createMatter(count: number, onShape: (name: string) => void) {
   onShape(shapeName());
 
   return {
+    isFlowing: () => isFlowing,
+
     advance(stepS: number): void {
       yaw += YAW_PER_S * stepS;
       clockS += stepS;

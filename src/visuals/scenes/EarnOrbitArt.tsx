@@ -1,9 +1,6 @@
 import { useId } from 'react';
 import './EarnOrbitArt.css';
 
-// Once around the orbit, clockwise, from its right end.
-const ORBIT = 'M630 96a150 40 0 1 1-300 0a150 40 0 1 1 300 0';
-
 /** A planet with a moon in a golden glow, right of where the banner's words stand. */
 export function EarnOrbitArt({ still }: { still: boolean }) {
   const id = useId().replaceAll(':', '');
@@ -51,13 +48,13 @@ export function EarnOrbitArt({ still }: { still: boolean }) {
           strokeOpacity="0.7"
         />
         <circle cx="480" cy="96" r="19" fill="var(--gold)" opacity="0.18" />
-        {still ? (
-          <circle cx="630" cy="96" r="4.5" fill="var(--gold-light)" />
-        ) : (
-          <circle r="4.5" fill="var(--gold-light)">
-            <animateMotion dur="14s" repeatCount="indefinite" path={ORBIT} />
-          </circle>
-        )}
+        <circle
+          className={still ? undefined : 'svc-earn-moon'}
+          cx="630"
+          cy="96"
+          r="4.5"
+          fill="var(--gold-light)"
+        />
       </g>
     </svg>
   );

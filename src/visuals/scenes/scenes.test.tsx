@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { drawServiceScene, type SceneKind } from './draw-scene';
 import { EarnOrbitArt } from './EarnOrbitArt';
 import { useReducedMotion } from './use-reduced-motion';
@@ -39,9 +39,11 @@ it('lets the moon stand still as soon as nothing may move', async () => {
   const box = document.body.appendChild(document.createElement('div'));
   const root = createRoot(box);
   root.render(<Banner />);
-  await expect.poll(() => box.querySelector('animateMotion')).not.toBeNull();
+  const moonX = () => box.querySelector('g')?.lastElementChild?.getBoundingClientRect().x;
+  const whenMounted = await vi.waitUntil(moonX);
+  await expect.poll(moonX).not.toBe(whenMounted);
   document.documentElement.dataset.motion = 'off';
-  await expect.poll(() => box.querySelector('animateMotion')).toBeNull();
+  await expect.poll(moonX).toBe(whenMounted);
   delete document.documentElement.dataset.motion;
   root.unmount();
   box.remove();

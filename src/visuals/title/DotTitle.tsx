@@ -25,21 +25,25 @@ export function DotTitle({ text, compact = false }: { text: string; compact?: bo
     const radius = compact ? 1.6 : 2.1;
     let size = { width: 1, height: 1 };
     let dots: FlyingDot[] = [];
+    let twinklingMs = 0;
     return startSurface({
       box: canvas,
       pixelRatioCap: 2,
       stepCapMs: 50,
       moves: () => !motionOff(),
+      // Until the word can be read.
+      isLive: () => performance.now() - startMs < FLIGHT_MS + DELAY_MS * dots.length,
       resize(newSize) {
         size = newSize;
         fitCanvas(canvas, context, newSize);
         dots = scatter(layoutDotTitle(text, newSize.width, newSize.height), newSize);
       },
-      draw(_stepMs, nowMs) {
+      draw(stepMs, nowMs) {
+        twinklingMs += stepMs;
         const hasArrived = motionOff() || systemReducesMotion();
         context.clearRect(0, 0, size.width, size.height);
         const elapsedMs = hasArrived ? Number.POSITIVE_INFINITY : nowMs - startMs;
-        for (const dot of dots) drawDot(context, dot, radius, elapsedMs, nowMs);
+        for (const dot of dots) drawDot(context, dot, radius, elapsedMs, twinklingMs);
       },
     }).stop;
   }, [text, compact]);
@@ -69,11 +73,11 @@ function drawDot(
   { from, to, delayMs }: FlyingDot,
   radius: number,
   elapsedMs: number,
-  nowMs: number,
+  twinklingMs: number,
 ) {
   const progress = Math.min(1, Math.max(0, (elapsedMs - delayMs) / FLIGHT_MS));
   const way = 1 - (1 - progress) ** 2;
-  const twinkle = 0.75 + 0.25 * Math.sin(nowMs / TWINKLE_MS + to.x);
+  const twinkle = 0.75 + 0.25 * Math.sin(twinklingMs / TWINKLE_MS + to.x);
   context.fillStyle = `rgba(233, 236, 244, ${0.55 + 0.4 * twinkle})`;
   context.beginPath();
   context.arc(

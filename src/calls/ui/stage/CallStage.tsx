@@ -35,7 +35,7 @@ export function CallStage({ scene, readLevel, readMyLevel, small = false }: Call
       box: canvas,
       pixelRatioCap: 2,
       stepCapMs: 100,
-      isLive: true,
+      isLive: () => true,
       moves: () => !motionReduced(),
       resize(next) {
         size = next;

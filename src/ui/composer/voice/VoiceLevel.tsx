@@ -28,7 +28,7 @@ export function VoiceLevel({ stream, onLevel }: VoiceLevelProps) {
       box,
       pixelRatioCap: 2,
       stepCapMs: 500,
-      isLive: true,
+      isLive: () => true,
       moves: () => stream.active,
       resize(next) {
         size = next;

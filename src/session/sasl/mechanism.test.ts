@@ -9,6 +9,7 @@ const OPEN = 'ws://household.test/xmpp-websocket';
 it.each([
   ['PLAIN', ['SCRAM-SHA-1', 'PLAIN'], ACCOUNT, SAFE],
   ['SCRAM-SHA-1', ['SCRAM-SHA-1'], ACCOUNT, SAFE],
+  ['SCRAM-SHA-256', ['SCRAM-SHA-256'], ACCOUNT, SAFE],
   ['SCRAM-SHA-1', ['PLAIN', 'SCRAM-SHA-1'], ACCOUNT, OPEN],
   ['PLAIN', ['PLAIN'], ACCOUNT, OPEN],
   ['PLAIN', ['PLAIN', 'SCRAM-SHA-1'], ACCOUNT, 'ws://127.0.0.1:5280/ws'],
@@ -25,6 +26,6 @@ it.each([
   [[], 'none'],
 ])('names both sides when %j offers no way in for an account', (offered, server) => {
   expect(() => chooseMechanism(offered, ACCOUNT, SAFE)).toThrow(
-    `No compatible mechanism (server: ${server}; client: PLAIN, ANONYMOUS, SCRAM-SHA-1)`,
+    `No compatible mechanism (server: ${server}; client: PLAIN, ANONYMOUS, SCRAM-SHA-1, SCRAM-SHA-256)`,
   );
 });

@@ -1,11 +1,11 @@
 import { Failure } from '../../platform/failure';
-import { ScramSha1Mechanism } from './scram';
+import { ScramMechanism } from './scram';
 import type { SaslCredentials, SaslMechanism } from './types';
 
-type Mechanism = 'PLAIN' | 'ANONYMOUS' | 'SCRAM-SHA-1';
+type Mechanism = 'PLAIN' | 'ANONYMOUS' | 'SCRAM-SHA-1' | 'SCRAM-SHA-256';
 
 /** In the order of preference. */
-const MECHANISMS: readonly Mechanism[] = ['PLAIN', 'ANONYMOUS', 'SCRAM-SHA-1'];
+const MECHANISMS: readonly Mechanism[] = ['PLAIN', 'ANONYMOUS', 'SCRAM-SHA-1', 'SCRAM-SHA-256'];
 
 /**
  * Picks how to log in. An account never becomes an anonymous guest, and over a line that others may
@@ -27,7 +27,8 @@ export function chooseMechanism(
 }
 
 function createMechanism(name: Mechanism): SaslMechanism {
-  if (name === 'SCRAM-SHA-1') return new ScramSha1Mechanism();
+  if (name === 'SCRAM-SHA-1') return new ScramMechanism('SHA-1');
+  if (name === 'SCRAM-SHA-256') return new ScramMechanism('SHA-256');
   return {
     name,
     response: ({ username, password }) => (name === 'PLAIN' ? `\0${username}\0${password}` : ''),

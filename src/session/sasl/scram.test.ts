@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { ScramSha1Mechanism } from './scram';
+import { ScramMechanism } from './scram';
 
 // The exchange of RFC 5802, section 5.
 const NONCE = 'fyko+d2lbbFgONRv9qkxdawL';
@@ -8,7 +8,7 @@ const SERVER_FIRST = `r=${NONCE}3rfcNHYJY1ZVvWVs7j,s=QSXCR+Q6sek8bf92,i=4096`;
 const SERVER_FINAL = 'v=rmF9pqV8S7suAoZWja4dJRkFsKQ=';
 
 async function exchange(serverFirst = SERVER_FIRST) {
-  const mechanism = new ScramSha1Mechanism(NONCE);
+  const mechanism = new ScramMechanism('SHA-1', NONCE);
   const first = await mechanism.response(CREDENTIALS);
   mechanism.challenge(serverFirst);
   const final = await mechanism.response(CREDENTIALS);
@@ -20,6 +20,17 @@ it('proves the password as the standard shows it', async () => {
   expect(first).toBe(`n,,n=user,r=${NONCE}`);
   expect(final).toBe(`c=biws,r=${NONCE}3rfcNHYJY1ZVvWVs7j,p=v0X8v3Bz2T0CJGbJQyF0X+HI4Ts=`);
   expect(() => mechanism.finish(SERVER_FINAL)).not.toThrow();
+});
+
+it('proves it with the newer hash too, as RFC 7677 shows it', async () => {
+  const mechanism = new ScramMechanism('SHA-256', 'rOprNGfwEbeRWgbNEkqO');
+  await mechanism.response(CREDENTIALS);
+  const nonce = 'rOprNGfwEbeRWgbNEkqO%hvYDpWUa2RaTCAfuxFIlj)hNlF$k0';
+  mechanism.challenge(`r=${nonce},s=W22ZaJ0SNY7soEsUEjb6gQ==,i=4096`);
+  const proof = 'dHzbZapWIk4jUhN+Ute9ytag9zjfMHgsqmmiz7AndVQ=';
+  expect(await mechanism.response(CREDENTIALS)).toBe(`c=biws,r=${nonce},p=${proof}`);
+  const signature = '6rriTRBi23WpRR/wtup+mMhUZUn/dB5nLTJRsjl95G4=';
+  expect(() => mechanism.finish(`v=${signature}`)).not.toThrow();
 });
 
 it('takes the proof of the server from a last challenge too', async () => {
@@ -41,7 +52,7 @@ it.each([
 });
 
 it('does not believe a success before it has proven anything', async () => {
-  const mechanism = new ScramSha1Mechanism();
+  const mechanism = new ScramMechanism('SHA-1');
   await mechanism.response(CREDENTIALS);
   expect(() => mechanism.finish('v=')).toThrow('server-not-proven');
 });
@@ -56,6 +67,6 @@ it.each([
 
 it('completes without a salt and escapes the name', async () => {
   expect((await exchange(`r=${NONCE}x,i=1`)).final).toMatch(/^c=biws,r=.+x,p=.{28}$/);
-  const first = new ScramSha1Mechanism(NONCE).response({ username: 'a=b,c', password: '' });
+  const first = new ScramMechanism('SHA-1', NONCE).response({ username: 'a=b,c', password: '' });
   expect(first).toBe(`n,,n=a=3Db=2Cc,r=${NONCE}`);
 });

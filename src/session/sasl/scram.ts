@@ -5,18 +5,25 @@ import { type SaslCredentials, SaslError, type SaslMechanism } from './types';
 /** No channel binding and no authorisation identity. */
 const GS2_HEADER = 'n,,';
 const NONCE_LENGTH = 32;
-const HASH_BITS = 160;
+const HASH_BITS = { 'SHA-1': 160, 'SHA-256': 256 };
 
-/** SCRAM-SHA-1 (RFC 5802): the password never travels, and the server has to know it too. */
-export class ScramSha1Mechanism implements SaslMechanism {
-  readonly name = 'SCRAM-SHA-1';
+type Hash = keyof typeof HASH_BITS;
+
+/** SCRAM (RFC 5802, RFC 7677): the password never travels, and the server has to know it too. */
+export class ScramMechanism implements SaslMechanism {
+  readonly name: `SCRAM-${Hash}`;
   #stage: 'initial' | 'challenge' | 'final' = 'initial';
   #clientFirstBare = '';
   #serverFirst = '';
   #serverSignature: string | null = null;
   #isServerProven = false;
 
-  constructor(readonly clientNonce: string = randomBase36(NONCE_LENGTH)) {}
+  constructor(
+    private readonly hash: Hash,
+    readonly clientNonce: string = randomBase36(NONCE_LENGTH),
+  ) {
+    this.name = `SCRAM-${hash}`;
+  }
 
   response(credentials: SaslCredentials): string | Promise<string> {
     if (this.#stage === 'initial') {
@@ -38,6 +45,7 @@ export class ScramSha1Mechanism implements SaslMechanism {
   }
 
   async #prove(password: string): Promise<string> {
+    const { hash } = this;
     const fields = readFields(this.#serverFirst);
     const nonce = fields.get('r') ?? '';
     if (!nonce.startsWith(this.clientNonce) || nonce.length === this.clientNonce.length) {
@@ -46,15 +54,17 @@ export class ScramSha1Mechanism implements SaslMechanism {
     const iterations = Number(fields.get('i'));
     if (!Number.isInteger(iterations) || iterations < 1) throw new SaslError('bad-challenge');
 
-    const salted = await saltPassword(password, readBase64(fields.get('s') ?? ''), iterations);
+    const salt = readBase64(fields.get('s') ?? '');
+    const salted = await saltPassword(hash, password, salt, iterations);
     const withoutProof = `c=${utf8ToBase64(GS2_HEADER)},r=${nonce}`;
     const exchange = [this.#clientFirstBare, this.#serverFirst, withoutProof].join(',');
-    const clientKey = await hmac(salted, 'Client Key');
-    const storedKey = await crypto.subtle.digest('SHA-1', clientKey);
-    const clientSignature = await hmac(new Uint8Array(storedKey), exchange);
+    const clientKey = await hmac(hash, salted, 'Client Key');
+    const storedKey = await crypto.subtle.digest(hash, clientKey);
+    const clientSignature = await hmac(hash, new Uint8Array(storedKey), exchange);
     const proof = clientKey.map((byte, index) => byte ^ (clientSignature[index] ?? 0));
 
-    this.#serverSignature = bytesToBase64(await hmac(await hmac(salted, 'Server Key'), exchange));
+    const serverKey = await hmac(hash, salted, 'Server Key');
+    this.#serverSignature = bytesToBase64(await hmac(hash, serverKey, exchange));
     this.#stage = 'final';
     return `${withoutProof},p=${bytesToBase64(proof)}`;
   }
@@ -92,15 +102,20 @@ function readBase64(text: string): Uint8Array<ArrayBuffer> {
   }
 }
 
-async function saltPassword(password: string, salt: Uint8Array<ArrayBuffer>, iterations: number) {
+async function saltPassword(
+  hash: Hash,
+  password: string,
+  salt: Uint8Array<ArrayBuffer>,
+  iterations: number,
+) {
   const secret = new TextEncoder().encode(password);
   const key = await crypto.subtle.importKey('raw', secret, 'PBKDF2', false, ['deriveBits']);
-  const algorithm = { name: 'PBKDF2', hash: 'SHA-1', salt, iterations };
-  return new Uint8Array(await crypto.subtle.deriveBits(algorithm, key, HASH_BITS));
+  const algorithm = { name: 'PBKDF2', hash, salt, iterations };
+  return new Uint8Array(await crypto.subtle.deriveBits(algorithm, key, HASH_BITS[hash]));
 }
 
-async function hmac(secret: Uint8Array<ArrayBuffer>, text: string) {
-  const algorithm = { name: 'HMAC', hash: 'SHA-1' };
+async function hmac(hash: Hash, secret: Uint8Array<ArrayBuffer>, text: string) {
+  const algorithm = { name: 'HMAC', hash };
   const key = await crypto.subtle.importKey('raw', secret, algorithm, false, ['sign']);
   return new Uint8Array(await crypto.subtle.sign('HMAC', key, new TextEncoder().encode(text)));
 }

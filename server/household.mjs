@@ -28,10 +28,12 @@ const { SERVER } = process.env;
  * - `maxFileBytes`: what an uploaded file may have.
  * - `isFrugal`: like the servers that families have. Each connection may send 10 KB a second, a day's
  *   uploads have a limit, and what is older than a week goes.
+ * - `without`: modules of Prosody that it lacks, and `consider_websocket_secure` for the option.
  *
- * @param {{ folder?: string, turn?: boolean, maxFileBytes?: number, isFrugal?: boolean }} [options]
+ * @typedef {{ turn?: boolean, maxFileBytes?: number, isFrugal?: boolean, without?: string[] }} Kind
+ * @param {Kind & { folder?: string }} [options]
  */
-export async function startHousehold({ folder, turn = false, maxFileBytes, ...kind } = {}) {
+export async function startHousehold({ folder, turn = false, ...kind } = {}) {
   const isFrugal = SERVER ? SERVER === 'frugal' : kind.isFrugal;
   const home = folder ? resolve(folder) : await mkdtemp(join(tmpdir(), 'household-'));
   await mkdir(join(home, 'data'), { recursive: true, mode: 0o700 });
@@ -117,7 +119,7 @@ export async function startHousehold({ folder, turn = false, maxFileBytes, ...ki
   async function startProsody() {
     const config = join(home, 'prosody.cfg.lua');
     const secrets = { certificate, controlToken, turnSecret };
-    const settings = { folder: home, domain: DOMAIN, ports, isFrugal, maxFileBytes, ...secrets };
+    const settings = { folder: home, domain: DOMAIN, ports, ...kind, isFrugal, ...secrets };
     await writeFile(config, prosodyConfig(settings), { mode: 0o600 });
     const program = startProgram('prosody', ['--config', config, '-F'], { cwd: home });
     const deadline = Date.now() + START_LIMIT_MS;

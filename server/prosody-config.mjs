@@ -34,11 +34,21 @@ export function prosodyConfig({
   controlToken,
   turnSecret,
   isFrugal,
+  without = [],
   maxFileBytes = isFrugal ? 100 * 2 ** 20 : 2 ** 31,
 }) {
+  const isWanted = (name) => !without.includes(name);
+  const modules = [
+    ...['disco', 'roster', 'tls', 'ping', 'version', 'time', 'http', 'websocket', 'smacks'],
+    ...['csi_simple', 'carbons', 'mam', 'pep', 'bookmarks', 'private', 'vcard_legacy', 'blocklist'],
+    // Without the usual way to log in, the server offers something that no client of ours knows.
+    isWanted('saslauth') ? 'saslauth' : 'register_ibr',
+    ...(isFrugal ? ['limits'] : []),
+    ...(turnSecret ? ['turn_external'] : []),
+    ...(existsSync(`${DEBIAN_MODULES}/mod_cloud_notify`) ? ['cloud_notify'] : []),
+  ];
   const groupModules = ['muc_mam'];
   if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
-  const hasPush = existsSync(`${DEBIAN_MODULES}/mod_cloud_notify`);
   return `
 -- Written at every start; changes here are lost.
 run_as_root = true
@@ -57,17 +67,12 @@ https_ports = { ${ports.https} }
 https_certificate = ${lua(certificate.cert)}
 https_ssl = { certificate = ${lua(certificate.cert)}, key = ${lua(certificate.key)} }
 modules_disabled = { "s2s" }
-modules_enabled = {
-  "disco", "roster", "saslauth", "tls", "ping", "version", "time",
-  "http", "websocket", "smacks", "csi_simple",
-  "carbons", "mam", "pep", "bookmarks", "private", "vcard_legacy", "blocklist",
-  ${isFrugal ? '"limits",' : ''}
-  ${turnSecret ? '"turn_external",' : ''} ${hasPush ? '"cloud_notify",' : ''}
-}
+modules_enabled = { ${list(modules.filter(isWanted))} }
+allow_registration = true
 
 authentication = "internal_hashed"
 -- The link that tests cut and record ends the encryption itself and speaks plainly to this machine.
-consider_websocket_secure = true
+consider_websocket_secure = ${isWanted('consider_websocket_secure')}
 smacks_hibernation_time = 300
 ${isFrugal ? FRUGAL : GENEROUS}
 ${turnSecret ? turnOptions(domain, ports.turn, turnSecret) : ''}
@@ -78,11 +83,13 @@ VirtualHost ${lua(domain)}
   disco_items = { { ${lua(`groups.${domain}`)}, "Groups" }, { ${lua(`share.${domain}`)}, "Files" } }
 
 Component ${lua(`groups.${domain}`)} "muc"
-  modules_enabled = { ${groupModules.map(lua).join(', ')} }
+  enabled = ${isWanted('muc')}
+  modules_enabled = { ${list(groupModules.filter(isWanted))} }
   muc_log_by_default = true
   max_history_messages = 20
 
 Component ${lua(`share.${domain}`)} "http_file_share"
+  enabled = ${isWanted('http_file_share')}
   http_external_url = ${lua(`https://share.${domain}:${ports.https}/`)}
   http_file_share_size_limit = ${maxFileBytes}
 `;
@@ -95,6 +102,10 @@ turn_external_port = ${port}
 turn_external_tcp = true
 turn_external_secret = ${lua(secret)}
 `;
+}
+
+function list(names) {
+  return names.map(lua).join(', ');
 }
 
 function lua(text) {

@@ -13,7 +13,6 @@ local usermanager = require "core.usermanager";
 local token = assert(module:get_option_string("household_control_token"), "no control token");
 
 module:depends("http");
-local pep = module:depends("pep");
 
 local function put_contact(owner, contact, details)
 	local roster = rostermanager.load_roster(owner, module.host);
@@ -72,7 +71,7 @@ end
 
 -- The room itself tells its people of it, and their bookmarks are the server's work too.
 function actions.addCircle(call)
-	local groups = "groups." .. module.host;
+	local groups, pep = "groups." .. module.host, prosody.hosts[module.host].modules.pep;
 	local address = jid.join(id.short():lower(), groups);
 	local room = assert(prosody.hosts[groups].modules.muc.create_room(address));
 	room:set_name(call.title);

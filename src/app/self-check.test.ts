@@ -35,9 +35,10 @@ it('names what stands between the user and his chats', async () => {
   resolveBackupGate('new');
   await logIn(mama);
   const levels = (await runSelfCheck()).map(({ name, level }) => `${name}: ${level}`);
-  expect(levels.slice(0, 6)).toEqual([
+  expect(levels.slice(0, 7)).toEqual([
     'Связь с сервером: ok',
     'Возобновление сессии: ok',
+    'Сервер: ok',
     'Шифрование: ok',
     'Группы: skip',
     'Микрофон и камера: ok',
@@ -49,9 +50,9 @@ it('names what stands between the user and his chats', async () => {
   await leaveMuc(room);
   expect(await check('Группы')).toMatch(/^warn: в группах 0 из 1 → .*Войдите снова/);
   const items = await runSelfCheck();
-  expect(items[3]?.chats).toEqual(['Дача']);
+  expect(items[4]?.chats).toEqual(['Дача']);
   expect(selfCheckText(items)).not.toContain('Дача');
-  await items[3]?.button?.press();
+  await items[4]?.button?.press();
   expect(await check('Группы')).toMatch(/^ok: в группах 1 из 1/);
 
   await server.stopProsody('SIGKILL');

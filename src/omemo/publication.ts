@@ -1,6 +1,7 @@
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import type { XmppClient } from '../session/client';
+import { missingPart } from '../session/server-parts';
 import { StanzaRefusal } from '../session/stanza-refusal';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
@@ -62,7 +63,11 @@ export function createPublication(
       if (!(error instanceof StanzaRefusal)) throw error;
       // The node is there already, for contacts only, or the server knows no such condition.
       await openNode(client, published.node);
-      await client.iqCaller.request(publishRequest(published, { isOpen: false }));
+      await client.iqCaller
+        .request(publishRequest(published, { isOpen: false }))
+        .catch(async (refusal) => {
+          throw (await missingPart('keys')) ?? refusal;
+        });
     }
     guard.check();
   }

@@ -11,7 +11,7 @@ import {
   useBackupGate,
   waitBackupChoice,
 } from './backup-gate';
-import { KeysLocked, KeysUnreadable, KeyTrouble } from './key-trouble';
+import { KeysLocked, KeysUnreadable } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import { omemoPlan } from './plan';
 import type { Publication } from './publication';
@@ -110,7 +110,8 @@ export function createStartUp(
     if (isLocked || isAsked) endWait();
     if (isAsked) return;
     hasProblem = true;
-    showProblem(errorText(error instanceof KeyTrouble ? error : new Failure('keys_unreadable')));
+    // The keys may be fine, and the server doesn't take them.
+    showProblem(errorText(error instanceof Failure ? error : new Failure('keys_unreadable')));
     if (isLocked && error.code === 'keys_in_other_tab') {
       // A tab that nobody looks at must not take the keys from one that is only loading again. And
       // who comes from a tab that is closing comes before it has let them go.

@@ -23,7 +23,9 @@ export function isAuthFailure(error: unknown): boolean {
 export function connectionFailure(error: unknown): unknown {
   if (isAuthFailure(error)) return new Failure('login_refused');
   const condition = conditionOf(error);
-  if (error instanceof Failure || !condition) return error;
+  if (!(error instanceof Error) || error instanceof Failure || !condition) return error;
+  // Prosody shows no way in over an open line, as it sees one behind a proxy.
+  if (error.message.includes('No stream features')) return new Failure('line_not_trusted');
   if (PASSING_CONDITIONS.includes(condition)) return new Failure('login_unchecked');
   return new Failure(condition === 'host-unknown' ? 'domain_unknown' : 'line_ended');
 }

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { NS, parseXml, xml } from '../chats/stanza';
 import { bareJid } from '../common/jid';
+import { connectionFailure } from './auth-failure';
 import { createXmppClient, StanzaTooLong, type XmppClient } from './client';
 import {
   householdAccounts,
@@ -62,6 +63,16 @@ it('tells a refused login from a server that is not there', async () => {
   });
   await link.cut();
   await expect(makeClient(mama, link.wsUrl).start()).rejects.toThrow('Нет связи с сервером');
+});
+
+it.each([
+  ['saslauth', 'no_mechanism'],
+  ['consider_websocket_secure', 'line_not_trusted'],
+])('knows at once that it can’t log in without %s', async (missing, code) => {
+  const server = await startServer({ without: [missing] });
+  const { mama } = await householdAccounts(server);
+  const refused = makeClient(mama, server.plainWsUrl).start().catch(connectionFailure);
+  expect(await refused).toMatchObject({ code });
 });
 
 it('logs in with letters of any alphabet, also over an open line', async () => {

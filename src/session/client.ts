@@ -12,6 +12,7 @@ import { appLog } from '../platform/log';
 import { authenticate, SASL_NS } from './sasl/authenticate';
 import { StanzaRefusal } from './stanza-refusal';
 
+const STREAMS_NS = 'http://etherx.jabber.org/streams';
 const BIND_NS = 'urn:ietf:params:xml:ns:xmpp-bind';
 const SESSION_NS = 'urn:ietf:params:xml:ns:xmpp-session';
 const START_LIMIT_MS = 20_000;
@@ -171,6 +172,14 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
   entity.on('stanza', (stanza) => {
     // What a line still says after it was given up comes once more over the next one.
     if (phase !== 'ended') tell('stanza', stanza);
+  });
+  entity.on('nonza', (element) => {
+    const isOffer = element.is('features', STREAMS_NS);
+    if (!isOffer || element.getChild('mechanisms', SASL_NS) || element.getChild('bind', BIND_NS)) {
+      return;
+    }
+    // The packages would wait for more, and the server has said all.
+    end(new Failure('no_mechanism', '', `No way to log in: ${element}`));
   });
   entity.on('disconnect', () => end(new Failure('no_line')));
   entity.on('error', (error) => {

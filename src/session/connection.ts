@@ -1,7 +1,7 @@
 import { useSession } from '../chats/store';
 import { jidLocal } from '../common/jid';
 import { DEFAULT_CHAT_DOMAIN } from '../platform/build';
-import { errorText } from '../platform/failure';
+import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { loadProfile, saveAccount } from '../platform/profile';
 import { useSettings } from '../platform/settings';
@@ -112,7 +112,8 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   // All at once: a reconnect of the login before must not fire while this one waits.
   setIntentionalStop(false);
   clearReconnectTimer();
-  setLastLogin({ user, password, domain, service, verified });
+  const attempt = { user, password, domain, service, verified };
+  setLastLogin(attempt);
   nextConnection();
   const vacated = makeRoomFor(jid);
   const guard = sessionGuard();
@@ -140,7 +141,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
     appLog.info('xmpp', 'xmpp.start() …');
     await client.start();
   } catch (error) {
-    if (guard.current()) return onStartFailure(error, { user, password, domain });
+    if (guard.current()) return onStartFailure(error, attempt);
     appLog.info('xmpp', 'start failed on a stale or stopped session');
   }
   if (!guard.current()) await client.stop();
@@ -183,7 +184,7 @@ async function onStartFailure(error: unknown, login: LastLogin): Promise<never> 
   void closeCurrentClient();
   forgetTakenResource(error);
   const { setError, setReconnecting } = useSession.getState();
-  const failure = connectionFailure(error);
+  const failure = explain(connectionFailure(error), login);
   if (!isAuthFailure(error)) {
     setError(errorText(failure));
     setReconnecting();
@@ -200,6 +201,16 @@ async function onStartFailure(error: unknown, login: LastLogin): Promise<never> 
     await forgetRefusedAccount(login, guard);
   }
   throw failure;
+}
+
+/**
+ * A page can't learn why a server is out of reach, but a browser tells whoever opens its address. That
+ * helps who logs in for the first time: they may have mistyped it, or be setting the server up.
+ */
+function explain(failure: unknown, { service = '', verified }: LastLogin): unknown {
+  const isSilent = failure instanceof Failure && failure.code === 'no_line' && navigator.onLine;
+  if (!isSilent || verified) return failure;
+  return new Failure('address_silent', service.replace(/^ws/, 'http'));
 }
 
 /** The remembered account stays when it was another one, or when only this password was mistyped. */

@@ -1,5 +1,6 @@
-import { NS, type XmlElement, xml } from '../chats/stanza';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { bytesToBase64 } from '../common/bytes';
+import type { XmppClient } from './client';
 
 const CAPS_NS = 'http://jabber.org/protocol/caps';
 const CAPS_NODE = 'urn:orvanta:client';
@@ -33,6 +34,22 @@ export function clientDiscoInfo(node?: string): XmlElement {
     xml('identity', IDENTITY),
     FEATURES.map((feature) => xml('feature', { var: feature })),
   );
+}
+
+/**
+ * What somebody else can do, and what they are, as in "pubsub/pep". Fails with a `StanzaRefusal`, or
+ * without an answer.
+ */
+export async function readFeatures(client: XmppClient, to: string): Promise<string[]> {
+  const query = xml('query', { xmlns: NS.DISCO_INFO });
+  const iq = xml('iq', { type: 'get', to, id: newStanzaId('disco') }, query);
+  const answer = (await client.iqCaller.request(iq)).getChild('query', NS.DISCO_INFO);
+  return [
+    ...(answer?.getChildren('feature') ?? []).map(({ attrs }) => attrs.var ?? ''),
+    ...(answer?.getChildren('identity') ?? []).map(
+      ({ attrs }) => `${attrs.category}/${attrs.type}`,
+    ),
+  ];
 }
 
 /** The same as a hash (XEP-0115): the server asks once and then knows all clients of this kind. */

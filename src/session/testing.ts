@@ -65,7 +65,7 @@ export interface TestLink {
 
 /** A server that this test may stop, restart and fill. Takes a quarter of a second. */
 export async function startServer(
-  options: { turn?: boolean; maxFileBytes?: number; isFrugal?: boolean } = {},
+  options: { turn?: boolean; maxFileBytes?: number; isFrugal?: boolean; without?: string[] } = {},
 ): Promise<TestServer> {
   return (await callHousehold(null, 'start', options)) as TestServer;
 }

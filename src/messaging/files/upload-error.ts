@@ -34,5 +34,9 @@ export function uploadErrorFromIq(failure: unknown): UploadError | null {
   if (condition === 'not-allowed' || condition === 'forbidden') {
     return new UploadError(reason || 'Загрузка файлов запрещена сервером.', true);
   }
+  // The account's share of this day is used up, or the server's disk is full.
+  if (condition === 'resource-constraint') {
+    return new UploadError(reason || 'Сервер пока не берёт больше файлов. Файл уйдёт сам позже.');
+  }
   return null;
 }

@@ -1,10 +1,12 @@
 import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
-import { Failure } from '../../platform/failure';
+import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { getDomain, requireXmpp } from '../../session/runtime';
+import { missingPart } from '../../session/server-parts';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
 import { noteUploadHost } from './known-server';
 import { putFile, type UploadOptions } from './put-file';
@@ -103,7 +105,8 @@ async function requestSlot(
     if (error instanceof Failure && error.code === 'no_answer') {
       throw new UploadError('Сервер не ответил на запрос загрузки (90с)');
     }
-    const refusal = uploadErrorFromIq(error);
+    const missing = error instanceof StanzaRefusal && (await missingPart('files'));
+    const refusal = missing ? new UploadError(errorText(missing), true) : uploadErrorFromIq(error);
     if (!refusal) throw error;
     appLog.warn('upload', 'сервер отказал в слоте', { size, reason: refusal.message });
     throw refusal;

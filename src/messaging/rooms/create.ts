@@ -7,12 +7,13 @@ import { type BareJid, bareJid } from '../../common/jid';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { getXmpp } from '../../session/runtime';
+import { missingPart } from '../../session/server-parts';
 import { mucServiceHost } from './address';
 import { upsertBookmark } from './bookmarks';
 import { readRoomName } from './configuration';
 import { onMucCreated } from './events';
 import { joinMuc } from './join';
-import { absenceFrom, notInRoom } from './standing';
+import { type Absence, absenceFrom, notInRoom } from './standing';
 
 export const QUOTA_GROUPS = 3;
 export const QUOTA_CHANNELS = 1;
@@ -76,9 +77,13 @@ async function enterFirstFree(name: string, kind: RoomKind) {
     }
     const why = absenceFrom(room) ?? 'failed';
     if (!isListed) useSession.getState().removeChatLocal(room);
-    if (why === 'restricted' || why === 'failed') throw notInRoom(why);
+    if (why === 'restricted' || why === 'failed') throw await explain(why);
   }
-  throw notInRoom('failed');
+  throw await explain('failed');
+}
+
+async function explain(why: Absence): Promise<Failure> {
+  return (await missingPart('rooms')) ?? notInRoom(why);
 }
 
 async function sendTitle(room: BareJid, title: string): Promise<void> {

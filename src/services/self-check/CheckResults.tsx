@@ -12,7 +12,7 @@ export function CheckResults({ results, label = 'Проверка связи' }:
   return (
     <ul className="check-results" aria-label={label}>
       {results.map(({ name, level, detail, chats, advice, button }) => (
-        <li key={name} className={level}>
+        <li key={name + detail} className={level}>
           <span>{STATUS_REPORT_ICONS[level]}</span>
           <p>
             <b>{name}</b> {detail}

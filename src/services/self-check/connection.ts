@@ -9,6 +9,7 @@ import { type Absence, absenceFrom } from '../../messaging/rooms/standing';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
 import { getSessionResumeStats } from '../../session/resume-stats';
+import { isMissingWayIn } from '../../session/server-parts';
 import { useAppStatus } from '../../session/status/store';
 import { isAuthErrorText } from '../../session/status/view';
 import type { SelfCheckItem } from './report';
@@ -87,7 +88,9 @@ function checkConnection(): SelfCheckItem {
   const name = 'Связь с сервером';
   const { conn, jid, error } = useSession.getState();
   if (conn === 'online') return { name, level: 'ok', detail: `${CONN_TEXTS.online}, ${jid}` };
-  const detail = `состояние: ${CONN_TEXTS[conn]}${error ? `, ${error}` : ''}`;
+  const state = `состояние: ${CONN_TEXTS[conn]}`;
+  if (isMissingWayIn(error)) return { name, level: 'bad', detail: state };
+  const detail = error ? `${state}, ${error}` : state;
   return { name, level: 'bad', detail, advice: adviceForLine(error) };
 }
 

@@ -3,6 +3,7 @@ import { pingNow } from '../../session/keep-alive';
 import { checkEncryption, checkGroups, checkServerLink } from './connection';
 import { checkMediaDevices, checkNotifications, checkTurnRelay } from './device';
 import type { SelfCheckItem } from './report';
+import { checkServer } from './server';
 
 /** A line that has died without a word must not pass for a good one. */
 const PING_LIMIT_MS = 6_000;
@@ -12,6 +13,7 @@ export async function runSelfCheck(): Promise<SelfCheckItem[]> {
   if (useSession.getState().conn === 'online') await pingNow(PING_LIMIT_MS);
   return [
     ...checkServerLink(),
+    ...(await checkServer()),
     checkEncryption(),
     checkGroups(),
     ...(await Promise.all([checkMediaDevices(), checkTurnRelay(), checkNotifications()])),

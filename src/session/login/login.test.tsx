@@ -88,7 +88,8 @@ it('remembers a login whose server is found only later', async () => {
   await page.getByLabelText('Логин').fill(mama.user);
   await page.getByLabelText('Пароль').fill(mama.password);
   await button.click();
-  await expect.element(page.getByRole('alert')).toBeVisible();
+  const address = link.wsUrl.replace('wss:', 'https:');
+  await expect.element(page.getByRole('alert')).toHaveTextContent(`Откройте ${address} в браузере`);
   // It may be the domain that is wrong, so the form stays while the application tries again.
   const tries = vi.fn();
   const stop = useSession.subscribe(({ conn, jid }) => conn === 'connecting' && tries(jid));

@@ -12,6 +12,7 @@ import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';
 import { MessageOverlays } from './MessageOverlays';
 import { MessageRow } from './MessageRow';
+import { MissingPart } from './MissingPart';
 import { relationTo } from './row-facts';
 import { useRowGestures } from './row-gestures';
 import { SelectionBar } from './SelectionBar';
@@ -65,6 +66,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         {...gestures}
       >
         <div ref={view.contentRef} className="message-list-content">
+          <MissingPart isRoom={isRoom} />
           {isEmpty && <EmptyChat jid={chat.jid} isLoaded={props.isArchiveLoaded} />}
           {!isEmpty && <ArchiveLine jid={chat.jid} isComplete={isComplete} />}
           <div ref={view.gapRef} className="message-list-gap" />

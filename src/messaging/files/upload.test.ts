@@ -99,6 +99,16 @@ it('passes on the reason of a server that speaks the language of its people', ()
   expect(refuse('Upload denied')).toBe('Загрузка файлов запрещена сервером.');
 });
 
+it('waits with what is more than the server takes in a day', async () => {
+  await logIn(await startServer({ isFrugal: true, maxFileBytes: 1000 }));
+  const send = () => uploadFile(new Blob(['x'.repeat(1000)]), 'a', '');
+  for (let count = 0; count < 10; count++) await send();
+  await expect(send()).rejects.toMatchObject({
+    message: 'Сервер пока не берёт больше файлов. Файл уйдёт сам позже.',
+    permanent: false,
+  });
+});
+
 it('keeps to the limit of the server that the account is on', async () => {
   const small = await startServer({ maxFileBytes: MEGABYTE });
   await logIn(small);

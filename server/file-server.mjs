@@ -13,10 +13,11 @@ const PIECE_BYTES = 1 << 16;
  *
  * - `status`, `headers`, `text`: what they say; 200 without a status.
  * - `base64`: bytes instead of a text.
+ * - `hasRanges`: whoever names a first byte gets only what begins there.
  * - `size`: that many bytes, each the lowest byte of its own position.
  * - `isUntold`: the size isn't named beforehand.
  * - `silentAt`: behind this many bytes the server falls silent.
- * - `endsAt`: behind this many bytes the line breaks.
+ * - `endsAt`: behind this many bytes the line breaks, but only for those who begin with the first.
  * - `gapMs`: the time between two pieces of 64 KiB.
  *
  * With a certificate and its key it speaks HTTPS.
@@ -35,6 +36,7 @@ export async function startFileServer(answers, identity) {
     asked.push(path);
     void answer(
       answers[path] ?? answers[path.split('?')[0] ?? ''] ?? { status: 404, text: 'no such file' },
+      Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? 0),
       response,
     );
   });
@@ -48,7 +50,7 @@ export async function startFileServer(answers, identity) {
   const { port } = /** @type {import('node:net').AddressInfo} */ (server.address());
   return {
     port,
-    url: `http://files.household.test:${port}`,
+    url: `${identity ? 'https' : 'http'}://files.household.test:${port}`,
     /** The paths that were asked for, in order. */
     asked: () => [...asked],
     /** All that have ever reached this server, also without a request. */
@@ -64,24 +66,23 @@ export async function startFileServer(answers, identity) {
 }
 
 async function answer(
-  { status = 200, headers = {}, text, base64, size = 0, isUntold, silentAt, endsAt, gapMs = 0 },
+  { status = 200, headers = {}, text, base64, size = 0, isUntold, hasRanges, ...line },
+  wishedStart,
   response,
 ) {
-  const body = bodyOf(text, base64);
-  const length = body?.length ?? size;
-  response.writeHead(status, {
-    'access-control-allow-origin': '*',
-    ...(isUntold ? {} : { 'content-length': length }),
-    ...headers,
-  });
-  if (body) {
-    response.end(body);
+  const body = bodyOf(text, base64) ?? patternOf(size);
+  const start = hasRanges ? wishedStart : 0;
+  if (start > 0 && start >= body.length) {
+    response.writeHead(416).end();
     return;
   }
+  response.writeHead(start > 0 ? 206 : status, {
+    'access-control-allow-origin': '*',
+    ...(isUntold ? {} : { 'content-length': body.length - start }),
+    ...headers,
+  });
   // A broken line is what some tests want to see.
-  await pipeline(Readable.from(pieces({ size, silentAt, endsAt, gapMs })), response).catch(
-    () => {},
-  );
+  await pipeline(Readable.from(pieces(body, start, line)), response).catch(() => {});
 }
 
 function bodyOf(text, base64) {
@@ -89,17 +90,21 @@ function bodyOf(text, base64) {
   return text === undefined ? null : Buffer.from(text);
 }
 
-async function* pieces({ size, silentAt, endsAt, gapMs }) {
-  // All pieces look the same, because the pattern fits into them without a rest.
-  const piece = Buffer.alloc(
-    PIECE_BYTES,
+/** Each byte tells its position. */
+function patternOf(size) {
+  return Buffer.alloc(
+    size,
     Uint8Array.from({ length: 256 }, (_, byte) => byte),
   );
-  const stop = silentAt ?? endsAt ?? size;
-  for (let sent = 0; sent < stop; sent += PIECE_BYTES) {
-    yield piece.subarray(0, Math.min(PIECE_BYTES, stop - sent));
+}
+
+async function* pieces(body, start, { silentAt, endsAt, gapMs = 0 }) {
+  const breaksAt = start === 0 ? endsAt : undefined;
+  const stop = silentAt ?? breaksAt ?? body.length;
+  for (let sent = start; sent < stop; sent += PIECE_BYTES) {
+    yield body.subarray(sent, Math.min(sent + PIECE_BYTES, stop));
     if (gapMs) await sleep(gapMs);
   }
   if (silentAt !== undefined) await new Promise(() => {});
-  if (endsAt !== undefined) throw new Error('the line breaks');
+  if (breaksAt !== undefined) throw new Error('the line breaks');
 }

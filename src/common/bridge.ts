@@ -64,7 +64,8 @@ export const BRIDGE_MEMBERS = {
   netFetch: request<[request: NetFetchRequest], NetFetchResult>(),
   saveFile: request<[request: SaveFileRequest], SaveFileResult>(),
   // The same two in pieces, for files of any size. What a page leaves open ends with the page.
-  fileFetchOpen: request<[url: string], OpenedFetch | FetchRefusal>(),
+  /** `start`: so many bytes are here already. A server that doesn't care answers with the whole. */
+  fileFetchOpen: request<[url: string, start?: number], OpenedFetch | FetchRefusal>(),
   fileFetchRead: request<[id: number], FetchedPiece | Failure>(),
   fileFetchClose: message<[id: number]>(),
   fileSaveOpen: request<[fileName: string], { ok: true; id: number } | UnsavedFile>(),
@@ -229,6 +230,7 @@ export interface NetFetchResult {
 export interface OpenedFetch {
   ok: true;
   id: number;
+  /** 206 where the server begins at `start`. */
   status: number;
   contentType: string;
   /** What the server says of it. */

@@ -12,7 +12,11 @@ export interface Download extends Pick<HttpAnswer, 'status' | 'contentType' | 's
  * Limits the server's silence and not the whole time, so that a large file arrives over any line.
  * While nobody reads, no time counts.
  */
-export async function startDownload(client: HttpClient, url: string): Promise<Download> {
+export async function startDownload(
+  client: HttpClient,
+  url: string,
+  start?: number,
+): Promise<Download> {
   const controller = new AbortController();
   const { signal } = controller;
 
@@ -26,7 +30,7 @@ export async function startDownload(client: HttpClient, url: string): Promise<Do
     }
   }
 
-  const { body, ...head } = await hear(client.get(url, signal));
+  const { body, ...head } = await hear(client.get(url, signal, start));
   return {
     ...head,
     async read() {

@@ -15,7 +15,8 @@ export interface HttpAnswer {
 
 /** Asks for an address. Rejects, or breaks the body off, once the signal says so. */
 export interface HttpClient {
-  get(url: string, signal: AbortSignal): Promise<HttpAnswer>;
+  /** `start`: what comes before needn't be sent. */
+  get(url: string, signal: AbortSignal, start?: number): Promise<HttpAnswer>;
   /** So long it may say nothing. */
   silenceLimitMs: number;
   silenceError: string;
@@ -36,9 +37,9 @@ export function createPlatformClient(makeRequest: PlatformRequest): HttpClient {
   return {
     silenceLimitMs: 45_000,
     silenceError: 'timeout: nothing came for 45 s',
-    get: (url, signal) =>
+    get: (url, signal, start) =>
       new Promise((resolve, reject) => {
-        const request = makeRequest({ url, redirect: 'manual' });
+        const request = makeRequest({ url, redirect: 'manual', headers: rangeFrom(start) });
         signal.addEventListener('abort', () => request.abort(), { once: true });
         request.on('redirect', (status, _method, target) => {
           // Electron cancels what isn't followed at once.
@@ -60,9 +61,9 @@ export function createPlatformClient(makeRequest: PlatformRequest): HttpClient {
 export const plainClient: HttpClient = {
   silenceLimitMs: 60_000,
   silenceError: 'timeout',
-  get: (url, signal) =>
+  get: (url, signal, start) =>
     new Promise((resolve, reject) => {
-      const headers = { accept: '*/*', 'user-agent': 'RuredazIdar/0.1' };
+      const headers = { accept: '*/*', 'user-agent': 'RuredazIdar/0.1', ...rangeFrom(start) };
       const get = url.startsWith('https:') ? getSecure : getPlain;
       const request = get(url, { headers, signal }, (response) =>
         resolve(answerOf(response.statusCode, response.headers, response)),
@@ -70,6 +71,10 @@ export const plainClient: HttpClient = {
       request.on('error', reject);
     }),
 };
+
+function rangeFrom(start = 0): Record<string, string> {
+  return start > 0 ? { range: `bytes=${start}-` } : {};
+}
 
 type Headers = Record<string, string | string[] | undefined>;
 

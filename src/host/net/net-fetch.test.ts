@@ -47,7 +47,7 @@ function makeFetch({ maxBytes, request = createRequest(() => FLAGS) }: FetchOpti
     page,
     netFetch: (url: string, responseType?: string) =>
       members.netFetch(signal, { url, responseType }),
-    open: (url: string) => members.fileFetchOpen(signal, url),
+    open: (url: string, start?: unknown) => members.fileFetchOpen(signal, url, start),
     read: (id: number, asker = signal) => members.fileFetchRead(asker, id),
   };
 }
@@ -160,6 +160,18 @@ it('hands a file over in pieces, to the page that has opened it', async () => {
   }
   expect(received).toBe(size);
   expect(await read(id)).toMatchObject({ ok: false });
+});
+
+it('asks only for what a page doesn’t have yet', async () => {
+  const { url } = await serve({ '/film': { size: 1_000, hasRanges: true } });
+  const { open, read } = makeFetch();
+  const opened = await open(`${url}/film`, 700);
+  expect(opened).toMatchObject({ ok: true, status: 206, size: 300 });
+  expect(await read(opened.ok ? opened.id : 0)).toMatchObject({
+    bytes: { length: 300, 0: 700 & 255 },
+  });
+  expect(await open(`${url}/film`, 1_000)).toMatchObject({ ok: false, status: 416 });
+  expect(await open(`${url}/film`, -1)).toMatchObject({ ok: false, problem: 'refused' });
 });
 
 it('hangs up when the page goes', async () => {

@@ -42,6 +42,7 @@ export function createNetFetch({
   async function withEither<Result>(
     url: string,
     job: (download: Download) => Promise<Result>,
+    start?: number,
   ): Promise<Result> {
     const { host } = new URL(url);
     resolveProxy(url).then(
@@ -49,14 +50,14 @@ export function createNetFetch({
       () => {},
     );
     try {
-      return await withClient(platformClient, url, job);
+      return await withClient(platformClient, url, job, start);
     } catch (error) {
       log(`fetch ${host} failed: ${formatFetchError(error)}`);
       // Neither would be different the second time.
       if (error instanceof TooLarge || error instanceof RedirectRefused) throw error;
     }
     try {
-      return await withClient(plainClient, url, job);
+      return await withClient(plainClient, url, job, start);
     } catch (error) {
       log(`fetch ${host} failed again: ${formatFetchError(error)}`);
       throw error;
@@ -88,11 +89,13 @@ export function createNetFetch({
       }
     },
 
-    async fileFetchOpen(page, url) {
+    async fileFetchOpen(page, url, start = 0) {
       const address = publicAddress(url);
-      if (!address) return { ok: false, problem: 'refused', error: 'URL not allowed' };
+      if (!address || !isPosition(start)) {
+        return { ok: false, problem: 'refused', error: 'URL not allowed' };
+      }
       try {
-        const download = await withEither(address, async (opened) => opened);
+        const download = await withEither(address, async (opened) => opened, start);
         const { status, contentType, size } = download;
         if (isSuccess(status)) {
           return { ok: true, id: downloads.add(page, download), status, contentType, size };
@@ -130,8 +133,9 @@ async function withClient<Result>(
   client: HttpClient,
   url: string,
   job: (download: Download) => Promise<Result>,
+  start?: number,
 ): Promise<Result> {
-  const download = await startDownload(client, url);
+  const download = await startDownload(client, url, start);
   try {
     return await job(download);
   } catch (error) {
@@ -159,6 +163,10 @@ async function readPiece(download: Download) {
     position += part.length;
   }
   return { bytes, isLast };
+}
+
+function isPosition(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function publicAddress(url: unknown): string | null {

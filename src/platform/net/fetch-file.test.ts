@@ -41,6 +41,28 @@ it('hands over the pieces of a file that is too large to be held', async () => {
   expect([new Blob(pieces).size, bytes.byteLength]).toEqual([900_000, 0]);
 });
 
+it('goes on where the caller has got to, whatever the server makes of that', async () => {
+  const url = await serve({
+    '/ranges': { size: 900_000, hasRanges: true },
+    '/whole': { size: 900_000 },
+  });
+  for (const path of ['/ranges', '/whole']) {
+    const pieces: Uint8Array[] = [];
+    const progress: (number | undefined)[][] = [];
+    await fetchFile(url + path, {
+      start: 300_001,
+      onPiece: (piece) => void pieces.push(piece.slice()),
+      onProgress: (...step) => progress.push(step),
+    });
+    const rest = new Uint8Array(await new Blob(pieces as BlobPart[]).arrayBuffer());
+    expect([rest.length, rest[0], progress.at(-1)]).toEqual([
+      599_999,
+      300_001 & 255,
+      [900_000, 900_000],
+    ]);
+  }
+});
+
 it('says why a file can’t be had', async () => {
   const url = await serve({
     '/large': { size: 2_000_000 },

@@ -29,13 +29,35 @@ export async function fetchFileDirectly(
   url: string,
   options: FetchFileOptions = {},
 ): Promise<FetchedFile> {
-  const { signal } = options;
-  return withPageRequest(url, { signal, redirect: 'manual' }, async (response, pieces) => {
+  const { start = 0 } = options;
+  if (start === 0) return request(url, options);
+  let isHeard = false;
+  const onProgress = (received: number, total?: number) => {
+    isHeard = true;
+    options.onProgress?.(received, total);
+  };
+  try {
+    return await request(url, { ...options, onProgress }, { range: `bytes=${start}-` });
+  } catch (error) {
+    const isCut = error instanceof FetchFileError && error.problem === 'network';
+    if (isHeard || !isCut) throw error;
+    // Some browsers first ask the server whether it takes such a question, and not every one does.
+    return request(url, options);
+  }
+}
+
+async function request(
+  url: string,
+  options: FetchFileOptions,
+  headers?: Record<string, string>,
+): Promise<FetchedFile> {
+  const init = { signal: options.signal, redirect: 'manual', headers } as const;
+  return withPageRequest(url, init, async (response, pieces) => {
     const { type, ok, status, headers } = response;
     if (type === 'opaqueredirect') throw new FetchFileError('refused', 'redirect not allowed');
     if (!ok) throw new FetchFileError('status', `HTTP ${status}`, status);
-    const total = Number(headers.get('content-length')) || undefined;
-    const bytes = await collectBytes(pieces, total, options);
+    const size = Number(headers.get('content-length')) || undefined;
+    const bytes = await collectBytes(pieces, { size, status }, options);
     return { bytes, contentType: headers.get('content-type') ?? '', status, via: 'fetch' };
   });
 }

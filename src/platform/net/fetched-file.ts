@@ -9,6 +9,8 @@ export interface FetchedFile {
 export interface FetchFileOptions {
   signal?: AbortSignal;
   onProgress?: (received: number, total?: number) => void;
+  /** So many bytes are here already, and only what follows is wanted; only with `onPiece`. */
+  start?: number;
   /** A larger file fails as 'too-large', before it is fetched where the server tells its size. */
   maxBytes?: number;
   /** Takes the bytes as they come, of a file that nobody should hold whole; `bytes` stays empty. */

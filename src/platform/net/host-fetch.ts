@@ -11,13 +11,13 @@ export async function fetchThroughHost(
   url: string,
   options: FetchFileOptions,
 ): Promise<FetchedFile> {
-  const { signal } = options;
-  const opening = host.fileFetchOpen(url);
+  const { signal, start } = options;
+  const opening = host.fileFetchOpen(url, start);
   try {
     const opened = await heard(abortable(opening, signal), signal);
     if (!opened.ok) throw new FetchFileError(opened.problem, opened.error, opened.status);
     const { id, size, contentType, status } = opened;
-    const bytes = await collectBytes(readPieces(host, id, signal), size, options);
+    const bytes = await collectBytes(readPieces(host, id, signal), { size, status }, options);
     return { bytes, contentType, status, via: 'bridge' };
   } finally {
     // Also when nobody waits for it any more and the host is still opening it.

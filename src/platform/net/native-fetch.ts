@@ -42,7 +42,7 @@ export async function nativeFetchFile(
   const base64 = base64In(data);
   if (!base64) throw new FetchFileError('network', 'пустой файл', status);
   const whole = base64ToBytes(base64);
-  const bytes = await collectBytes([whole], whole.length, options);
+  const bytes = await collectBytes([whole], { size: whole.length }, options);
   return { bytes, contentType: headerOf(response, 'Content-Type'), status, via: 'bridge' };
 }
 

@@ -39,10 +39,10 @@ async function browserNetFetch(
 ): Promise<NetFetchResult> {
   return withPageRequest(url, {}, async ({ status, headers, ok }, pieces) => {
     const head = { status, contentType: headers.get('content-type') ?? '' };
-    const total = Number(headers.get('content-length')) || undefined;
+    const size = Number(headers.get('content-length')) || undefined;
     let body: ArrayBuffer;
     try {
-      body = await collectBytes(pieces, total, { maxBytes: NET_FETCH_MAX_BYTES });
+      body = await collectBytes(pieces, { size }, { maxBytes: NET_FETCH_MAX_BYTES });
     } catch (error) {
       if (error instanceof FetchFileError && error.problem === 'too-large') {
         return { ok: false, error: error.message, ...head };

@@ -8,7 +8,7 @@ const SILENCE_LIMIT_MS = 60_000;
  */
 export async function withPageRequest<Result>(
   url: string,
-  { signal, redirect }: Pick<RequestInit, 'redirect'> & { signal?: AbortSignal },
+  { signal, ...init }: Pick<RequestInit, 'redirect' | 'headers'> & { signal?: AbortSignal },
   use: (response: Response, pieces: AsyncIterable<Uint8Array<ArrayBuffer>>) => Promise<Result>,
 ): Promise<Result> {
   const controller = new AbortController();
@@ -28,7 +28,7 @@ export async function withPageRequest<Result>(
 
   try {
     const either = signal ? AbortSignal.any([signal, controller.signal]) : controller.signal;
-    const response = await heard(fetch(url, { signal: either, redirect }), signal);
+    const response = await heard(fetch(url, { signal: either, ...init }), signal);
     return await use(response, listen(response.body?.getReader()));
   } finally {
     clearTimeout(timer);

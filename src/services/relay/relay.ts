@@ -98,6 +98,6 @@ function ask(url: string, { signal, headers }: RequestInit): Promise<Response> {
 }
 
 async function readJson({ body }: Response): Promise<unknown> {
-  const bytes = await collectBytes(body ?? [], undefined, { maxBytes: MOST_ANSWER_BYTES });
+  const bytes = await collectBytes(body ?? [], {}, { maxBytes: MOST_ANSWER_BYTES });
   return JSON.parse(new TextDecoder().decode(bytes));
 }

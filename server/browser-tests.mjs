@@ -1,7 +1,10 @@
 // Gives the tests that run in Chromium a hold on servers that run here, in the test runner.
 // src/platform/testing/servers.ts is the other end.
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ensureCertificate } from './certificate.mjs';
 import { startFileServer } from './file-server.mjs';
 import { startHousehold } from './household.mjs';
 import { startRelay } from './relay.mjs';
@@ -22,6 +25,7 @@ let shared = null;
 export async function household(_context, handle, method, ...args) {
   if (method === 'start') return hold(await startHousehold(...args));
   if (method === 'files') return hold(await startFileServer(...args));
+  if (method === 'secure files') return hold(await startSecureFileServer(...args));
   if (method === 'relay') return hold(await startRelay());
   if (method === 'memory') return chromiumMemoryMb();
   if (method === 'shared') {
@@ -38,6 +42,14 @@ export const householdPlugin = {
     vitest.onClose(() => Promise.all([...held.values()].map((server) => server.stop?.())));
   },
 };
+
+async function startSecureFileServer(answers) {
+  const folder = mkdtempSync(join(tmpdir(), 'household-files-'));
+  const { cert, key } = await ensureCertificate(folder, 'household.test');
+  const identity = { cert: readFileSync(cert), key: readFileSync(key) };
+  rmSync(folder, { recursive: true });
+  return startFileServer(answers, identity);
+}
 
 function hold(result) {
   const entries = Object.entries(result ?? {});

@@ -9,6 +9,7 @@ import { startApkUpdater } from '../platform/apk/updater';
 import { buildVersion } from '../platform/build';
 import { applyShellDataset, detectPlatform } from '../platform/detect';
 import { blendStatusBar, initScreenInsets } from '../platform/insets';
+import { browserKeptFiles } from '../platform/kept-files';
 import { initKeyboardHandling } from '../platform/keyboard';
 import { appLog } from '../platform/log';
 import { followLook } from '../platform/look';
@@ -32,6 +33,7 @@ keepContactList();
 const host = getHostBridge();
 host?.onAppFlush?.(writeBeforeQuit);
 installSubstitutes({
+  ...(!host?.keptWrite && browserKeptFiles()),
   netFetch: platformNetFetch,
   ...androidMembers((text, details) => appLog.warn('history', text, details)),
   ...(detectPlatform() === 'web' && { saveFile: webSaveFile }),

@@ -14,6 +14,7 @@ import {
   flushLocalHistoryNow,
   onLocalHistoryReady,
 } from '../messaging/archive/history';
+import { forgetKeptFiles, keptFilesSettled } from '../messaging/files/kept-files';
 import { messagingPlan } from '../messaging/plan';
 import {
   applyPendingDisplayedSync,
@@ -152,8 +153,9 @@ export function fillPlan(): void {
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark],
-    chatEmptied: [(chat) => textOutbox().dropChat(chat), deleteChatHistory],
+    chatEmptied: [forgetKeptFiles, (chat) => textOutbox().dropChat(chat), deleteChatHistory],
     messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
+    fileDeleted: [forgetKeptFiles],
     ownMessageNamed: [(id) => textOutbox().noteArrived(id)],
     occupantsNamed: [omemoManager.retryPendingMucDecrypt],
   } satisfies typeof chatsPlan);
@@ -177,6 +179,7 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   flushLocalHistoryNow,
   flushDelayedWrites,
   filesKept,
+  keptFilesSettled,
   notesSaved,
   () => leaveCall().then(closeBeforeQuit),
 ];

@@ -18,6 +18,11 @@ export function peerIn(chatKey: string, account: string): BareJid {
   );
 }
 
+/** The chat in which a message stands. */
+export function chatOfMessage(message: ChatMessage): BareJid {
+  return bareJid(message.mine ? message.to : message.from);
+}
+
 /** Cabins are rooms too, but live only in the rooms screen. */
 export function isCabinJid(jid: string): boolean {
   return jidLocal(jid).startsWith(CABIN_ROOM_PREFIX);

@@ -1,8 +1,8 @@
-import { type BareJid, bareJid } from '../common/jid';
+import type { BareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
 import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
-import { conversationKey, messageKey, messagesIn } from './conversation';
+import { chatOfMessage, conversationKey, messageKey, messagesIn } from './conversation';
 import { forgotten } from './forgotten';
 import { isHiddenMessage, withoutHiddenMessages } from './hidden-bodies';
 import { mediaOfText } from './media-kind';
@@ -140,11 +140,15 @@ export function messageActions(
     if (chat) change({ messages: replaceOne(chat, message, withFields(message, fields)) });
   }
 
+  function tellFileDeleted(peer: BareJid, { mediaUrl }: ChatMessage): void {
+    if (mediaUrl) void runSteps(chatsPlan.fileDeleted, peer, mediaUrl);
+  }
+
   return {
     addMessage(message) {
       const account = get().jid;
       if (!account || isHiddenMessage(message)) return false;
-      const peer = bareJid(message.mine ? message.to : message.from);
+      const peer = chatOfMessage(message);
       const verdict = forgotten().noReturnVerdict(peer, message);
       if (verdict === 'drop') return false;
       if (verdict === 'unhide') forgotten().allowChatBack(peer);
@@ -281,6 +285,7 @@ export function messageActions(
         mime: undefined,
         reactions: undefined,
       });
+      tellFileDeleted(peer, message);
       const messages = replaceOne(chat, message, retracted);
       store(messages, peer, messages[chat]?.at(-1));
     },
@@ -295,6 +300,7 @@ export function messageActions(
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
       if (isForgotten) forgotten().forgetMessages(gone);
+      for (const message of gone) tellFileDeleted(peer, message);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? serverNow();

@@ -36,6 +36,16 @@ export const BRIDGE_MEMBERS = {
     { ok: true; state: string } | Failure
   >(),
 
+  // Sealed files of messages, as the server has them, in pieces under names of the page's own.
+  keptList: request<[accountBare: string], { ok: true; pieces: KeptPiece[] } | Failure>(),
+  keptRead: request<
+    [accountBare: string, name: string],
+    { ok: true; bytes: Uint8Array<ArrayBuffer> } | Failure
+  >(),
+  /** Refused where the space is needed for other things. */
+  keptWrite: request<[accountBare: string, name: string, bytes: Uint8Array<ArrayBuffer>], Done>(),
+  keptDelete: request<[accountBare: string, names: readonly string[]], Done>(),
+
   notifyShow: request<[notice: NotifyRequest], { ok: boolean }>(),
   /** Takes the notification of a chat away. */
   notifyClose: request<[peerJid: string], { ok: boolean }>(),
@@ -194,6 +204,13 @@ export interface HistoryEdit {
   /** Many new messages come in several parts; the last one makes the change. */
   part: number;
   parts: number;
+}
+
+export interface KeptPiece {
+  name: string;
+  bytes: number;
+  /** In milliseconds since the epoch. */
+  writtenAt: number;
 }
 
 export interface NotifyRequest {

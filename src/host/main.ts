@@ -17,6 +17,7 @@ import { savedAccountJid } from '../common/jid';
 import { AT_LOGIN_FLAG, clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
 import { createDisplayCapture } from './display-capture';
 import { createHistory } from './files/history';
+import { createKeptFiles } from './files/kept-files';
 import { createOmemoStore } from './files/omemo-store';
 import { createProfile } from './files/profile';
 import { createSaving } from './files/save-file';
@@ -104,6 +105,7 @@ serveBridge(
     ...profile.handlers,
     ...omemo.handlers,
     ...history.handlers,
+    ...createKeptFiles({ folder: folders.data, log: log.main }),
     ...radar.handlers,
     ...createDesktop({ window, closeToTray, log: log.main }),
   },

@@ -8,14 +8,21 @@ export interface IndexedTable<T> {
   put(key: string, value: T): Promise<void>;
   /** All of them or, when it fails, none. */
   putAll(values: ReadonlyMap<string, T>): Promise<void>;
-  delete(key: string): Promise<void>;
+  delete(...keys: string[]): Promise<void>;
 }
 
 /** The browser gives this page no database, now or later. Other failures may pass. */
 export class DatabaseRefused extends Error {}
 
-/** The database is opened at the first use. Every operation fails where the browser has none. */
-export function createIndexedTable<T>(databaseName: string, tableName = 'values'): IndexedTable<T> {
+/**
+ * The database is opened at the first use. Every operation fails where the browser has none. `onFull`
+ * gets what may be a lack of space.
+ */
+export function createIndexedTable<T>(
+  databaseName: string,
+  tableName = 'values',
+  onFull = noteFullStorage,
+): IndexedTable<T> {
   if (isStorageRefused) return createMemoryTable();
   let opening: Promise<IDBDatabase> | null = null;
 
@@ -26,7 +33,7 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
     // A failed opening may succeed the next time, for instance once there is space again.
     opening.catch((error) => {
       opening = null;
-      noteFullStorage(error);
+      onFull(error);
     });
     return opening;
   }
@@ -38,7 +45,7 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
     const done = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
       transaction.onabort = () => {
-        noteFullStorage(transaction.error);
+        onFull(transaction.error);
         reject(transaction.error ?? new Error('write aborted'));
       };
     });
@@ -64,7 +71,10 @@ export function createIndexedTable<T>(databaseName: string, tableName = 'values'
       write((table) => {
         for (const [key, value] of values) table.put(value, key);
       }),
-    delete: (key) => write((table) => table.delete(key)),
+    delete: (...keys) =>
+      write((table) => {
+        for (const key of keys) table.delete(key);
+      }),
   };
 }
 

@@ -41,8 +41,8 @@ export function createMemoryTable<T>(): IndexedTable<T> {
     async putAll(changes) {
       for (const [key, value] of structuredClone(changes)) values.set(key, value);
     },
-    async delete(key) {
-      values.delete(key);
+    async delete(...keys) {
+      for (const key of keys) values.delete(key);
     },
   };
 }

@@ -5,9 +5,12 @@ const LONGEST_STEM = 200;
 const HASH_MARK = '==';
 
 /** Accounts that differ only in letter case share a folder. */
-export async function accountFolder(account: string): Promise<string> {
+export async function accountFolder(
+  account: string,
+  place: 'history' | 'files' = 'history',
+): Promise<string> {
   const hash = await digest('SHA-1', account.trim().toLowerCase());
-  return `history/${hash.slice(0, 16)}`;
+  return `${place}/${hash.slice(0, 16)}`;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { bytesToBase64 } from '../../common/bytes';
+import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
 import type { FilesystemService, PhoneFile } from '../phone-plugins';
 
 const NOT_THERE = 'OS-PLUG-FILE-0008';
@@ -17,6 +17,10 @@ export function createPhoneFiles(plugin: FilesystemService, directory: PhoneFile
     async readText(path: string): Promise<string | null> {
       const file = await orNull(plugin.readFile({ ...at(path), encoding: 'utf8' }));
       return file && String(file.data);
+    },
+
+    async readBytes(path: string): Promise<Uint8Array<ArrayBuffer>> {
+      return base64ToBytes(String((await plugin.readFile(at(path))).data));
     },
 
     /** Begins a file, in place of an older one, and answers its size. */

@@ -2,6 +2,7 @@ import type { BridgeSubstitutes } from '../bridge';
 import { phonePlugin } from '../mobile';
 import { createPhoneFiles } from './files';
 import { createAndroidHistory } from './history';
+import { createAndroidKeptFiles } from './kept-files';
 import { omemoMembers } from './omemo';
 import { createAndroidSaving } from './save-file';
 
@@ -14,6 +15,7 @@ export function androidMembers(
   return {
     ...omemoMembers(),
     ...createAndroidHistory(createPhoneFiles(filesystem, 'DATA'), report),
+    ...createAndroidKeptFiles(createPhoneFiles(filesystem, 'DATA')),
     ...createAndroidSaving(createPhoneFiles(filesystem, 'DOCUMENTS')),
   };
 }

@@ -132,6 +132,7 @@ it('fetches only what is still wanted when its turn comes', async () => {
   const early = paths.slice(0, 9).map((path) => decryptMediaToUrl(url + path, '', { signal }));
   const outcomes = Promise.allSettled(early);
   const late = paths.slice(8).map((path) => decryptMediaToUrl(url + path, '', { priority: true }));
+  await expect.poll(files.asked).toHaveLength(3);
   scrolledPast.abort();
   expect((await outcomes).every(({ status }) => status === 'rejected')).toBe(true);
   await Promise.all(late);

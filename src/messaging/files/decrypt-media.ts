@@ -1,11 +1,7 @@
 import { whileLoggedIn } from '../../chats/account';
 import { abortable } from '../../common/abortable';
-import { formatFileSize } from '../../kit/file-size';
-import { appLog } from '../../platform/log';
-import { FetchFileError } from '../../platform/net/fetched-file';
 import { beginProcess, finishProcess, noteProcessStep } from '../../platform/process-journal';
 import { isAesgcmUrl, parseAesgcmUrl } from './aesgcm-link';
-import { harmlessType, mimeFromUrl } from './blob-type';
 import {
   acquireDownloadSlot,
   downloadSlotLimit,
@@ -13,26 +9,18 @@ import {
   releaseDownloadSlot,
   type SlotOptions,
 } from './download-slots';
-import { followDownload } from './downloads';
-import { fetchMedia, type NoteStep } from './fetch-media';
+import type { NoteStep } from './fetch-media';
 import { MAX_STORED_BYTES } from './file-size';
 import { MediaKeyError } from './media-errors';
-import { createOpener, createPlainOpener } from './open-sealed';
 import { addOpenedMedia, type OpenedFile, openedMedia, releaseOpenedMedia } from './opened-media';
+import { downloadMedia, type MediaWish, openFromHere, UnaskedMediaError } from './receive-media';
 
-export interface OpenOptions extends SlotOptions {
-  /** A larger file isn't fetched, and fails with a `LargeMediaError`. */
-  maxBytes?: number;
-}
-
-/** Nobody has asked for so much yet. */
-export class LargeMediaError extends Error {
-  override readonly name = 'LargeMediaError';
-}
+/** Without limits everything that can be had is opened. */
+export type OpenOptions = SlotOptions & Partial<Omit<MediaWish, 'link' | 'mime'>>;
 
 /** A file on its way, however many want it. */
 interface Opening {
-  maxBytes: number;
+  wish: MediaWish;
   result: Promise<OpenedFile>;
   callers: number;
   /** Leaves the queue; null once the file is being fetched, which then goes on in any case. */
@@ -90,13 +78,13 @@ async function openMedia(
   mime: string | undefined,
   options: OpenOptions = {},
 ): Promise<OpenedFile> {
-  const { signal, maxBytes = MAX_STORED_BYTES } = options;
+  const { signal, priority, chat, maxBytes = MAX_STORED_BYTES, mayFetch = true } = options;
   signal?.throwIfAborted();
   const known = openedMedia(link);
   if (known) return known;
+  const wish = { link, mime, chat, maxBytes, mayFetch };
   const running = openings.get(link);
-  const opening =
-    running && running.maxBytes >= maxBytes ? running : begin(link, mime, { ...options, maxBytes });
+  const opening = running && isCovered(wish, running.wish) ? running : begin(wish, priority);
   const leave = () => {
     opening.callers -= 1;
     if (opening.callers === 0) opening.leaveQueue?.();
@@ -110,36 +98,45 @@ async function openMedia(
   }
 }
 
-function begin(
-  link: string,
-  mime: string | undefined,
-  { priority, maxBytes }: OpenOptions & { maxBytes: number },
-): Opening {
+function isCovered(wish: MediaWish, other: MediaWish): boolean {
+  return other.maxBytes >= wish.maxBytes && (other.mayFetch || !wish.mayFetch);
+}
+
+function begin(wish: MediaWish, priority?: boolean): Opening {
+  const { link } = wish;
   const queue = new AbortController();
   const { signal } = accountEnd;
   const end = () => {
     if (openings.get(link) === opening) openings.delete(link);
   };
   const opening: Opening = {
-    maxBytes,
+    wish,
     callers: 0,
     leaveQueue() {
       end();
       queue.abort(cancelled());
     },
-    result: inTurn(link, { signal: AbortSignal.any([queue.signal, signal]), priority }, (note) => {
-      opening.leaveQueue = null;
-      return receive(link, mime, { signal, maxBytes }, note);
+    result: withJournal(link, async (note) => {
+      // What is here waits for no server.
+      const here = await openFromHere(wish, signal, note);
+      const options = { signal: AbortSignal.any([queue.signal, signal]), priority };
+      const file =
+        here ??
+        (await inTurn(options, note, () => {
+          opening.leaveQueue = null;
+          return downloadMedia(wish, signal, note);
+        }));
+      signal.throwIfAborted();
+      return addOpenedMedia(link, file);
     }).finally(end),
   };
   openings.set(link, opening);
   return opening;
 }
 
-/** Waits for a slot, does the job, and keeps the journal. */
-async function inTurn(
+/** Does the job, and writes down how it went. */
+async function withJournal(
   link: string,
-  options: SlotOptions,
   job: (note: NoteStep) => Promise<OpenedFile>,
 ): Promise<OpenedFile> {
   if (isAesgcmUrl(link) && !parseAesgcmUrl(link)) {
@@ -153,28 +150,14 @@ async function inTurn(
     note('info', 'Ссылка разобрана, файл зашифрован', detail);
   }
   try {
-    const ahead = downloadsAhead();
-    const startedAt = performance.now();
-    if (ahead !== null) {
-      const limit = `одновременно качаем не больше ${downloadSlotLimit()} файлов`;
-      note('info', 'Жду очереди', `${limit}, впереди ${ahead}`);
-    }
-    await acquireDownloadSlot(options);
-    try {
-      if (ahead !== null) {
-        note('ok', 'Место в очереди получено', `ждали ${secondsSince(startedAt).toFixed(1)}с`);
-      }
-      const opened = await job(note);
-      finishProcess(id, true);
-      return opened;
-    } finally {
-      releaseDownloadSlot();
-    }
+    const opened = await job(note);
+    finishProcess(id, true);
+    return opened;
   } catch (error) {
     if (error instanceof DOMException && error.name === 'AbortError') {
       note('info', 'Отменено', 'компонент скрылся из вида');
-    } else if (error instanceof LargeMediaError) {
-      note('info', 'Файл большой, скачаю по нажатию');
+    } else if (error instanceof UnaskedMediaError) {
+      note('info', 'Открою по нажатию');
     } else {
       note('error', 'Не получилось', error instanceof Error ? error.message : String(error));
     }
@@ -183,57 +166,28 @@ async function inTurn(
   }
 }
 
-async function receive(
-  link: string,
-  mime: string | undefined,
-  { signal, maxBytes }: { signal: AbortSignal; maxBytes: number },
+/** Waits for a slot and does the job in it. */
+async function inTurn<Result>(
+  options: SlotOptions,
   note: NoteStep,
-): Promise<OpenedFile> {
-  const sealed = parseAesgcmUrl(link);
-  const url = sealed?.httpsUrl ?? link.trim();
-  note('info', 'Скачиваю файл с сервера', hostOf(url) || 'неизвестный сервер');
+  job: () => Promise<Result>,
+): Promise<Result> {
+  const ahead = downloadsAhead();
   const startedAt = performance.now();
-  const { onProgress, end } = followDownload(link);
-  const { opener, bytes, fetched } = await fetchMedia(
-    url,
-    async (fetchWith) => {
-      const opener = sealed ? await createOpener(sealed) : createPlainOpener();
-      let bytes = 0;
-      const fetched = await fetchWith({
-        signal,
-        maxBytes,
-        onProgress,
-        onPiece(piece) {
-          bytes += piece.length;
-          return opener.take(piece);
-        },
-      }).catch((error: unknown) => {
-        const isLarge = error instanceof FetchFileError && error.problem === 'too-large';
-        if (isLarge && maxBytes < MAX_STORED_BYTES) return null;
-        throw error;
-      });
-      return { opener, bytes, fetched };
-    },
-    note,
-  ).finally(end);
-  if (!fetched) throw new LargeMediaError();
-  const downloadS = Math.max(0.001, secondsSince(startedAt));
-  const speed = `${formatFileSize(bytes / downloadS, 0)}/с`;
-  const road = fetched.via === 'bridge' ? 'мост приложения' : 'браузер';
-  const detail = `за ${downloadS.toFixed(1)}с, ${speed}, путь: ${road}`;
-  note('ok', `Скачано ${formatFileSize(bytes, 0)}`, detail);
-
-  note('info', 'Расшифровываю');
-  const downloadedAt = performance.now();
-  const type = mime || mimeFromUrl(url) || (sealed ? undefined : fetched.contentType);
-  const file = await opener.finish(harmlessType(type));
-  signal.throwIfAborted();
-  const opened = addOpenedMedia(link, file);
-  const openingMs = Math.round(performance.now() - downloadedAt);
-  note('ok', 'Расшифровано', `за ${openingMs}мс, тип ${file.type}`);
-  const downloadMs = Math.round(downloadS * 1000);
-  appLog.info('upload', 'aesgcm готово', { bytes, downloadMs, openingMs });
-  return opened;
+  if (ahead !== null) {
+    const limit = `одновременно качаем не больше ${downloadSlotLimit()} файлов`;
+    note('info', 'Жду очереди', `${limit}, впереди ${ahead}`);
+  }
+  await acquireDownloadSlot(options);
+  try {
+    if (ahead !== null) {
+      const waitedS = (performance.now() - startedAt) / 1000;
+      note('ok', 'Место в очереди получено', `ждали ${waitedS.toFixed(1)}с`);
+    }
+    return await job();
+  } finally {
+    releaseDownloadSlot();
+  }
 }
 
 function describe(link: string): string {
@@ -241,14 +195,6 @@ function describe(link: string): string {
   if (!URL.canParse(url)) return 'вложение';
   const { pathname, host } = new URL(url);
   return `${pathname.split('/').findLast(Boolean) ?? 'файл'} с ${host}`;
-}
-
-function hostOf(url: string): string {
-  return URL.canParse(url) ? new URL(url).host : '';
-}
-
-function secondsSince(startedAt: number): number {
-  return (performance.now() - startedAt) / 1000;
 }
 
 function cancelled(): DOMException {

@@ -4,6 +4,7 @@ import { withoutKey } from '../../common/record';
 import { flushLocalHistoryNow, loadChatHistory } from '../archive/history';
 import { downscaleImage, type NamedBlob } from '../files/downscale-image';
 import { TAG_BYTES } from '../files/gcm';
+import { keepSentFile } from '../files/kept-files';
 import { sealFileForUpload } from '../files/seal-file';
 import { checkUploadSize, uploadFile } from '../files/upload';
 import { UploadError } from '../files/upload-error';
@@ -39,6 +40,7 @@ export async function uploadQueued(item: OutboxItem, signal: AbortSignal) {
     const onProgress = (percent: number) => showPercent(id, percent);
     const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, { signal, onProgress });
     const link = finish(getUrl);
+    keepSentFile(to, link, uploadBlob);
     await loadChatHistory(to);
     signal.throwIfAborted();
     if (blob !== original) rememberBlobUrl(id, URL.createObjectURL(blob));

@@ -32,6 +32,13 @@ export async function startFileServer(answers: Record<string, object>): Promise<
   return (await callHousehold(null, 'files', answers)) as TestFileServer;
 }
 
+/** The same as the server of sealed files, which speaks HTTPS alone. */
+export async function startSecureFileServer(
+  answers: Record<string, object>,
+): Promise<TestFileServer> {
+  return (await callHousehold(null, 'secure files', answers)) as TestFileServer;
+}
+
 export async function startRelay(): Promise<TestRelay> {
   return (await callHousehold(null, 'relay')) as TestRelay;
 }

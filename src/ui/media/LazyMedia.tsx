@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import type { BareJid } from '../../common/jid';
 import { useIsNear } from '../../kit/useIsNear';
 import { soundAlone } from '../../media/own/one-sound';
 import { mediaJournalId } from '../../messaging/files/decrypt-media';
@@ -11,6 +12,7 @@ import './LazyMedia.css';
 interface LazyMediaProps {
   url: string;
   mime?: string;
+  chat: BareJid;
   /** Nobody but the reader decides that its server is asked for it. */
   isForeign: boolean;
   className: string;
@@ -20,13 +22,14 @@ interface LazyMediaProps {
 }
 
 /** The place of a file in the conversation. The file is fetched when the reader comes near. */
-export function LazyMedia({ url, mime, isForeign, className, gone, children }: LazyMediaProps) {
+export function LazyMedia(props: LazyMediaProps) {
+  const { url, mime, chat, isForeign, className, gone, children } = props;
   const boxRef = useRef<HTMLDivElement>(null);
   const isNear = useIsNear(boxRef);
   // What plays goes on playing when the reader turns to something else.
   const [hasPlayed, setPlayed] = useState(false);
   const isWanted = isNear || hasPlayed;
-  const { state, ask } = useDecryptedMedia(url, { mime, isForeign, isWanted });
+  const { state, ask } = useDecryptedMedia(url, { mime, chat, isForeign, isWanted });
   const trace = (
     <button type="button" onClick={() => useListState.setState({ traceId: mediaJournalId(url) })}>
       Посмотреть процесс
@@ -56,11 +59,11 @@ export function LazyMedia({ url, mime, isForeign, className, gone, children }: L
         <button
           type="button"
           className="msg-film-start"
-          title="Скачать и смотреть"
-          aria-label="Скачать и смотреть"
+          title={state.isHere ? 'Смотреть' : 'Скачать и смотреть'}
+          aria-label={state.isHere ? 'Смотреть' : 'Скачать и смотреть'}
           onClick={ask}
         >
-          <Icon name="download" size={26} />
+          <Icon name={state.isHere ? 'play' : 'download'} size={26} />
         </button>
       )}
       {state.at === 'failed' &&

@@ -44,6 +44,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
   const media = {
     url,
     mime,
+    chat: peerJid,
     isForeign: !isKnownServer(url, senderJid(message)),
     gone: <MissingFile kind={kind} name={shownFileName(message)} />,
   };

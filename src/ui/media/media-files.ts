@@ -1,7 +1,9 @@
+import { chatOfMessage } from '../../chats/conversation';
 import { mediaLinkOf } from '../../chats/media-kind';
 import type { ChatMessage } from '../../chats/types';
 import type { SaveFileResult } from '../../common/bridge';
 import { bytesToHex } from '../../common/bytes';
+import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { blobUrlFor } from '../../messaging/sending/own-files';
@@ -16,15 +18,22 @@ const NAMED_PAGE = /\.(?:html?|xml)$/i;
 interface FileFacts {
   fileName?: string;
   mime?: string;
+  /** Where its message stands. */
+  chat?: BareJid;
 }
 
 /** Saves the file of a message and says how that went, unless the user has changed their mind. */
 export async function downloadFileOf(message: ChatMessage): Promise<void> {
   const url = fileUrlOf(message);
   if (!url) return;
-  const result = await saveMedia(url, message);
+  const result = await saveMedia(url, factsOf(message));
   if (result.ok) showToast(result.path ? `Сохранено: ${result.path}` : 'Сохранено');
   else if (!result.canceled) showToast(result.error);
+}
+
+export function factsOf(message: ChatMessage): FileFacts {
+  const { fileName, mime } = message;
+  return { fileName, mime, chat: chatOfMessage(message) };
 }
 
 /** Where the file of a message is had: what this device has sent needs no download. */
@@ -56,8 +65,9 @@ export async function saveMedia(url: string, facts: FileFacts = {}): Promise<Sav
 }
 
 /** A message's file, opened, with the name that it goes by. */
-export async function mediaToFile(url: string, { fileName, mime }: FileFacts = {}): Promise<File> {
-  const blob = await openMediaFile(url, mime);
+export async function mediaToFile(url: string, facts: FileFacts = {}): Promise<File> {
+  const { fileName, mime, chat } = facts;
+  const blob = await openMediaFile(url, mime, { chat });
   const type = mime || blob.type || 'application/octet-stream';
   return new File([blob], downloadFileName(url, fileName, type), { type });
 }

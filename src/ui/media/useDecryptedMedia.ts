@@ -1,16 +1,14 @@
 import { useEffect, useState } from 'react';
 import { useSession } from '../../chats/store';
-import {
-  decryptMediaToUrl,
-  hasDecryptedMedia,
-  LargeMediaError,
-} from '../../messaging/files/decrypt-media';
+import type { BareJid } from '../../common/jid';
+import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
 import {
   classifyMediaError,
   isGoneFile,
   mediaRetryDelay,
 } from '../../messaging/files/media-errors';
 import { holdMedia } from '../../messaging/files/opened-media';
+import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { errorText } from '../../platform/failure';
 
 /** What has become of a file that somebody wants to see. */
@@ -18,8 +16,8 @@ type MediaState =
   | { at: 'waiting' }
   | { at: 'loading' }
   | { at: 'ready'; src: string }
-  /** It is fetched when somebody asks for it. */
-  | { at: 'unasked' }
+  /** It is opened when somebody asks for it, and fetched before that unless it `isHere`. */
+  | { at: 'unasked'; isHere: boolean }
   /** 'gone': the server no longer has it. */
   | { at: 'failed'; error: string; failureKind: 'gone' | ReturnType<typeof classifyMediaError> };
 
@@ -33,7 +31,8 @@ const MOST_UNASKED_BYTES = 30 * 1024 * 1024;
 
 interface DecryptedMediaOptions {
   mime?: string;
-  /** The file has to be asked for, whatever its size. */
+  chat: BareJid;
+  /** Its server is asked only when somebody wants the file, whatever its size. */
   isForeign: boolean;
   isWanted: boolean;
 }
@@ -43,16 +42,16 @@ interface DecryptedMediaOptions {
  * isn't wanted any more gives up its turn, and its memory when others need it.
  */
 export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
-  const { mime, isForeign, isWanted } = options;
+  const { mime, chat, isForeign, isWanted } = options;
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const [attempt, setAttempt] = useState(0);
   const [isAskedFor, setAskedFor] = useState(false);
   const maxBytes = isAskedFor ? undefined : MOST_UNASKED_BYTES;
-  const isUnasked = isForeign && !isAskedFor && !hasDecryptedMedia(url);
+  const mayFetch = isAskedFor || !isForeign;
   const isGivenUp = outcome !== null && outcome.at !== 'ready';
 
   useEffect(() => {
-    if (!isWanted || isGivenUp || isUnasked || isLocalLink(url)) return;
+    if (!isWanted || isGivenUp || isLocalLink(url)) return;
     const controller = new AbortController();
     const { signal } = controller;
     const release = holdMedia(url);
@@ -60,7 +59,8 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
 
     async function open() {
       try {
-        const src = await decryptMediaToUrl(url, mime, { signal, priority: true, maxBytes });
+        const limits = { signal, priority: true, chat, maxBytes, mayFetch };
+        const src = await decryptMediaToUrl(url, mime, limits);
         if (!signal.aborted) setOutcome({ at: 'ready', src });
       } catch (error) {
         if (signal.aborted) return;
@@ -78,7 +78,7 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
       // Its link may lead nowhere by the time the reader comes back.
       setOutcome((last) => (last?.at === 'ready' ? null : last));
     };
-  }, [url, mime, maxBytes, isUnasked, isWanted, isGivenUp, attempt]);
+  }, [url, mime, chat, maxBytes, mayFetch, isWanted, isGivenUp, attempt]);
 
   // Whatever the line has cost is fetched again when it is back: nobody wants to press each photo.
   const isOnline = useSession(({ conn }) => conn === 'online');
@@ -88,10 +88,9 @@ export function useDecryptedMedia(url: string, options: DecryptedMediaOptions) {
     setOutcome((last) => (last?.at === 'failed' && last.failureKind === 'network' ? null : last));
   }, [isOnline]);
 
-  const resting = isUnasked ? 'unasked' : isWanted ? 'loading' : 'waiting';
   const state: MediaState = isLocalLink(url)
     ? { at: 'ready', src: url }
-    : (outcome ?? { at: resting });
+    : (outcome ?? { at: isWanted ? 'loading' : 'waiting' });
   return {
     state,
     /** Fetches a file that failed, or that wasn't fetched by itself. */
@@ -109,7 +108,7 @@ export function isLocalLink(url: string): boolean {
 }
 
 function failure(error: unknown): Outcome {
-  if (error instanceof LargeMediaError) return { at: 'unasked' };
+  if (error instanceof UnaskedMediaError) return { at: 'unasked', isHere: error.isHere };
   return {
     at: 'failed',
     error: errorText(error),

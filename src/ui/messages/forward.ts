@@ -8,7 +8,7 @@ import type { MenuItem } from '../../kit/ContextMenu';
 import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
-import { fileUrlOf, mediaToFile } from '../media/media-files';
+import { factsOf, fileUrlOf, mediaToFile } from '../media/media-files';
 import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
 
@@ -65,7 +65,7 @@ async function copyMessage(
   const mediaKind = fileKindOf(message);
   const url = mediaKind && fileUrlOf(message);
   if (mediaKind && url) {
-    const file = await mediaToFile(url, message);
+    const file = await mediaToFile(url, factsOf(message));
     return (target) => sendFileMessage(target, file, file.name, file.type, { mediaKind });
   }
   const author = `↪ Переслано от ${mucNick || jidLocal(from) || name || 'контакт'}`;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
@@ -134,10 +135,13 @@ it('says nothing of its groups when the server goes down', async () => {
   const room = await createMucRoom(`Семья ${mama.user}`);
   const codes = ['110', '332'].map((code) => xml('status', { code }));
   const goodbye = { from: `${room}/${mama.user}`, to: mama.jid, type: 'unavailable' };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await server.deliver(String(xml('presence', goodbye, xml('x', { xmlns: NS.MUC_USER }, codes))));
-  await vi.waitFor(() => expect(absenceFrom(room)).toBe('failed'), LIMIT);
+  await expect.poll(() => absenceFrom(room)).toBe('failed');
   await server.closeSessions(mama.user, 'system-shutdown');
-  await new Promise((resolve) => setTimeout(resolve, 4000));
+  await expect.poll(() => useSession.getState().conn).not.toBe('online');
+  vi.advanceTimersByTime(4000);
+  vi.useRealTimers();
   expect(document.querySelector('.toast')).toBeNull();
 });
 

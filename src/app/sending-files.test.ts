@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { parseAesgcmUrl } from '../messaging/files/aesgcm-link';
+import { keepFile, keptFile } from '../messaging/sending/own-files';
 import { parseMediaDescriptor } from '../messaging/sending/payloads';
 import { startDevice } from '../omemo/testing/devices';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
@@ -50,6 +51,8 @@ it('sends nothing twice after a line that broke when the server already had it',
   await sendChatMessage(papa.jid, 'Смотри');
   await sendFileMessage(papa.jid, await drawPhoto(), 'a.png', 'image/png', { shrinks: true });
   expect(await papas.read()).toBe('Смотри');
+  // As after a crash between the writing of a file and its place in the queue.
+  await keepFile('lost', new Blob(['photo']));
   await link.cut();
   await link.restore();
   // So the archive takes longer than the first flush of the queue would.
@@ -61,6 +64,7 @@ it('sends nothing twice after a line that broke when the server already had it',
   expect(photo).toMatchObject({ name: 'a.jpg', mime: 'image/jpeg', kind: 'image' });
   expect((await createImageBitmap(new Blob([photo.bytes]))).width).toBe(1600);
   expect(await papas.read()).toBe('Конец');
+  await vi.waitFor(async () => expect(await keptFile('lost')).toBeUndefined(), LIMIT);
   await papas.stop();
 });
 

@@ -87,8 +87,10 @@ it('edits and deletes for everybody, or says why not and leaves all as it was', 
   const seen = ['Ужин в семь', 'Приходите', 'Сообщение удалено'];
   await vi.waitFor(() => expect(papasBodies()).toEqual(seen), LIMIT);
 
-  // Nothing of all this leaves, and only the texts may be sent again.
+  // Nothing of all this leaves, and only the texts and the receipt may be sent again.
   await link.freeze('client');
+  await papas.client.sendChatMessage(mama.jid, 'Уже в магазине');
+  await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
   for (const text of ['Купи хлеба', 'И молока']) await sendChatMessage(papa.jid, text);
   const failures = Promise.allSettled([
     correctMessage(papa.jid, idOf('Купи хлеба'), 'Купи сыра'),
@@ -97,8 +99,10 @@ it('edits and deletes for everybody, or says why not and leaves all as it was', 
   await link.cut();
   expect((await failures).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   await restore();
-  const left = ['Купи хлеба', 'И молока'];
+  const left = ['Уже в магазине', 'Купи хлеба', 'И молока'];
   await vi.waitFor(() => expect(papasBodies().slice(3)).toEqual(left), LIMIT);
   expect(bodies().slice(2)).toEqual(left);
+  const isHeard = () => papas.client.messagesWith(mama)[3]?.receipt;
+  await vi.waitFor(() => expect(isHeard()).toBe('delivered'), LIMIT);
   papas.remove();
 });

@@ -1,20 +1,29 @@
 // `npm test`: everything that CI runs. The last line tells how many tests passed and failed.
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { installPackages } from './packages.mjs';
 
 installPackages();
 const folder = await mkdtemp(join(tmpdir(), 'household-tests-'));
 const totals = { passed: 0, failed: 0 };
+/** Tests that failed first and passed then, as CI lets them, each with why it failed. */
+const secondTries = [];
 
-await step('Types, lint and unused exports', () => run('node', ['scripts/check.mjs']));
+// They need neither a browser nor a server, and so run beside what does.
+const checks = runQuietly('node', ['scripts/check.mjs']);
 await step('Host and tools, in Node.js', () => runTests('node'));
 await step('Client modules, in Chromium', () => runTests('browser'));
+await step('Types, lint and unused exports', async () => {
+  const { isFine, output } = await checks;
+  process.stdout.write(output);
+  return isFine;
+});
 await step('The built application', () => runTests('app'));
 
 await rm(folder, { recursive: true, force: true });
+if (secondTries.length > 0) console.log(`\nNeeded a second try:\n${secondTries.join('\n')}`);
 console.log(`\n${totals.passed} passed, ${totals.failed} failed`);
 process.exitCode = totals.failed > 0 ? 1 : 0;
 
@@ -35,6 +44,14 @@ async function runTests(project) {
   const report = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));
   totals.passed += report.numPassedTests ?? 0;
   totals.failed += report.numFailedTests ?? 0;
+  for (const { name, assertionResults } of report.testResults ?? []) {
+    for (const { status, fullName, failureMessages } of assertionResults) {
+      const [failure] = failureMessages;
+      if (status !== 'passed' || !failure) continue;
+      const [reason] = failure.split('\n');
+      secondTries.push(`  ${relative('.', name)}: ${fullName.trim()}\n    ${reason}`);
+    }
+  }
   return isFine;
 }
 
@@ -43,5 +60,13 @@ function run(program, args) {
     const child = spawn(program, args, { stdio: ['ignore', 'inherit', 'inherit'] });
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));
+  });
+}
+
+function runQuietly(program, args) {
+  return new Promise((resolve) => {
+    execFile(program, args, { maxBuffer: Number.POSITIVE_INFINITY }, (error, stdout, stderr) =>
+      resolve({ isFine: error === null, output: stdout + stderr }),
+    );
   });
 }

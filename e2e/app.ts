@@ -124,6 +124,10 @@ export function launch(options: AppOptions = {}) {
     /** What the host and its Chromium take of this computer's memory. */
     memoryBytes: () => processTree(child.pid ?? 0).reduce((sum, pid) => sum + memoryOf(pid), 0),
 
+    /** The processor time that the running processes of host and Chromium have taken so far. */
+    processorMs: () =>
+      processTree(child.pid ?? 0).reduce((sum, pid) => sum + processorMsOf(pid), 0),
+
     /** Ends host and Chromium in the same moment, as when the computer dies. */
     async crash(): Promise<void> {
       for (const pid of processTree(child.pid ?? 0)) process.kill(pid, 'SIGKILL');
@@ -210,6 +214,18 @@ function memoryOf(pid: number): number {
   try {
     const memory = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
     return Number(/^Pss:\s+(\d+) kB/m.exec(memory)?.[1]) * 1024;
+  } catch {
+    // Ended meanwhile.
+    return 0;
+  }
+}
+
+function processorMsOf(pid: number): number {
+  try {
+    // Behind the program's name, which may hold blanks, in hundredths of a second.
+    const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ');
+    const [inProgram, inSystem] = fields.split(' ').slice(11, 13).map(Number);
+    return ((inProgram ?? 0) + (inSystem ?? 0)) * 10;
   } catch {
     // Ended meanwhile.
     return 0;

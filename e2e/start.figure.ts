@@ -15,17 +15,25 @@ const MESSAGES_PER_CHAT = 500;
 const PASSWORD = 'secret';
 const EVENT_LOOP = fileURLToPath(new URL('./event-loop.fixture.mjs', import.meta.url));
 
+/** What stands on the list once the newest chats are loaded; a newcomer has only the own chat. */
+const LISTED = {
+  mama: '.chat-row + .chat-row .chat-row-preview:not(:empty)',
+  newcomer: '.chat-row',
+};
+
+type User = keyof typeof LISTED;
+
 interface Start {
-  /** From the launch to a chat list that can be used. */
+  /** From the launch to the newest chats on the list, whether the cover still lies over it or not. */
   passedMs: number;
-  /** From the launch until all stored chats are in memory, which the cover over the start hides. */
+  /** From the launch until all stored chats are in memory. */
   historyMs: number;
   pageBlockMs: number;
   hostBlockMs: number;
 }
 
 let server: Awaited<ReturnType<typeof startHousehold>>;
-const homes = new Map<string, string>();
+const homes = new Map<User, string>();
 /** All figures are read from the same starts. */
 const starts = new Map<string, Promise<Start>>();
 
@@ -35,7 +43,7 @@ beforeAll(async () => {
   removeBuild = setup();
   server = await startHousehold();
   const people = Array.from({ length: CHATS }, (_, index) => `person${index}@${server.domain}`);
-  for (const user of ['mama', 'newcomer']) {
+  for (const user of ['mama', 'newcomer'] as const) {
     await server.addAccount(user, PASSWORD);
     homes.set(user, await logInOnce(user));
   }
@@ -56,18 +64,18 @@ for (const [name, pick] of [
   ['start.host', ({ hostBlockMs }: Start) => hostBlockMs],
 ] as const) {
   const rounds = { mama: 0, newcomer: 0 };
-  const next = async (user: 'mama' | 'newcomer') => pick(await nthStart(user, rounds[user]++));
+  const next = async (user: User) => pick(await nthStart(user, rounds[user]++));
   figure(name, { rounds: 3, baseline: () => next('newcomer'), value: () => next('mama') });
 }
 
-function nthStart(user: string, round: number): Promise<Start> {
+function nthStart(user: User, round: number): Promise<Start> {
   const name = `${user} ${round}`;
-  const running = starts.get(name) ?? start(homes.get(user) ?? '');
+  const running = starts.get(name) ?? start(homes.get(user) ?? '', LISTED[user]);
   starts.set(name, running);
   return running;
 }
 
-async function start(home: string): Promise<Start> {
+async function start(home: string, listed: string): Promise<Start> {
   // Otherwise the port of the last run would be taken for that of this one.
   rmSync(join(home, 'RuredazIdar', 'Chromium', 'DevToolsActivePort'), { force: true });
   const env = { NODE_OPTIONS: `--import=${EVENT_LOOP}` };
@@ -80,8 +88,7 @@ async function start(home: string): Promise<Start> {
     return performance.now() - startedAt;
   })();
   const page = await app.page();
-  await page.waitForSelector('.chat-row', { timeout: LIMIT.timeout });
-  await page.waitForSelector('.boot-cover', { state: 'detached', timeout: LIMIT.timeout });
+  await page.waitForSelector(listed, { timeout: LIMIT.timeout });
   const passedMs = performance.now() - startedAt;
   const historyMs = await loaded;
   const pageBlockMs = await longestTask(page);

@@ -4,6 +4,7 @@ import { typeInto } from '../../platform/testing/typing';
 import { drawChat, fillChat, makeMessages, nextFrame, preparePage } from './household.fixture';
 
 const MESSAGES = 5000;
+const SCREENFUL = 20;
 
 const messages = makeMessages(0, MESSAGES);
 
@@ -28,13 +29,13 @@ figure('chat.type', {
   baseline: () => typeInto(openPlainPage),
 });
 
-/** As many rows of text and a field, with nothing behind them. */
+/** The rows of text that have a place on the screen, and a field, with nothing behind them. */
 function openPlainPage(): () => void {
   const page = document.body.appendChild(document.createElement('div'));
   const rows = page.appendChild(document.createElement('div'));
   rows.style.cssText = 'height: 600px; overflow: auto';
   rows.append(
-    ...messages.map(({ body }) => {
+    ...messages.slice(-SCREENFUL).map(({ body }) => {
       const row = document.createElement('div');
       row.textContent = body;
       return row;

@@ -1,0 +1,79 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll } from 'vitest';
+import { figure } from '../bench/figure';
+import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { setup } from './build';
+
+const MEGABYTE = 1024 * 1024;
+/** Longer than a window waits before it rests. */
+const UNTOUCHED_MS = 15_000;
+const WATCHED_MS = 10_000;
+
+type App = ReturnType<typeof launch>;
+
+let removeBuild = () => {};
+const apps = new Map<string, App>();
+
+beforeAll(async () => {
+  removeBuild = setup();
+  const server = await startServer(['mama', 'papa']);
+  await server.addContacts('mama', [{ jid: `papa@${server.domain}`, name: 'Папа' }]);
+  const open = async (name: string, prepare: (page: Page) => Promise<unknown>) => {
+    const app = launch({ flags: server.chromiumFlags });
+    const page = await app.page();
+    await page.emulateMedia({ reducedMotion: 'no-preference' });
+    page.setDefaultTimeout(LIMIT.timeout);
+    await prepare(page);
+    apps.set(name, app);
+  };
+  const logIn = async (page: Page) => {
+    await logInAsNew(page, 'mama', 'secret');
+    await page.locator('.chat-row', { hasText: 'Папа' }).click();
+    // Its caret blinks, which costs more than everything else.
+    await page.locator('.composer textarea').blur();
+  };
+  await open('nothing', (page) => page.setContent('Ничего'));
+  await open('login', (page) => page.locator('input[type=password]').waitFor());
+  await open('chat', logIn);
+  await open('passport', async (page) => {
+    await logIn(page);
+    await page.getByRole('button', { name: /, паспорт$/ }).click();
+  });
+  await sleep(UNTOUCHED_MS);
+}, 300_000);
+
+afterAll(async () => {
+  await endAll();
+  removeBuild();
+}, 60_000);
+
+/** The share of a core that the application takes while nobody touches it, against an empty window. */
+for (const name of ['login', 'chat', 'passport']) {
+  figure(`rest.${name}`, {
+    unit: '%',
+    rounds: 1,
+    baseline: () => processorShare('nothing'),
+    value: () => processorShare(name),
+  });
+}
+
+figure('memory', {
+  unit: 'MB',
+  rounds: 1,
+  baseline: () => appOf('nothing').memoryBytes() / MEGABYTE,
+  value: () => appOf('chat').memoryBytes() / MEGABYTE,
+});
+
+async function processorShare(name: string): Promise<number> {
+  const app = appOf(name);
+  const [startedAt, before] = [performance.now(), app.processorMs()];
+  await sleep(WATCHED_MS);
+  return (100 * (app.processorMs() - before)) / (performance.now() - startedAt);
+}
+
+function appOf(name: string): App {
+  const app = apps.get(name);
+  if (!app) throw new Error(`not started: ${name}`);
+  return app;
+}

@@ -24,6 +24,11 @@ it.each([
   ['http://[::1]/', false],
   ['http://[::ffff:127.0.0.1]:8080/', false],
   ['http://[::ffff:a00:1]/', false],
+  ['http://100.101.102.103/', false],
+  ['http://[::127.0.0.1]/', false],
+  ['http://[64:ff9b::192.168.1.1]/', false],
+  ['http://[2002:c0a8:101::]/', false],
+  ['http://[fec0::1]/', false],
   ['http://[fe80::1]/', false],
   ['http://[fd12:3456::1]/', false],
 ])('judges %s: %s', (url, isPublic) => {

@@ -1,7 +1,8 @@
 const LOCAL_NAME = /(?:^|\.)localhost$|\.local$/;
 const IPV4 = /^\d{1,3}(?:\.\d{1,3}){3}$/;
 const MAPPED_IPV4 = /^::ffff:(?:(\d.*\..*)|([0-9a-f]{1,4}):([0-9a-f]{1,4}))$/;
-const LOCAL_IPV6 = /^(?:::1?$|fe[89ab]|f[cd])/;
+/** Everything else leads home, or through a gateway to an IPv4 address. */
+const GLOBAL_IPV6 = /^(?!2002:)[23][0-9a-f]{3}:/;
 
 /**
  * Whether others may make this device ask for the address: links in messages must not reach into
@@ -21,17 +22,25 @@ export function isPublicHttpUrl(text: string): boolean {
   return !isPrivateIPv4(host);
 }
 
+/**
+ * Whether a redirect may be followed. A name can lead into the home network too, but no device there
+ * can prove that it bears it.
+ */
+export function isSafeRedirect(target: string): boolean {
+  return /^https:/i.test(target) && isPublicHttpUrl(target);
+}
+
 function isPrivateIPv4(host: string): boolean {
   if (!IPV4.test(host)) return false;
   const [first = 0, second = 0] = host.split('.').map(Number);
   if (first === 0 || first === 10 || first === 127 || first >= 224) return true;
+  if (first === 100) return second >= 64 && second <= 127;
   if (first === 172) return second >= 16 && second <= 31;
   return (first === 169 && second === 254) || (first === 192 && second === 168);
 }
 
 function isPrivateIPv6(host: string): boolean {
-  if (LOCAL_IPV6.test(host)) return true;
-  if (!host.startsWith('::ffff:')) return false;
+  if (!host.startsWith('::ffff:')) return !GLOBAL_IPV6.test(host);
   const [, dotted, high, low] = MAPPED_IPV4.exec(host) ?? [];
   if (dotted) return !IPV4.test(dotted) || isPrivateIPv4(dotted);
   // What isn't an IPv4 address behind this prefix can't be judged.

@@ -2,7 +2,7 @@ import { get as getPlain } from 'node:http';
 import { get as getSecure } from 'node:https';
 import type { Readable } from 'node:stream';
 import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
-import { isPublicHttpUrl } from '../../common/public-url';
+import { isSafeRedirect } from '../../common/public-url';
 
 /** A server's answer, whose body comes as fast as it is read. */
 export interface HttpAnswer {
@@ -43,7 +43,7 @@ export function createPlatformClient(makeRequest: PlatformRequest): HttpClient {
         signal.addEventListener('abort', () => request.abort(), { once: true });
         request.on('redirect', (status, _method, target) => {
           // Electron cancels what isn't followed at once.
-          if (isPublicHttpUrl(target)) request.followRedirect();
+          if (isSafeRedirect(target)) request.followRedirect();
           else reject(new RedirectRefused(status));
         });
         request.on('response', (response) => {

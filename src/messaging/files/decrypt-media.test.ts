@@ -4,7 +4,11 @@ import { bytesToHex } from '../../common/bytes';
 import { bareJid } from '../../common/jid';
 import { getProcess } from '../../platform/process-journal';
 import { useSettings } from '../../platform/settings';
-import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
+import {
+  startFileServer,
+  startSecureFileServer,
+  type TestFileServer,
+} from '../../platform/testing/servers';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { householdAccounts } from '../../session/testing';
 import {
@@ -103,23 +107,23 @@ it('says what is wrong with a file, and what is worth another try', async () => 
 it('asks nobody at home for what a message names, but the household’s own server', async () => {
   // The browser doesn't tell the page what this one answers.
   const headers = { 'access-control-allow-origin': 'https://a.test', location: '/home' };
-  files = await startFileServer({
-    '/photo': { text: 'photo' },
-    '/trap': { status: 302, headers },
-  });
+  const foreign = await startSecureFileServer({ '/trap': { status: 302, headers } });
+  files = await startFileServer({ '/photo': { text: 'photo' } });
   const known = await files.connections();
-  const refused = await decryptMediaToUrl(`http://127.0.0.1:${files.port}/photo`).catch(String);
-  expect([refused, await files.connections()]).toEqual([
-    expect.stringContaining('Не удалось скачать'),
-    known,
-  ]);
   const { jid } = useSession.getState();
   useSession.setState({ jid: bareJid('mama@localhost') });
+  // Without a certificate a name may stand for any device.
+  for (const name of ['127.0.0.1', 'files.household.test']) {
+    const refused = decryptMediaToUrl(`http://${name}:${files.port}/photo`);
+    await expect(refused).rejects.toThrow('Не удалось скачать');
+  }
+  expect(await files.connections()).toBe(known);
   const own = await openMediaFile(`http://share.localhost:${files.port}/photo`);
   expect(await own.text()).toBe('photo');
-  await decryptMediaToUrl(`${files.url}/trap`).catch(String);
-  expect(await files.asked()).toEqual(['/photo', '/trap']);
+  await decryptMediaToUrl(`${foreign.url}/trap`).catch(String);
+  expect(await foreign.asked()).toEqual(['/trap']);
   useSession.setState({ jid });
+  await foreign.stop();
 });
 
 it('fetches only what is still wanted when its turn comes', async () => {

@@ -29,6 +29,10 @@ export async function fetchMedia<Result>(
   const host = URL.canParse(url) ? new URL(url).host : '?';
   const via = (road: typeof fetchFile) =>
     read((options) => road(url, { maxBytes: MAX_STORED_BYTES, ...options }));
+  // Without encryption any name could lead to a device at home, and stand for an order there.
+  if (/^http:/i.test(url) && !isOwnServer(url)) {
+    throw await failure(url, { ...shell, host, problem: 'refused' });
+  }
   const label = `оболочка: ${SHELLS[shell.shell]}${shell.hasBridge ? '' : ', моста нет'}`;
   noteStep('info', 'Пробую через мост приложения', label);
   try {

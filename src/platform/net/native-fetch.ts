@@ -4,7 +4,7 @@ import { abortable } from '../../common/abortable';
 import type { NetFetchRequest, NetFetchResult } from '../../common/bridge';
 import { base64ToBytes, bytesToBase64 } from '../../common/bytes';
 import { NET_FETCH_MAX_BYTES } from '../../common/net-answer';
-import { isPublicHttpUrl } from '../../common/public-url';
+import { isSafeRedirect } from '../../common/public-url';
 import { isRecord } from '../../common/record';
 import { collectBytes } from './collect-bytes';
 import { type FetchedFile, FetchFileError, type FetchFileOptions, heard } from './fetched-file';
@@ -75,7 +75,7 @@ function kindOf(responseType: NetFetchRequest['responseType']): Kind {
 function redirectTarget(location: string, current: string): string | null {
   if (location.trim() === '' || !URL.canParse(location, current)) return null;
   const { href } = new URL(location, current);
-  return isPublicHttpUrl(href) ? href : null;
+  return isSafeRedirect(href) ? href : null;
 }
 
 function shapeResponse(response: HttpResponse, kind: Kind): NetFetchResult {

@@ -5,7 +5,11 @@ import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
 import { largeFilm } from '../../messaging/stickers/large-film.fixture';
-import { startFileServer, type TestFileServer } from '../../platform/testing/servers';
+import {
+  startFileServer,
+  startSecureFileServer,
+  type TestFileServer,
+} from '../../platform/testing/servers';
 import {
   drawChat,
   fillChat,
@@ -187,7 +191,7 @@ it('saves no error page and nothing empty in place of a file', async () => {
 });
 
 it('lets nobody know who looks at a picture but contacts and the own server', async () => {
-  files = await startFileServer({ '/a.gif': { text: PICTURE } });
+  files = await startSecureFileServer({ '/a.gif': { text: PICTURE } });
   const message = photo(1, `${files.url}/a.gif`);
   const me = bareJid('anna@elsewhere.test');
   fillChat([message], {}, me);

@@ -252,6 +252,8 @@ it('names messages in lists and on the page', () => {
   const locked = { body: '🔒 То, что написано раньше, не прочесть.', omemoError: true };
   expect(previewOf(ours('1', { ...locked, lock: 'earlier' }), [])).toBe(locked.body);
   expect(previewOf(theirs('1', locked), [])).toBe('🔒 Не удалось расшифровать');
+  const turned = theirs('1', { body: 'тут: \u202ehttps://a.test' });
+  expect(previewOf(turned, [])).toBe('тут: https://a.test');
   const disguised = theirs('1', { mediaKind: 'file', fileName: 'дача\u202egpj.exe' });
   expect(previewOf(disguised, [])).toBe('📎 дачаgpj.exe');
   expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }), [])).toBe(

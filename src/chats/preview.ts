@@ -1,4 +1,4 @@
-import { cutText } from '../common/text';
+import { cutText, oneLine } from '../common/text';
 import { isHiddenMessage } from './hidden-bodies';
 import { type FileKind, fileLabel, shownFileName } from './readable-text';
 import { senderName } from './sender-name';
@@ -23,7 +23,7 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
   if (message.lock) return cutText(message.body, PREVIEW_LENGTH);
   if (message.omemoError) return '🔒 Не удалось расшифровать';
   const author = message.mine ? 'Вы' : senderName(message, contacts);
-  return (author && `${author}: `) + contentOf(message);
+  return oneLine((author && `${author}: `) + contentOf(message));
 }
 
 function contentOf(message: ChatMessage): string {

@@ -4,6 +4,7 @@ import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { bareJid } from '../../common/jid';
+import { oneLine } from '../../common/text';
 
 interface ContactCard {
   /** Lower-case bare JID. */
@@ -18,7 +19,7 @@ const NAME = /📇\s*Контакт:[^\S\n]*(.*)/;
 export function parseContactCard(body: string): ContactCard | null {
   const address = ADDRESS.exec(body)?.[1];
   return address
-    ? { jid: bareJid(address), name: NAME.exec(body)?.[1]?.trim() || undefined }
+    ? { jid: bareJid(address), name: oneLine(NAME.exec(body)?.[1] ?? '') || undefined }
     : null;
 }
 

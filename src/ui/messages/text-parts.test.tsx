@@ -26,6 +26,22 @@ it.each([
   expect(plain(linkify(text))).toBe(expected);
 });
 
+it('shows the address that a link opens, whatever turns the words around it', () => {
+  const box = document.body.appendChild(document.createElement('p'));
+  box.innerHTML = renderToStaticMarkup(linkify('Тут: \u202ehttps://a.test/tset.knab//:sptth'));
+  const letters = box.querySelector('a')?.firstChild as Text;
+  const left = [0, letters.length - 1].map((at) => {
+    const letter = document.createRange();
+    letter.setStart(letters, at);
+    letter.setEnd(letters, at + 1);
+    return letter.getBoundingClientRect().left;
+  });
+  box.remove();
+  expect(left[0]).toBeLessThan(left[1] ?? 0);
+  const others = 'https://bank.test@a.test/ https://a.test/\u202etset.knab';
+  expect(plain(linkify(others))).toBe('https://bank.test@a.test/ [https://a.test/]\u202etset.knab');
+});
+
 it('leads nobody from a message to the phone’s own files, which would run as the client', () => {
   const { host, hostname } = location;
   const file = '/_capacitor_file_/storage/emulated/0/Documents/card.html';

@@ -5,18 +5,27 @@ import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 
-/** What ends the sentence isn't part of the link. */
-const LINK = /https?:\/\/[^\s<>"']*[^\s<>"'.,);]/gi;
+/** What ends the sentence isn't part of the link, nor is what turns the direction of reading. */
+const LINK =
+  /https?:\/\/[^\s<>"'\u202a-\u202e\u2066-\u2069]*[^\s<>"'\u202a-\u202e\u2066-\u2069.,);]/gi;
 
 /** The text with its web links made clickable; the text itself when it has none. */
 export function linkify(text: string): ReactNode {
   const parts: ReactNode[] = [];
   let done = 0;
   for (const { 0: link, index } of text.matchAll(LINK)) {
-    if (leadsIntoShell(link)) continue;
+    if (leadsElsewhere(link)) continue;
     parts.push(
       text.slice(done, index),
-      <a key={index} className="msg-link" href={link} target="_blank" rel="noopener noreferrer">
+      // With a direction of its own, no mark before it turns the address around.
+      <a
+        key={index}
+        className="msg-link"
+        dir="ltr"
+        href={link}
+        target="_blank"
+        rel="noopener noreferrer"
+      >
         {link}
       </a>,
     );
@@ -26,12 +35,14 @@ export function linkify(text: string): ReactNode {
 }
 
 /**
- * The Android shell opens addresses of its own host in place of the client, with all that the client may
- * do there. They lead to any file of the phone, also to one that has just been received.
+ * A user's name before the host looks like the host: `https://bank.test@other.test`. And the Android
+ * shell opens addresses of its own host in place of the client, with all that the client may do there.
+ * They lead to any file of the phone, also to one that has just been received.
  */
-function leadsIntoShell(link: string): boolean {
-  const isAddress = isNativeAndroid() && URL.canParse(link);
-  return isAddress && new URL(link).hostname === location.hostname;
+function leadsElsewhere(link: string): boolean {
+  if (!URL.canParse(link)) return false;
+  const { username, hostname } = new URL(link);
+  return username !== '' || (isNativeAndroid() && hostname === location.hostname);
 }
 
 /** The text with every place marked that is searched for; the text itself when there is none. */

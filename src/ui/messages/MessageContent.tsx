@@ -8,6 +8,9 @@ import { MessageStamp } from './MessageStamp';
 import { ReplyQuote } from './ReplyQuote';
 import { highlightMatches, linkify } from './text-parts';
 
+/** No language has such a word. Links may be long, and break anywhere in any case. */
+const ENDLESS_WORD = /(?<!\S)(?!https?:)\S{1000}/i;
+
 interface MessageContentProps {
   message: ChatMessage;
   chat: ChatFacts;
@@ -35,7 +38,9 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
       {retracted ? (
         <em>Сообщение удалено</em>
       ) : (
-        <span className="msg-text">{query ? highlightMatches(text, query) : linkify(text)}</span>
+        <span className={ENDLESS_WORD.test(text) ? 'msg-text endless' : 'msg-text'}>
+          {query ? highlightMatches(text, query) : linkify(text)}
+        </span>
       )}
       <MessageStamp message={message} chat={chat} isReadersOpen={isReadersOpen} />
     </div>

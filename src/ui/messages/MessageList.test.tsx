@@ -300,6 +300,27 @@ it('draws only the rows again that have changed', async () => {
   ]);
 });
 
+it('lays out words without an end about as fast as others', async () => {
+  const layoutMs = async (body: string) => {
+    fillChat([makeMessage(1, { body })], { mamComplete: true });
+    stop = drawChat();
+    await nextFrame();
+    const content = document.querySelector<HTMLElement>('.msg-body');
+    const times = [400, 410, 420].map((width) => {
+      const startedAt = performance.now();
+      content?.style.setProperty('width', `${width}px`);
+      content?.getBoundingClientRect();
+      return performance.now() - startedAt;
+    });
+    stop();
+    return Math.min(...times);
+  };
+  const usual = await layoutMs('привет всем '.repeat(10_000));
+  const endless = 'я'.repeat(120_000);
+  expect(await layoutMs(endless)).toBeLessThan(5 * usual);
+  expect(await layoutMs(`https://a.test/${endless}`)).toBeLessThan(5 * usual);
+});
+
 it('draws many messages at once when they come faster than it can draw', async () => {
   fillChat(makeMessages(0, 30));
   stop = drawChat();

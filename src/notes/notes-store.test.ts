@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { enterAccount } from '../chats/account';
+import { noteServerTime } from '../chats/server-clock';
 import { bareJid } from '../common/jid';
 import { accountNotes } from './notes-store';
 import { EMPTY_VAULT, type Note } from './vault';
@@ -68,6 +69,17 @@ it('takes over the notes of an earlier version, and throws away nothing that it 
   expect(localStorage.getItem(`${key}:damaged`)).toBe(stored);
   await restart();
   expect(texts()).toEqual(['Вишня']);
+});
+
+it('keeps what was thrown away when the server’s date is wrong', async () => {
+  await restart();
+  const { change, flush } = accountNotes();
+  change({ ...EMPTY_VAULT, trash: [{ ...note('a', 'Вишня'), deletedAt: Date.now() }] });
+  await flush();
+  noteServerTime('2126-01-01T00:00:00Z');
+  await restart();
+  noteServerTime(null);
+  expect(accountNotes().store.getState().vault.trash).toHaveLength(1);
 });
 
 it('reads later what can’t be read now', async () => {

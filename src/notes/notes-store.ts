@@ -81,7 +81,9 @@ function openNotes({ jid, isCurrent }: Account) {
     const all = mergeVaults(mergeVaults(journal.read(), stored), older.vault);
     const { vault } = store.getState();
     store.setState({ vault: stored, isLoaded: true, problem: null });
-    change(purgeTrash(mergeVaults(vault, all), serverNow()));
+    // Nothing comes back from there, and either clock may be wrong: both have to agree.
+    const now = Math.min(serverNow(), Date.now());
+    change(purgeTrash(mergeVaults(vault, all), now));
     await flush();
     if (unsaved.size === 0) older.forget();
   }

@@ -8,6 +8,7 @@ import type {
 } from '../common/bridge';
 import { base64ToBytes } from '../common/bytes';
 import { sanitizeSaveFileName } from '../common/file-name';
+import { harmlessType } from './blob-type';
 import { Failure } from './failure';
 
 /** So much of a file is in memory at once. */
@@ -112,7 +113,8 @@ async function pickPlace(suggestedName: string): Promise<FileSystemFileHandle | 
 }
 
 function downloadFile(file: Blob, name: string): SaveFileResult {
-  const url = URL.createObjectURL(file);
+  // Some browsers open it instead, and it would run as part of this client.
+  const url = URL.createObjectURL(file.slice(0, file.size, harmlessType(file.type)));
   const link = document.createElement('a');
   Object.assign(link, { href: url, download: name, rel: 'noopener' });
   document.body.append(link);

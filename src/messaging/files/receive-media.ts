@@ -1,9 +1,9 @@
 import type { BareJid } from '../../common/jid';
 import { formatFileSize } from '../../kit/file-size';
+import { harmlessType, mimeFromUrl } from '../../platform/blob-type';
 import { appLog } from '../../platform/log';
 import { FetchFileError } from '../../platform/net/fetched-file';
 import { parseAesgcmUrl } from './aesgcm-link';
-import { harmlessType, mimeFromUrl } from './blob-type';
 import { followDownload } from './downloads';
 import { fetchMedia, type NoteStep } from './fetch-media';
 import { MAX_STORED_BYTES } from './file-size';

@@ -1,4 +1,4 @@
-import { harmlessType } from '../files/blob-type';
+import { harmlessType } from '../../platform/blob-type';
 import { readPictureFacts } from '../files/picture-facts';
 import { sniffImageKind } from '../files/sniff-image';
 

@@ -157,20 +157,22 @@ it('shows nothing in place that could run there, and saves it byte for byte', as
     photo(1, `${files.url}/a.svg`, { mime: 'image/svg+xml', fileName: 'Герб.svg' }),
     photo(2, `${files.url}/b.jpg`, { mime: 'image/jpeg', fileName: 'Дача.jpg' }),
   );
-  const saved = new Promise<{ name: string; text: string }>((resolve) => {
+  const saved = new Promise<{ name: string; type: string; text: string }>((resolve) => {
     const take = async (event: Event) => {
       const link = event.target;
       if (!(link instanceof HTMLAnchorElement)) return;
       event.preventDefault();
       document.removeEventListener('click', take);
-      resolve({ name: link.download, text: await (await fetch(link.href)).text() });
+      const file = await (await fetch(link.href)).blob();
+      resolve({ name: link.download, type: file.type, text: await file.text() });
     };
     document.addEventListener('click', take);
   });
   await expect.element(page.getByRole('button', { name: 'Дача.jpg' })).toBeVisible();
   await expect.poll(() => box().querySelector('img')).toBeNull();
   await page.getByRole('button', { name: 'Герб.svg' }).click();
-  expect(await saved).toEqual({ name: 'Герб.svg', text: drawing });
+  const type = 'application/octet-stream';
+  expect(await saved).toEqual({ name: 'Герб.svg', type, text: drawing });
 });
 
 it('saves no error page and nothing empty in place of a file', async () => {

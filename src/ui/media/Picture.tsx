@@ -5,6 +5,8 @@ import { useState } from 'react';
  * would take all the memory of a computer as soon as they are drawn.
  */
 const MOST_DOTS = 120_000_000;
+/** Only of a JPEG can browsers read no more than they show. Everything else is unpacked whole. */
+const MOST_UNPACKED_DOTS = 40_000_000;
 
 interface PictureProps {
   src: string;
@@ -26,8 +28,9 @@ export function Picture(props: PictureProps) {
       draggable={false}
       decoding="async"
       style={isSane ? undefined : { visibility: 'hidden' }}
-      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-        if (naturalWidth * naturalHeight > mostDots) {
+      onLoad={async ({ currentTarget: { naturalWidth, naturalHeight } }) => {
+        const dots = naturalWidth * naturalHeight;
+        if (dots > mostDots || (dots > MOST_UNPACKED_DOTS && !(await isJpeg(src)))) {
           onUnreadable();
           return;
         }
@@ -37,4 +40,11 @@ export function Picture(props: PictureProps) {
       onError={onUnreadable}
     />
   );
+}
+
+async function isJpeg(src: string): Promise<boolean> {
+  const reader = (await fetch(src)).body?.getReader();
+  const { value: [first, second] = [] } = (await reader?.read()) ?? {};
+  void reader?.cancel();
+  return first === 0xff && second === 0xd8;
 }

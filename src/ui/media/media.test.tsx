@@ -118,6 +118,8 @@ it('shows step by step how a file was opened', async () => {
 it.each([
   // 400 million of them, in a few letters.
   ['image', ' N N'],
+  // 49 million, which are many for anything but a photo.
+  ['image', 'X\x1bX\x1b'],
   // 17 million, for a picture as large as a thumb.
   ['sticker', '\0\x10\0\x10'],
 ] as const)('draws no %s whose dots would take all the memory', async (mediaKind, size) => {
@@ -130,6 +132,16 @@ it.each([
   }).observe(document.body, { subtree: true, childList: true, attributes: true });
   await expect.element(page.getByTitle('Скачать Дача.gif')).toBeVisible();
   expect(drawn).not.toContain('visible');
+});
+
+it('draws the largest photos of phones', async () => {
+  const bytes = new Uint8Array(await (await fetch(await paint(16, 16))).arrayBuffer());
+  const sizeAt = bytes.findIndex((byte, at) => byte === 0xff && bytes[at + 1] === 0xc0) + 5;
+  // 8160 by 6120 dots, most of which are missing.
+  bytes.set([0x17, 0xe8, 0x1f, 0xe0], sizeAt);
+  open(photo(1, URL.createObjectURL(new Blob([bytes]))));
+  await expect.poll(() => pictureOf(1)?.naturalWidth).toBe(8160);
+  await expect.element(pictureOf(1)).toBeVisible();
 });
 
 it.each(['sticker', 'audio', 'videonote', 'video'] as const)(

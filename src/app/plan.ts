@@ -31,6 +31,7 @@ import { loadBookmarksAndJoin, takeNotedRoom } from '../messaging/rooms/autojoin
 import { removeBookmark } from '../messaging/rooms/bookmarks';
 import { followInvitations } from '../messaging/rooms/invitations';
 import { announceNickColor, quitRoom } from '../messaging/rooms/join';
+import { takeLeftRoom } from '../messaging/rooms/left-elsewhere';
 import { takeBeforeEntering, takeRepeatedChange } from '../messaging/rooms/missed';
 import { handleMucPresence, takeRoomNews } from '../messaging/rooms/presence';
 import { resetMucSendReady } from '../messaging/rooms/standing';
@@ -134,6 +135,7 @@ export function fillPlan(): void {
       callController.handleMessage,
       takeRoomNews,
       takeNotedRoom,
+      takeLeftRoom,
       takeBeforeEntering,
       takeRepeatedChange,
       takeChatMessage,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useChatPrefs } from '../chats/chat-prefs';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
@@ -126,6 +127,43 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   await isIn(other);
   expect(papas.client.contactOf(room)).toBeUndefined();
   papas.remove();
+});
+
+it('takes a group off the list that was left on another device, and keeps its past', async () => {
+  const { mama } = await householdAccounts();
+  await logIn(mama);
+  const [school, dacha] = [
+    await createMucRoom(`Школа ${mama.user}`),
+    await createMucRoom(`Дача ${mama.user}`),
+  ];
+  await sendChatMessage(dacha, 'Купи хлеба');
+  const { isArchived } = useChatPrefs.getState();
+  const bookmark = (jid: string) => xml('conference', { jid, autojoin: 'true' });
+  const phone = await connectPeer(mama);
+  const note = (rooms: string[]) => {
+    const storage = xml('storage', { xmlns: NS.BOOKMARKS }, rooms.map(bookmark));
+    const query = xml('query', { xmlns: NS.PRIVATE }, storage);
+    return phone.iqCaller.request(xml('iq', { type: 'set' }, query));
+  };
+
+  // While this device hears of it.
+  await note([dacha]);
+  const left = xml('left', { xmlns: NS.OWN_ROOMS, jid: school });
+  await phone.send(xml('message', { to: mama.jid }, left));
+  await vi.waitFor(() => expect([school, dacha].map(isArchived)).toEqual([true, false]), LIMIT);
+
+  // While it is away.
+  await leave();
+  await note([]);
+  await logIn(mama);
+  await vi.waitFor(() => expect(isArchived(dacha)).toBe(true), LIMIT);
+  expect(messagesWith({ jid: dacha }).at(-1)?.body).toBe('Купи хлеба');
+
+  await leave();
+  await note([dacha]);
+  await logIn(mama);
+  await vi.waitFor(() => expect(isArchived(dacha)).toBe(false), LIMIT);
+  await phone.stop();
 });
 
 it('says nothing of its groups when the server goes down', async () => {

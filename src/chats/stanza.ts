@@ -53,6 +53,7 @@ export const NS = {
   MUSIC: 'urn:orvanta:music:0',
   LINK: 'urn:orvanta:link:0',
   SPACE: 'urn:orvanta:space:0',
+  OWN_ROOMS: 'urn:orvanta:own-rooms:0',
 } as const;
 
 /**

@@ -13,6 +13,7 @@ import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from
 import { mucRoomExists } from './configuration';
 import { deletedOffline } from './deleted-offline';
 import { type JoinOptions, joinMuc } from './join';
+import { compareNotedRooms } from './left-elsewhere';
 import { takeMissed } from './missed';
 import { isMucSendReady, noteEntering, noteOutside, useRoomStandings } from './standing';
 
@@ -30,6 +31,7 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
   if (!guard.current()) return;
   const bookmarks = all.filter(({ jid }) => !deleted.includes(jid));
   listRooms(bookmarks);
+  if (isComplete) compareNotedRooms(bookmarks.map(({ jid }) => jid));
   // Cabins are entered by those who go there.
   const wanted = bookmarks.filter(
     ({ jid, autojoin }) => autojoin && !isCabinJid(jid) && !isMucSendReady(jid),
@@ -78,6 +80,7 @@ export async function reenterRoom(room: BareJid): Promise<void> {
   if (!(await enterRoom(room, sessionGuard()))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
+  useChatPrefs.getState().setArchived(room, false);
 }
 
 async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptions) {

@@ -8,6 +8,7 @@ import { getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { nickFromJid } from './address';
 import { deletedOffline } from './deleted-offline';
+import { notedRooms } from './noted-rooms';
 
 /** A room that the account has noted, for all its devices. */
 export interface RoomBookmark {
@@ -60,6 +61,7 @@ export function removeBookmark(room: BareJid): Promise<void> {
     // Mostly there is none, and the server says so.
     const iq = xml('iq', { type: 'set', id: newStanzaId('bmr') }, pubsub);
     await client.iqCaller.request(iq).catch(() => {});
+    tellOwnDevices(client, xml('left', { xmlns: NS.OWN_ROOMS, jid: room }));
     appLog.info('xmpp', 'bookmark removed', { room });
   });
 }
@@ -138,17 +140,20 @@ async function writeBookmark(
     extras,
   );
   await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
+  notedRooms().add(room);
   appLog.info('xmpp', 'bookmark saved', { room, name });
-  if (autojoin) tellOwnDevices(client, room);
+  if (autojoin) tellOwnDevices(client, xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room }));
 }
 
-/** The server tells nobody of these bookmarks, so the account invites its own other devices. */
-function tellOwnDevices(client: XmppClient, room: BareJid): void {
-  const invitation = xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room });
+/**
+ * The server tells nobody of these bookmarks, so the account writes to its own other devices. Into a
+ * room it invites them.
+ */
+function tellOwnDevices(client: XmppClient, news: XmlElement): void {
   const message = { to: currentAccount().jid, id: newStanzaId('bmn') };
   const hint = xml('no-store', { xmlns: NS.HINTS });
   // Whoever doesn't hear of it reads the bookmarks at the next login.
-  client.send(xml('message', message, invitation, hint)).catch(() => {});
+  client.send(xml('message', message, news, hint)).catch(() => {});
 }
 
 /** Everything in the stored record, also what is no room. */

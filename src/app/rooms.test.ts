@@ -105,6 +105,30 @@ it('keeps a message for a member whose devices are unknown, and says so', async 
   papas.remove();
 });
 
+it('asks before it enters the second group of one person', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const invite = async (name: string) => {
+    const room = await createMucRoom(`${name} ${mama.user}`);
+    await inviteToRoom(room, papa.jid);
+    return room;
+  };
+  const isIn = (room: BareJid) =>
+    vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  await isIn(await invite('Семья'));
+  const [cottage, school] = [await invite('Дача'), await invite('Школа')];
+  const asked = () => papas.client.openInvitations().map(({ name }) => name.split(' ')[0]);
+  await vi.waitFor(() => expect(asked()).toEqual(['Дача', 'Школа']), LIMIT);
+  const [toCottage, toSchool] = papas.client.openInvitations();
+  if (toCottage) papas.client.acceptInvitation(toCottage);
+  await isIn(cottage);
+  if (toSchool) await papas.client.declineInvitation(toSchool);
+  await vi.waitFor(() => expect(contactOf(school)?.mucMembers).toHaveLength(1), LIMIT);
+  expect([asked(), papas.client.contactOf(school)]).toEqual([[], undefined]);
+  papas.remove();
+});
+
 it('stays out of a room that was left, also on a device that finds the invitation', async () => {
   const { mama, papa } = await householdAccounts();
   const papas = await openClientFrame();
@@ -124,7 +148,7 @@ it('stays out of a room that was left, also on a device that finds the invitatio
   await papas.client.logIn(papa);
   const other = await createMucRoom(`Школа ${mama.user}`);
   await inviteToRoom(other, papa.jid);
-  await isIn(other);
+  await vi.waitFor(() => expect(papas.client.openInvitations()).toHaveLength(1), LIMIT);
   expect(papas.client.contactOf(room)).toBeUndefined();
   papas.remove();
 });

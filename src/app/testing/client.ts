@@ -8,7 +8,13 @@ import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
-import { inviteToRoom, removeFromRoom } from '../../messaging/rooms/invitations';
+import {
+  acceptInvitation,
+  declineInvitation,
+  inviteToRoom,
+  removeFromRoom,
+} from '../../messaging/rooms/invitations';
+import { openInvitations } from '../../messaging/rooms/open-invitations';
 import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
 import { correctMessage, retractMessage } from '../../messaging/sending/message-actions';
 import { blobUrlFor } from '../../messaging/sending/own-files';
@@ -34,16 +40,19 @@ const START_LIMIT_MS = 40_000;
 
 export {
   absenceFrom,
+  acceptInvitation,
   acceptSubRequest,
   addContact,
   blobUrlFor,
   callController,
   correctMessage,
   createMucRoom,
+  declineInvitation,
   deferCallSignalReply,
   hasNoDevices,
   inviteToRoom,
   isMucSendReady,
+  openInvitations,
   removeFromRoom,
   retractMessage,
   sendChatMessage,

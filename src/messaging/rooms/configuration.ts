@@ -49,18 +49,31 @@ export async function mucRoomExists(room: BareJid): Promise<boolean | null> {
   }
 }
 
+/** What a room calls itself, on the list or not; null when there is no such room. */
+export async function fetchRoomName(room: BareJid): Promise<string | null> {
+  try {
+    return await askRoomName(room);
+  } catch (error) {
+    return mucRoomIsGone(error) ? null : '';
+  }
+}
+
 /** A room on the list gets the name that it has in all clients; without an answer it keeps its own. */
 export async function readRoomName(room: BareJid): Promise<void> {
   await mucRoomExists(room);
 }
 
 async function takeRoomName(room: BareJid): Promise<void> {
+  useSession.getState().setRoomName(room, await askRoomName(room));
+}
+
+async function askRoomName(room: BareJid): Promise<string> {
   const query = xml('query', { xmlns: NS.DISCO_INFO });
   const answer = await request(
     xml('iq', { type: 'get', to: room, id: newStanzaId('rinf') }, query),
   );
   const identity = answer.getChild('query', NS.DISCO_INFO)?.getChild('identity');
-  useSession.getState().setRoomName(room, identity?.attrs.name ?? '');
+  return identity?.attrs.name ?? '';
 }
 
 function mucRoomIsGone(error: unknown): boolean {

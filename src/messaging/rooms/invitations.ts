@@ -18,9 +18,10 @@ import { StanzaRefusal } from '../../session/stanza-refusal';
 import { mucServiceHost } from './address';
 import { noteInvited } from './awaited';
 import { addBookmarkIfMissing } from './bookmarks';
-import { mucRoomExists, readRoomName } from './configuration';
-import { joinMuc } from './join';
+import { fetchRoomName, mucRoomExists, readRoomName } from './configuration';
+import { isExpected, joinMuc, quitRoom } from './join';
 import { type Invitation, keptInvitations } from './kept-invitations';
+import { addOpenInvitation, removeOpenInvitation } from './open-invitations';
 import { absenceFrom, isOnlyForNow, useRoomStandings, whenRoomsAreKnown } from './standing';
 
 /** In which connection an invitation was followed last, by room. */
@@ -105,18 +106,58 @@ function noteInvitation({ room, from }: Omit<Invitation, 'at'>, sentAt?: number)
 
 /** Follows the invitations of contacts. Strangers can't put anybody into a room. */
 function followKept(): void {
-  const kept = keptInvitations().all();
+  const invitations = keptInvitations();
+  const kept = invitations.all();
   if (kept.length === 0 || !useRoomStandings.getState().isComplete) return;
-  const friends = useSession.getState().contacts.filter(isFriend);
-  for (const { room, from } of kept) {
+  const { contacts } = useSession.getState();
+  const friends = contacts.filter(isFriend);
+  for (const invitation of kept) {
+    const { room, from } = invitation;
     const host = findContact(friends, from);
     if (!host || tries.get(room)?.current()) continue;
     const guard = sessionGuard();
     tries.set(room, guard);
+    // One that is on the list already makes it no longer.
+    const isListed = findContact(contacts, room) !== undefined;
+    if (!isListed && !invitations.mayFollow(invitation)) {
+      void askUser(invitation, guard);
+      continue;
+    }
+    invitations.agree(invitation);
     follow(room, host, guard).catch((error) => {
       appLog.warn('room', 'invitation not followed', error);
     });
   }
+}
+
+async function askUser(invitation: Invitation, guard: SessionGuard): Promise<void> {
+  const { room } = invitation;
+  const [name, isWelcome] = await Promise.all([fetchRoomName(room), isExpected(room)]);
+  if (!guard.current()) return;
+  // The archive repeats old ones, also to rooms that the user has left on another device.
+  if (name === null || !isWelcome) keptInvitations().drop(room);
+  else addOpenInvitation({ ...invitation, name });
+}
+
+/** The user comes along. */
+export function acceptInvitation(invitation: Invitation): void {
+  closeInvitation(invitation);
+  keptInvitations().agree(invitation);
+  followKept();
+}
+
+/** Whoever has invited sees that the user doesn't come. */
+export async function declineInvitation(invitation: Invitation): Promise<void> {
+  const { room } = invitation;
+  closeInvitation(invitation);
+  keptInvitations().noteAccepted(room);
+  keptInvitations().drop(room);
+  await quitRoom(room);
+}
+
+function closeInvitation({ room }: Invitation): void {
+  removeOpenInvitation(room);
+  tries.delete(room);
 }
 
 async function follow(room: BareJid, host: Contact, guard: SessionGuard): Promise<void> {

@@ -9,6 +9,7 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, requireXmpp } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../archive/history';
 import { messagingPlan } from '../plan';
@@ -73,6 +74,18 @@ export async function quitRoom(room: BareJid): Promise<void> {
   await getXmpp()
     ?.iqCaller.request(iq)
     .catch((error) => appLog.info('xmpp', 'still a member of the room', { room, error }));
+}
+
+/** Whether the room still expects the account, as far as it tells. */
+export async function isExpected(room: BareJid): Promise<boolean> {
+  const query = xml('query', { xmlns: REGISTER_NS });
+  const iq = xml('iq', { type: 'get', to: room, id: newStanzaId('rask') }, query);
+  try {
+    await getXmpp()?.iqCaller.request(iq);
+    return true;
+  } catch (error) {
+    return !(error instanceof StanzaRefusal && error.condition === 'registration-required');
+  }
 }
 
 /** Shows the account and its colour to all rooms that it is in once more. */

@@ -16,11 +16,15 @@ export interface Invitation {
   from: BareJid;
   /** When, by the server's clock. */
   at: number;
+  /** It is followed until it has led into the room. */
+  isAgreed?: boolean;
 }
 
 /** The invitations that haven't led into their rooms yet, also those of earlier runs. */
 export const keptInvitations = perAccount(({ record }) => {
   const stored = record('orvanta.room.invitations.v1:', readInvitations);
+  /** The people whose invitations have been followed. */
+  const hosts = record('orvanta.room.hosts.v1:', readPeople);
   const accepted = (room: BareJid) => record('orvanta.room.invite:', readTime, room);
   const all = () => stored.read().filter(isGood);
   const store = (kept: readonly Invitation[]) => stored.write(kept.length > 0 ? kept : null);
@@ -42,6 +46,14 @@ export const keptInvitations = perAccount(({ record }) => {
       return sentAt === undefined || sentAt > accepted(room).read() + CLOCK_DIFFERENCE_MS;
     },
 
+    /** The first group of a person is welcome. Before the others the user is asked. */
+    mayFollow: ({ from, isAgreed }: Invitation) => isAgreed || !hosts.read().includes(from),
+
+    agree({ room, from }: Invitation): void {
+      store(all().map((kept) => (kept.room === room ? { ...kept, isAgreed: true } : kept)));
+      hosts.write([...new Set([...hosts.read(), from])]);
+    },
+
     noteAccepted: (room: BareJid) => accepted(room).write(serverNow()),
 
     /** The account is in the room now, or will never be let in. */
@@ -59,11 +71,16 @@ function isGood({ at }: Invitation): boolean {
 
 function readInvitations(stored: unknown): readonly Invitation[] {
   if (!Array.isArray(stored)) return [];
-  return stored.filter(isRecord).flatMap(({ room, from, at }) => {
+  return stored.filter(isRecord).flatMap(({ room, from, at, isAgreed }) => {
     const isComplete =
       typeof room === 'string' && typeof from === 'string' && typeof at === 'number';
-    return isComplete ? { room: bareJid(room), from: bareJid(from), at } : [];
+    if (!isComplete) return [];
+    return { room: bareJid(room), from: bareJid(from), at, isAgreed: isAgreed === true };
   });
+}
+
+function readPeople(stored: unknown): readonly BareJid[] {
+  return Array.isArray(stored) ? stored.map((jid) => bareJid(String(jid))) : [];
 }
 
 function readTime(stored: unknown): number {

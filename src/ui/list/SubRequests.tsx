@@ -1,26 +1,53 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useSession } from '../../chats/store';
 import { type BareJid, jidLocal } from '../../common/jid';
 import { Button } from '../../kit/Button';
+import { acceptInvitation, declineInvitation } from '../../messaging/rooms/invitations';
+import { useOpenInvitations } from '../../messaging/rooms/open-invitations';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
 import { PlanetAvatar } from '../../visuals/avatar';
+import { chatName } from '../parts/chat-name';
 import './SubRequests.css';
 
 /** Anybody may ask under any number of addresses, and the chats stand below. */
 const SHOWN_AT_FIRST = 2;
 
-/** People who ask to be contacts. Each stays until it is answered. */
+interface RequestProps {
+  jid: BareJid;
+  name: string;
+  children: ReactNode;
+  accept: () => unknown;
+  decline: () => unknown;
+}
+
+/** People who ask to be contacts, or invite into groups. Each stays until it is answered. */
 export function SubRequests() {
-  const requests = useSession((session) => session.subRequests);
+  const people = useSession((session) => session.subRequests);
+  const invitations = useOpenInvitations();
   const [isOpen, setOpen] = useState(false);
-  const shown = isOpen ? requests : requests.slice(0, SHOWN_AT_FIRST);
+  const requests = [
+    ...people.map((jid) => <SubRequest key={jid} jid={jid} />),
+    ...invitations.map((invitation) => {
+      const { room, from, name } = invitation;
+      const host = chatName(from);
+      return (
+        <Request
+          key={room}
+          jid={room}
+          name={name}
+          accept={() => acceptInvitation(invitation)}
+          decline={() => declineInvitation(invitation)}
+        >
+          <b>{host}</b> зовёт вас в группу «{name}»
+        </Request>
+      );
+    }),
+  ];
   const others = requests.length - SHOWN_AT_FIRST;
   return (
     <>
-      {shown.map((jid) => (
-        <SubRequest key={jid} jid={jid} />
-      ))}
+      {isOpen ? requests : requests.slice(0, SHOWN_AT_FIRST)}
       {others > 0 && (
         <Button
           className="sub-request-more"
@@ -35,27 +62,38 @@ export function SubRequests() {
 }
 
 function SubRequest({ jid }: { jid: BareJid }) {
+  const name = jidLocal(jid) || jid;
   return (
-    <div className="sub-request">
-      <PlanetAvatar jid={jid} name={jidLocal(jid) || jid} size={46} />
-      <p>
-        <b>{jidLocal(jid) || jid}</b> хочет добавить вас в контакты
-        <small title={jid}>{jid}</small>
-      </p>
-      <div className="sub-request-answers">
-        <Button kind="primary" onClick={() => accept(jid)}>
-          Принять
-        </Button>
-        <Button onClick={() => decline(jid)}>Отклонить</Button>
-      </div>
-    </div>
+    <Request
+      jid={jid}
+      name={name}
+      accept={() => acceptSubRequest(jid)}
+      decline={() => declineSubRequest(jid)}
+    >
+      <b>{name}</b> хочет добавить вас в контакты
+      <small title={jid}>{jid}</small>
+    </Request>
   );
 }
 
-function accept(jid: BareJid): void {
-  acceptSubRequest(jid).catch((error) => appLog.warn('roster', 'accept failed', error));
-}
-
-function decline(jid: BareJid): void {
-  declineSubRequest(jid).catch((error) => appLog.warn('roster', 'decline failed', error));
+function Request({ jid, name, children, accept, decline }: RequestProps) {
+  const answer = async (say: () => unknown) => {
+    try {
+      await say();
+    } catch (error) {
+      appLog.warn('roster', 'request not answered', error);
+    }
+  };
+  return (
+    <div className="sub-request">
+      <PlanetAvatar jid={jid} name={name} size={46} />
+      <p>{children}</p>
+      <div className="sub-request-answers">
+        <Button kind="primary" onClick={() => answer(accept)}>
+          Принять
+        </Button>
+        <Button onClick={() => answer(decline)}>Отклонить</Button>
+      </div>
+    </div>
+  );
 }

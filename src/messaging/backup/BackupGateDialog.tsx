@@ -83,12 +83,12 @@ function UnreadableKeys({ onRestore }: { onRestore: () => void }) {
 
 function RestoreStep({ onBack }: { onBack: () => void }) {
   const [password, setPassword] = useState('');
-  const { isBusy, error, run } = useWork();
+  const { isBusy, error, run, giveUp } = useWork();
   const isShort = password.trim().length < MIN_PASSWORD_LENGTH;
 
   function submit(event: FormEvent) {
     event.preventDefault();
-    void run(() => restoreFromKeyFile(password, 'Ключ восстановлен'));
+    void run((signal) => restoreFromKeyFile(password, 'Ключ восстановлен', signal));
   }
 
   return (
@@ -100,7 +100,12 @@ function RestoreStep({ onBack }: { onBack: () => void }) {
       <Button type="submit" kind="primary" disabled={isBusy || isShort}>
         Выбрать файл
       </Button>
-      <Button disabled={isBusy} onClick={onBack}>
+      <Button
+        onClick={() => {
+          giveUp();
+          onBack();
+        }}
+      >
         Назад
       </Button>
     </form>

@@ -13,7 +13,7 @@ export type KeyFileMode = 'export' | 'import';
 export function KeyFileDialog({ mode, onClose }: { mode: KeyFileMode; onClose: () => void }) {
   const [password, setPassword] = useState('');
   const [again, setAgain] = useState('');
-  const { isBusy, error, setError, run } = useWork();
+  const { isBusy, error, setError, run, giveUp } = useWork();
   const isExport = mode === 'export';
   const title = isExport ? 'Сохранить переезд' : 'Восстановить из файла';
 
@@ -27,14 +27,21 @@ export function KeyFileDialog({ mode, onClose }: { mode: KeyFileMode; onClose: (
       setError('Пароли не совпали');
       return;
     }
-    const isDone = await run(() =>
-      isExport ? saveKeyFile(password) : restoreFromKeyFile(password, 'Ключ и история на месте'),
+    const isDone = await run((signal) =>
+      isExport
+        ? saveKeyFile(password, signal)
+        : restoreFromKeyFile(password, 'Ключ и история на месте', signal),
     );
     if (isDone) onClose();
   }
 
+  function cancel() {
+    giveUp();
+    onClose();
+  }
+
   return (
-    <ModalCard label={title} className="key-file" onClose={onClose}>
+    <ModalCard label={title} className="key-file" onClose={cancel}>
       <h2>{title}</h2>
       <form onSubmit={submit}>
         <p>Пароль только у вас. Файл на сайте или в облаке бесполезен без него.</p>
@@ -47,9 +54,7 @@ export function KeyFileDialog({ mode, onClose }: { mode: KeyFileMode; onClose: (
         <OldDeviceWarning />
         <WorkState isBusy={isBusy} error={error} />
         <div className="modal-actions">
-          <Button onClick={onClose} disabled={isBusy}>
-            Отмена
-          </Button>
+          <Button onClick={cancel}>Отмена</Button>
           <Button type="submit" kind="primary" disabled={isBusy}>
             {isExport ? 'Сохранить файл' : 'Выбрать файл'}
           </Button>

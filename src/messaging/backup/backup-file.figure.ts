@@ -53,7 +53,7 @@ async function writeAndRead(
   });
   useSession.setState({ messages: {} });
   const reading = await measure(async () => {
-    const { chats } = await openBackupFile(PASSWORD, await parseBackupFile(file));
+    const { chats } = await openBackupFile({ password: PASSWORD }, await parseBackupFile(file));
     const { added } = await importHistory(chats);
     if (added !== CHATS * MESSAGES) throw new Error(`${added} messages came back`);
   });

@@ -45,7 +45,7 @@ function fillChats(): void {
 }
 
 async function reopen(password: string, file: Blob) {
-  return openBackupFile(password, await parseBackupFile(file));
+  return openBackupFile({ password }, await parseBackupFile(file));
 }
 
 async function sealed(value: unknown): Promise<BackupSealedPart> {
@@ -112,6 +112,18 @@ it('refuses what is no such file, or was made to do harm', async () => {
   const odd = await open({ hist: await sealed(`{"__proto__":[${message}]}`) });
   await restoreBackup(odd);
   expect(session().messages).toEqual({});
+});
+
+it('leaves a swollen file alone once nobody waits for it', async () => {
+  const good = await buildBackupFile(PASSWORD);
+  const message = JSON.stringify({ id: '1', from: 'b', to: 'a', body: '', ts: 1, mine: false });
+  const pieces = ['{"a|b":[', ...Array(200).fill(`${message},`.repeat(2000)), `${message}]}`];
+  const hist = await sealBackupPart(PASSWORD, pieces, 2 ** 26);
+  expect(hist.ct.size).toBeLessThan(300_000);
+  const user = new AbortController();
+  const opening = openBackupFile({ password: PASSWORD, signal: user.signal }, { ...good, hist });
+  setTimeout(() => user.abort('left'), 100);
+  await expect(opening).rejects.toBe('left');
 });
 
 it('reads a long text in pieces, whatever stands in it, and refuses a damaged one', async () => {

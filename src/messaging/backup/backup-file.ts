@@ -1,5 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import type { ChatMessage, MessageMap } from '../../chats/types';
+import { abortable } from '../../common/abortable';
 import { type OmemoSnapshot, snapshotHasIdentity } from '../../common/omemo-snapshot';
 import { isRecord } from '../../common/record';
 import { accountNotes } from '../../notes/notes-store';
@@ -10,7 +11,7 @@ import { appLog } from '../../platform/log';
 import { exportAllHistory } from '../archive/history-transfer';
 import { isMessage } from '../archive/merge-chats';
 import { type BackupFile, newBackupFile } from './file-text';
-import { openBackupPart, sealBackupPart } from './pack';
+import { type Opening, openBackupPart, sealBackupPart } from './pack';
 import type { BackupSealedPart } from './sealed-part';
 
 const MAX_KEYS_BYTES = 2 ** 26;
@@ -43,7 +44,8 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
     throw new Failure('backup_history_unread');
   });
   const id = await sealBackupPart(password, [JSON.stringify(identity)], MAX_KEYS_BYTES);
-  if (!snapshotHasIdentity(await openIdentity(password, id))) throw new Failure('backup_unchecked');
+  if (!snapshotHasIdentity(await openIdentity({ password }, id)))
+    throw new Failure('backup_unchecked');
   const hist = await sealHistory(password, chats);
   const syn = await sealNotes(password, notes);
   return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn });
@@ -67,22 +69,29 @@ async function sealNotes(
   return sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES);
 }
 
-/** Reads the whole file before anything is done with it. */
-export async function openBackupFile(password: string, file: BackupFile): Promise<BackupContents> {
-  const identity = await openIdentity(password, file.id);
+/**
+ * Reads the whole file before anything is done with it. A small one can take minutes to unpack, so it
+ * can be given up.
+ */
+export function openBackupFile(opening: Opening, file: BackupFile): Promise<BackupContents> {
+  return abortable(openAll(opening, file), opening.signal);
+}
+
+async function openAll(opening: Opening, file: BackupFile): Promise<BackupContents> {
+  const identity = await openIdentity(opening, file.id);
   if (!snapshotHasIdentity(identity)) throw new Failure('backup_without_key');
-  const chats = file.hist ? await openHistory(password, file.hist) : {};
-  const notes = file.syn ? await openNotes(password, file.syn) : 'none';
+  const chats = file.hist ? await openHistory(opening, file.hist) : {};
+  const notes = file.syn ? await openNotes(opening, file.syn) : 'none';
   return { account: file.account, identity, chats, notes };
 }
 
 /** Keys and chats don't wait for notes that can't be read. */
 async function openNotes(
-  password: string,
+  opening: Opening,
   part: BackupSealedPart,
 ): Promise<BackupContents['notes']> {
   try {
-    return parseVault(await openWhole(password, part, MAX_NOTES_BYTES));
+    return parseVault(await openWhole(opening, part, MAX_NOTES_BYTES));
   } catch (error) {
     appLog.warn('backup', 'notes not opened', error);
     return 'broken';
@@ -102,29 +111,29 @@ function* historyText(chats: MessageMap): Generator<string> {
   yield ']}';
 }
 
-function openIdentity(password: string, part: BackupSealedPart): Promise<unknown> {
-  return openWhole(password, part, MAX_KEYS_BYTES);
+function openIdentity(opening: Opening, part: BackupSealedPart): Promise<unknown> {
+  return openWhole(opening, part, MAX_KEYS_BYTES);
 }
 
 async function openWhole(
-  password: string,
+  opening: Opening,
   part: BackupSealedPart,
   maxBytes: number,
 ): Promise<unknown> {
   let value: unknown;
-  for await (const document of openBackupPart(password, part, { maxBytes, depth: 0 })) {
+  for await (const document of openBackupPart(opening, part, { maxBytes, depth: 0 })) {
     value = document;
   }
   return value;
 }
 
 async function openHistory(
-  password: string,
+  opening: Opening,
   part: BackupSealedPart,
 ): Promise<Record<string, ChatMessage[]>> {
   const chats = new Map<string, ChatMessage[]>();
   const lists = { maxBytes: MAX_HISTORY_BYTES, depth: HISTORY_DEPTH };
-  for await (const document of openBackupPart(password, part, lists)) {
+  for await (const document of openBackupPart(opening, part, lists)) {
     if (!isRecord(document)) throw new Failure('backup_malformed');
     for (const [chatKey, list] of Object.entries(document)) {
       if (!Array.isArray(list)) throw new Failure('backup_malformed');

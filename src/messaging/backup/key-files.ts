@@ -1,3 +1,4 @@
+import { abortable } from '../../common/abortable';
 import { jidLocal } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { Failure } from '../../platform/failure';
@@ -8,8 +9,8 @@ import { formatBackupFile, parseBackupFile } from './file-text';
 import { type Restored, restoreBackup } from './restore';
 
 /** Lets the user keep keys and chats in one file. */
-export async function saveKeyFile(password: string): Promise<void> {
-  const file = await buildBackupFile(password);
+export async function saveKeyFile(password: string, signal: AbortSignal): Promise<void> {
+  const file = await abortable(buildBackupFile(password), signal);
   const day = new Date().toISOString().slice(0, 10);
   const name = `ruredazidar-${jidLocal(file.account) || 'backup'}-${day}.ocbak`;
   const saved = await saveFile(formatBackupFile(file), name);
@@ -21,10 +22,17 @@ export async function saveKeyFile(password: string): Promise<void> {
   showToast(`Файл переезда сохранён${place && `: ${place}`}`);
 }
 
-/** Lets the user choose such a file, and puts everything in it in its place. */
-export async function restoreFromKeyFile(password: string, title: string): Promise<void> {
-  const file = await parseBackupFile(await pickBackupFile());
-  const restored = await restoreBackup(await openBackupFile(password, file));
+/**
+ * Lets the user choose such a file, and puts everything in it in its place. Once that has begun, it
+ * also ends.
+ */
+export async function restoreFromKeyFile(
+  password: string,
+  title: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const file = await parseBackupFile(await abortable(pickBackupFile(), signal));
+  const restored = await restoreBackup(await openBackupFile({ password, signal }, file));
   const { text, sticky } = restoreResultText(title, restored);
   showToast(text, { sticky });
 }

@@ -7,6 +7,12 @@ import type { BackupSealedPart } from './sealed-part';
 
 export const MIN_PASSWORD_LENGTH = 8;
 
+export interface Opening {
+  password: string;
+  /** Nobody waits for it any longer; then nothing more comes. */
+  signal?: AbortSignal;
+}
+
 /** What can be said of a part that doesn't open; everything else means that it is malformed. */
 const REASONS: readonly FailureCode[] = ['backup_password_missing', 'backup_not_opened'];
 
@@ -35,11 +41,13 @@ export async function sealBackupPart(
 
 /** The value that was sealed, in documents as `readJson` makes them. */
 export async function* openBackupPart(
-  password: string,
+  { password, signal }: Opening,
   part: BackupSealedPart,
   { maxBytes, depth }: { maxBytes: number; depth: number },
 ): AsyncGenerator<unknown> {
+  signal?.throwIfAborted();
   const worker = startPacker({ op: 'open', password, part, maxBytes, depth });
+  signal?.addEventListener('abort', () => worker.terminate());
   try {
     worker.onerror = ({ message }) =>
       worker.dispatchEvent(new MessageEvent('message', { data: { failure: message } }));

@@ -7,6 +7,7 @@ export function useWork() {
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const isShown = useRef(false);
+  const running = useRef<AbortController>(undefined);
   useEffect(() => {
     isShown.current = true;
     return () => {
@@ -15,13 +16,16 @@ export function useWork() {
   }, []);
 
   /** Whether it has succeeded. */
-  async function run(work: () => Promise<void>): Promise<boolean> {
+  async function run(work: (signal: AbortSignal) => Promise<void>): Promise<boolean> {
+    const controller = new AbortController();
+    running.current = controller;
     setError('');
     setBusy(true);
     try {
-      await work();
+      await work(controller.signal);
       return true;
     } catch (failure) {
+      if (failure === controller.signal.reason) return false;
       // The user may have closed the dialog meanwhile.
       if (isShown.current) setError(errorText(failure));
       else showError(failure);
@@ -31,5 +35,8 @@ export function useWork() {
     }
   }
 
-  return { isBusy, error, setError, run };
+  /** The user doesn't want to wait for it. */
+  const giveUp = () => running.current?.abort();
+
+  return { isBusy, error, setError, run, giveUp };
 }

@@ -1,16 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useChatPrefs } from '../chats/chat-prefs';
+import { liveRoom } from '../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import type { BareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   absenceFrom,
+  callBack,
   contactOf,
   createMucRoom,
   hasNoDevices,
   inviteToRoom,
+  isMucSendReady,
   leave,
   logIn,
   messagesWith,
@@ -188,6 +191,26 @@ it('takes a group off the list that was left on another device, and keeps its pa
   await logIn(mama);
   await vi.waitFor(() => expect(isArchived(dacha)).toBe(false), LIMIT);
   await phone.stop();
+});
+
+it('follows the server into the chat of a circle, and back when somebody calls', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const people = [mama, papa].map(({ user }) => ({ user, name: user }));
+  const room = bareJid(await (await sharedServer()).addCircle('Круг', people));
+  const isIn = (client: Pick<Client, 'isMucSendReady' | 'contactOf'>) =>
+    vi.waitFor(() => {
+      expect(client.isMucSendReady(room)).toBe(true);
+      expect(client.contactOf(room)?.name).toBe('Круг');
+    }, LIMIT);
+  await Promise.all([isIn({ isMucSendReady, contactOf }), isIn(papas.client)]);
+
+  papas.client.deleteChat(room);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(1), LIMIT);
+  await callBack(room, papa.jid);
+  await isIn(papas.client);
+  papas.remove();
 });
 
 it('says nothing of its groups when the server goes down', async () => {

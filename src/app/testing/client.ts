@@ -10,6 +10,7 @@ import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
 import {
   acceptInvitation,
+  callBack,
   declineInvitation,
   inviteToRoom,
   removeFromRoom,
@@ -44,6 +45,7 @@ export {
   acceptSubRequest,
   addContact,
   blobUrlFor,
+  callBack,
   callController,
   correctMessage,
   createMucRoom,

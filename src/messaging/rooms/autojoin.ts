@@ -4,11 +4,12 @@ import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { type BareJid, bareJid } from '../../common/jid';
+import { type BareJid, bareJid, jidDomain } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
 import { getLocalJid, getXmpp } from '../../session/runtime';
+import { mucServiceHost } from './address';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { deletedOffline } from './deleted-offline';
@@ -59,11 +60,17 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
   }, RETRY_MS);
 }
 
-/** Message route: another device of the account has noted a room, and this one enters it too. */
+/**
+ * Message route: a room was noted for the account, and this device enters it too. Another device of the
+ * account has done it and says so, or the server has, and the room itself says it.
+ */
 export function takeNotedRoom(stanza: XmlElement): boolean {
   const { from = '' } = stanza.attrs;
-  const isOwn = bareJid(from) === currentAccount().jid;
-  if (!isOwn || !stanza.getChild('x', NS.DIRECT_INVITATION)) return false;
+  const room = stanza.getChild('x', NS.DIRECT_INVITATION)?.attrs.jid;
+  // Where somebody invites, the room names them.
+  const isPutIn =
+    from === room && jidDomain(from) === mucServiceHost() && !stanza.getChild('x', NS.MUC_USER);
+  if (!room || !(isPutIn || bareJid(from) === currentAccount().jid)) return false;
   const client = getXmpp();
   const jid = getLocalJid();
   if (client && jid && from !== jid) {

@@ -50,6 +50,12 @@ export async function inviteToRoom(room: BareJid, person: BareJid): Promise<void
   appLog.info('room', 'приглашение отправлено', { room, account: person });
 }
 
+/** Calls a member who has left. Anybody in the room may do that, and it changes no rights. */
+export async function callBack(room: BareJid, person: BareJid): Promise<void> {
+  const invitation = xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room });
+  await requireXmpp().send(xml('message', { to: person, id: newStanzaId('inv') }, invitation));
+}
+
 /** Takes a person out of a room; whatever is written later isn't for them. */
 export async function removeFromRoom(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();

@@ -15,7 +15,7 @@ import { loadChatHistory } from '../archive/history';
 import { messagingPlan } from '../plan';
 import { textOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
-import { fetchMucRoster } from './members';
+import { fetchMucRoster, hasOwner } from './members';
 import { NICK_COLOR_NS } from './presence';
 import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
 
@@ -69,6 +69,8 @@ export async function quitRoom(room: BareJid): Promise<void> {
   await leaveMuc(room);
   // Who belongs to a cabin is decided there, and a room that was full may have a place tomorrow.
   if (isCabinJid(room) || (absence && isOnlyForNow(absence))) return;
+  // Where the server has put everybody in, nobody could let the account in again.
+  if (!(await hasOwner(room))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));
   const iq = xml('iq', { type: 'set', to: room, id: newStanzaId('rleave') }, query);
   await getXmpp()

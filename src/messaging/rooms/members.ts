@@ -56,6 +56,13 @@ export async function fetchMucRoster(room: BareJid): Promise<void> {
   appLog.info('xmpp', 'muc roster', { room, members: read.length, refused });
 }
 
+/** Whether somebody can change who belongs to the room. A room that doesn't tell has an owner. */
+export async function hasOwner(room: BareJid): Promise<boolean> {
+  const client = getXmpp();
+  const owners = client && (await requestMembers(client, room, 'owner').catch(() => null));
+  return owners?.length !== 0;
+}
+
 /**
  * The own rights in a room; "" while nobody has told them.
  *

@@ -9,8 +9,8 @@ import type { BareJid } from '../../common/jid';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
-import { showError } from '../../kit/toast';
-import { removeFromRoom } from '../../messaging/rooms/invitations';
+import { showError, showToast } from '../../kit/toast';
+import { callBack, removeFromRoom } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
@@ -20,6 +20,7 @@ import { InvitePeople } from './InvitePeople';
 import {
   countPeople,
   countPresent,
+  isOwnerless,
   mayChangeMembers,
   type RoomPerson,
   roomPeople,
@@ -125,12 +126,22 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
       <small>{[jid, role].filter(Boolean).join(' · ')}</small>
       {mayRemove && !isSelf && jid && (affiliation === 'member' || affiliation === 'admin') && (
         <IconButton
-          className="room-members-remove"
+          className="room-members-action"
           title="Убрать из чата"
           aria-label={`Убрать из чата: ${name}`}
           icon="close"
           size="small"
           onClick={() => void remove(room.jid, jid, name)}
+        />
+      )}
+      {isOwnerless(room) && !isOnline && !isSelf && jid && (
+        <IconButton
+          className="room-members-action"
+          title="Позвать снова"
+          aria-label={`Позвать снова: ${name}`}
+          icon="plus"
+          size="small"
+          onClick={() => void callAgain(room.jid, jid, name)}
         />
       )}
       <button
@@ -142,6 +153,15 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
       />
     </li>
   );
+}
+
+async function callAgain(room: BareJid, jid: BareJid, name: string): Promise<void> {
+  try {
+    await callBack(room, jid);
+    showToast(`Приглашение отправлено снова: ${name}`);
+  } catch (error) {
+    showError(error);
+  }
 }
 
 async function remove(room: BareJid, jid: BareJid, name: string): Promise<void> {

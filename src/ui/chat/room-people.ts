@@ -25,6 +25,11 @@ export function mayChangeMembers({ mucMembers = [] }: Contact, own: BareJid): bo
   return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
 }
 
+/** Whether the server has put people together here, and none of them can change who belongs to it. */
+export function isOwnerless({ mucMembers = [] }: Contact): boolean {
+  return mucMembers.length > 0 && mucMembers.every(({ affiliation }) => affiliation === 'member');
+}
+
 /** The members who, as far as this device knows, have never been in the room. */
 export function useAwaited({ jid: room, mucMembers = [] }: Contact): string[] {
   const members = mucMembers.map(({ jid }) => jid);

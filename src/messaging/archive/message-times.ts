@@ -2,7 +2,9 @@ import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 
-/** Many servers stamp messages with whole seconds, and many messages may carry one stamp. */
+/** Many servers stamp messages with whole seconds. */
+const STAMP_MS = 1000;
+/** Many messages may carry one stamp. */
 const SAME_STAMP_MS = 60_000;
 
 /**
@@ -11,8 +13,13 @@ const SAME_STAMP_MS = 60_000;
  * one stamp, so each gets a time of its own.
  */
 export function timeAtEnd(peer: BareJid, keptSince?: number): number {
-  const last = useSession.getState().messagesWith(peer).at(-1)?.ts ?? 0;
-  return keptSince === undefined ? Math.max(last + 1, serverNow()) : timeAfter(last, keptSince);
+  const list = useSession.getState().messagesWith(peer);
+  const last = list.at(-1)?.ts ?? 0;
+  if (keptSince === undefined) return Math.max(last + 1, serverNow());
+  if (last - keptSince < SAME_STAMP_MS) return timeAfter(last, keptSince);
+  // Newer ones are there already, and so may be others with its stamp.
+  const before = list.findLast(({ ts }) => ts < keptSince + STAMP_MS)?.ts ?? 0;
+  return timeAfter(before, keptSince);
 }
 
 /** The time itself, or the next one after `other` when it is a little earlier than that. */

@@ -62,6 +62,20 @@ it('takes messages in as they came, however long each needs to open', async () =
   expect(contact(PEER)?.unread).toBe(2);
 });
 
+it('keeps the order of letters that carry one stamp, also when newer ones are there', async () => {
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
+  const stamp = `${new Date(Date.now() - 3_600_000).toISOString().slice(0, -5)}Z`;
+  const delay = `<delay xmlns="urn:xmpp:delay" from="household.test" stamp="${stamp}"/>`;
+  const say = (id: string, kept = '') =>
+    arrive(`type="chat" from="${PEER}/phone" id="${id}"`, `<body>${id}</body>${kept}`);
+  const letters = ['m3', 'm1', 'm2'];
+  for (const id of letters) say(id, delay);
+  say('new');
+  await noteCatchUpEnd(false);
+  await vi.waitFor(() => expect(messages()).toHaveLength(4));
+  expect(messages().map(({ body }) => body)).toEqual([...letters, 'new']);
+});
+
 it('changes a message that is still being fetched when its edit and reaction come', async () => {
   vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
   arrive(`type="chat" from="${PEER}/phone" id="e1"`, SEALED);

@@ -1,6 +1,5 @@
 import { abortable } from '../../common/abortable';
 import { createQueues } from '../../common/queues';
-import { appLog } from '../../platform/log';
 import type { MediaEngine } from '../peer/engine';
 import { sdpIceCredentials } from './credentials';
 import type { JingleRole } from './directions';
@@ -23,7 +22,7 @@ class OwnOffer {
 
   constructor(
     readonly topic: Topic,
-    readonly ufrag: string,
+    readonly sdp: string,
   ) {
     this.outcome = new Promise((resolve) => {
       this.end = resolve;
@@ -33,7 +32,8 @@ class OwnOffer {
 
 /**
  * The offers and answers of both sides about one connection, one step after another. An own offer
- * that nobody answers gives way to whatever comes next.
+ * changes nothing before it is answered, and gives way to whatever comes next: whoever takes back
+ * an offer that already holds may hear nothing more on that connection.
  */
 export class Negotiation {
   private readonly steps = createQueues();
@@ -47,14 +47,13 @@ export class Negotiation {
   /** Resolves once the other side has the offer; its outcome follows. */
   async offer(topic: Topic, make: () => Promise<string>, tell: Tell): Promise<OwnOffer> {
     const made = await this.step(async () => {
-      // Only a search for another path is worth more than an answer that may come.
-      if (this.own && topic !== 'path') return null;
-      const sdp = await make();
+      // Whoever still looks for another path has found that the first attempt leads nowhere.
+      if (this.own && !(topic === 'path' && this.own.topic === 'path')) return null;
+      const offer = new OwnOffer(topic, await make());
       this.own?.end('interrupted');
-      const offer = new OwnOffer(topic, sdpIceCredentials(sdp).ufrag);
       this.own = offer;
       // The answer may be here before the acknowledgement, so the next step doesn't wait for that.
-      return { offer, told: tell(sdp) };
+      return { offer, told: tell(offer.sdp) };
     });
     if (!made) {
       await this.settled();
@@ -64,37 +63,33 @@ export class Negotiation {
     try {
       await told;
     } catch (error) {
-      await this.withdraw(topic, offer);
+      this.withdraw(topic, offer);
       throw error;
     }
     return offer;
   }
 
-  /** The offer was refused, or its answer isn't needed any more. */
-  async withdraw(topic: Topic, offer = this.own): Promise<void> {
-    const withdrawn = this.step(async () => {
-      if (!offer || offer !== this.own || offer.topic !== topic) return;
-      try {
-        await this.rollBack();
-      } finally {
-        offer.end('refused');
-      }
-    });
-    await withdrawn.catch((error) => appLog.warn('webrtc', 'offer not withdrawn', error));
+  /** The offer was refused, or nobody waits for its answer any more. */
+  withdraw(topic: Topic, offer = this.own): void {
+    if (!offer || offer !== this.own || offer.topic !== topic) return;
+    this.own = null;
+    offer.end('refused');
   }
 
   /** Answers the other side's offer. False when both have offered, and the own one counts. */
   async takeOffer(read: () => string, tell: Tell, beforeAnswer = () => {}): Promise<boolean> {
     const answer = await this.step(async () => {
-      const { own } = this;
+      const { own, engine } = this;
       if (own && this.role === 'initiator' && performance.now() < own.until) return null;
+      this.own = null;
       try {
-        await this.rollBack();
-        await this.engine.setRemoteDescription({ type: 'offer', sdp: read() });
+        await engine.setRemoteDescription({ type: 'offer', sdp: read() });
         beforeAnswer();
-        return { told: tell(await this.engine.createAnswer()) };
+        return { told: tell(await engine.createAnswer()) };
       } catch (error) {
-        await this.rollBack();
+        if (engine.pc.signalingState === 'have-remote-offer') {
+          await engine.pc.setRemoteDescription({ type: 'rollback' });
+        }
         throw error;
       } finally {
         own?.end('interrupted');
@@ -108,14 +103,17 @@ export class Negotiation {
   takeAnswer(topic: Topic, read: (offer: string) => string, ufrag?: string): Promise<void> {
     return this.step(async () => {
       const { own, engine } = this;
-      if (own?.topic !== topic || (ufrag ?? own.ufrag) !== own.ufrag) return;
+      const isMeant = ufrag === undefined || ufrag === sdpIceCredentials(own?.sdp ?? '').ufrag;
+      if (own?.topic !== topic || !isMeant) return;
+      this.own = null;
       try {
-        const sdp = read(engine.pc.localDescription?.sdp ?? '');
+        const sdp = read(own.sdp);
+        const offer = { type: 'offer', sdp: own.sdp } as const;
+        // The first one holds already, because its addresses had to be found.
+        if (topic !== 'session') await engine.pc.setLocalDescription(offer);
         await engine.setRemoteDescription({ type: 'answer', sdp });
-        this.own = null;
         own.end('accepted');
       } catch (error) {
-        await this.rollBack();
         own.end('refused');
         throw error;
       }
@@ -125,18 +123,10 @@ export class Negotiation {
   private async settled(): Promise<void> {
     const { own } = this;
     if (!own) return;
-    const withdraw = () => void this.withdraw(own.topic, own);
+    const withdraw = () => this.withdraw(own.topic, own);
     const timer = setTimeout(withdraw, own.until - performance.now());
     await own.outcome;
     clearTimeout(timer);
-  }
-
-  private async rollBack(): Promise<void> {
-    this.own = null;
-    const { pc } = this.engine;
-    const back = { type: 'rollback' } as const;
-    if (pc.signalingState === 'have-local-offer') await pc.setLocalDescription(back);
-    if (pc.signalingState === 'have-remote-offer') await pc.setRemoteDescription(back);
   }
 
   private step<Result>(work: () => Promise<Result>): Promise<Result> {

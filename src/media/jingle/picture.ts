@@ -1,9 +1,10 @@
+import { parse } from 'sdp-transform';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { Failure } from '../../platform/failure';
 import { alongOffer, withAddedSection } from './added-section';
 import { otherRole, sendersFor, sendsUnder } from './directions';
 import type { JingleSession } from './session';
-import { sdpToJingle } from './to-jingle';
+import { sdpToJingle, sectionMid } from './to-jingle';
 import { contentMedia } from './to-sdp';
 
 /** Whoever doesn't answer can't show pictures. */
@@ -24,7 +25,12 @@ export class Picture {
   /** Sends this from now on, or nothing. */
   async show(track: MediaStreamTrack | null): Promise<void> {
     const { engine, options } = this.session;
-    if (track && !this.room) await this.askForRoom();
+    if (track && !this.room) {
+      await this.askForRoom().catch((error) => {
+        // The other side's own wish may have made it.
+        if (!this.room) throw error;
+      });
+    }
     const { room } = this;
     if (!room) return;
     await engine.replaceVideo(track);
@@ -81,21 +87,22 @@ export class Picture {
       const offer = await negotiation.offer(
         'room',
         () => {
-          // Of a section that was refused, the browser offers it once more.
+          if (this.room) throw new Error('there is room already');
           if (!engine.pc.getTransceivers().some(isUnused)) engine.pc.addTransceiver('video');
-          return engine.createOffer();
+          return engine.draftOffer();
         },
         (sdp) => {
-          this.asked = engine.pc.getTransceivers().find(isUnused)?.mid ?? '';
+          const known = engine.pc.getTransceivers().map(({ mid }) => mid);
+          const sections = parse(sdp).media.map(sectionMid);
+          this.asked = sections.find((mid) => !known.includes(mid)) ?? '';
           return this.tell('content-add', sdp, this.asked, options.role);
         },
       );
-      const giveUp = () => void negotiation.withdraw('room', offer);
+      const giveUp = () => negotiation.withdraw('room', offer);
       const timer = setTimeout(giveUp, ROOM_LIMIT_MS);
       outcome = await offer.outcome;
       clearTimeout(timer);
-      // It may have been the other side's own question that came first.
-      if (this.room) return;
+      if (outcome === 'accepted') return;
     }
     throw new Failure('video_unsupported');
   }

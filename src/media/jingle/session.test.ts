@@ -1,13 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../../chats/stanza';
-import {
-  areConnected,
-  endSessions,
-  hears,
-  listen,
-  makeSides,
-  type Side,
-} from '../testing/sessions';
+import { areConnected, endSessions, hears, makeSides, type Side } from '../testing/sessions';
 import { sdpIceCredentials } from './credentials';
 
 afterEach(() => {
@@ -19,14 +12,7 @@ it('connects two devices by what each tells the other, and carries sound both wa
   const { caller, callee } = makeSides();
   await caller.session.initiate();
   await areConnected(caller, callee);
-  for (const side of [caller, callee]) {
-    listen(side);
-    await vi.waitFor(async () => {
-      const stats = await side.session.engine.readStats();
-      const inbound = stats?.find(({ type }) => type === 'inbound-rtp');
-      expect(inbound).toMatchObject({ audioLevel: expect.toSatisfy((level) => level > 0.01) });
-    }, 10_000);
-  }
+  await Promise.all([hears(caller), hears(callee)]);
 });
 
 it('keeps addresses that come before the offer', async () => {
@@ -109,7 +95,6 @@ it("makes way for the other side's attempt when nobody answers the own one", asy
   const { caller, callee } = makeSides((_, from) => (isLost && from === 'initiator' ? null : 0));
   await caller.session.initiate();
   await areConnected(caller, callee);
-  const { pc } = caller.session.engine;
   const before = agreedPath(caller, callee);
   const loseOffer = async () => {
     isLost = true;
@@ -119,16 +104,29 @@ it("makes way for the other side's attempt when nobody answers the own one", asy
 
   await loseOffer();
   await callee.session.restart();
-  expect(pc.signalingState).toBe('have-local-offer');
+  expect(agreedPath(caller, callee)).toEqual(before);
   const now = performance.now();
   vi.spyOn(performance, 'now').mockReturnValue(now + 7000);
   await callee.session.restart();
   await vi.waitFor(() => expect(agreedPath(caller, callee)).not.toEqual(before), 10_000);
+  await Promise.all([hears(caller), hears(callee)]);
+});
 
-  await loseOffer();
-  // The old path is back.
-  pc.dispatchEvent(new Event('connectionstatechange'));
-  await vi.waitFor(() => expect(pc.signalingState).toBe('stable'));
+it('goes on as it was when a search for a new path finds no line', async () => {
+  let isDown = false;
+  const { caller, callee } = makeSides(() => {
+    if (isDown) throw new Error('no line');
+    return 0;
+  });
+  await caller.session.initiate();
+  await areConnected(caller, callee);
+  for (const { session } of [callee, caller]) {
+    isDown = true;
+    await expect(session.restart()).rejects.toThrow();
+    isDown = false;
+    await Promise.all([hears(caller), hears(callee)]);
+  }
+  await caller.session.restart();
   await Promise.all([hears(caller), hears(callee)]);
 });
 

@@ -36,11 +36,6 @@ export class JingleSession {
         options.onIceCandidate?.(candidate);
         this.addresses.add(candidate);
       },
-      onConnectionState: (state) => {
-        // The old path has come back before the other device knows of a new one.
-        if (state === 'connected') void this.negotiation.withdraw('path');
-        options.onConnectionState?.(state);
-      },
     });
     this.negotiation = new Negotiation(this.engine, options.role);
   }
@@ -77,7 +72,11 @@ export class JingleSession {
   async restart(): Promise<void> {
     await this.negotiation.offer(
       'path',
-      () => this.engine.createOffer({ iceRestart: true }),
+      () => {
+        // What only one side knows of belongs to no path: room that was asked for in vain.
+        for (const one of this.engine.pc.getTransceivers()) if (one.mid === null) one.stop();
+        return this.engine.draftOffer({ iceRestart: true });
+      },
       (sdp) => this.tell('transport-replace', sdpToPath(sdp, { setup: 'actpass' }), sdp),
     );
   }

@@ -77,9 +77,15 @@ export class MediaEngine {
   }
 
   /** Describes what the connection's transceivers are to carry. */
-  async createOffer(options?: RTCOfferOptions): Promise<string> {
-    await this.pc.setLocalDescription(await this.pc.createOffer(options));
+  async createOffer(): Promise<string> {
+    await this.pc.setLocalDescription();
     return this.gatheredDescription();
+  }
+
+  /** The same, but nothing of it holds yet, and addresses are looked for once it does. */
+  async draftOffer(options?: RTCOfferOptions): Promise<string> {
+    const { sdp = '' } = await this.pc.createOffer(options);
+    return sdp;
   }
 
   async createAnswer(): Promise<string> {

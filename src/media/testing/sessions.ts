@@ -4,6 +4,7 @@ import type { JingleRole } from '../jingle/directions';
 import { Picture } from '../jingle/picture';
 import { JingleSession } from '../jingle/session';
 import { digestCallStats } from '../peer/call-stats';
+import { measureAmplitude } from '../peer/level';
 
 /** One side of a connection within this page. */
 export interface Side {
@@ -37,7 +38,9 @@ export function makeSides(road: Road = () => 0): { caller: Side; callee: Side } 
         const other = sides[role === 'initiator' ? 'responder' : 'initiator'];
         if (delayMs === null) return;
         await new Promise((resolve) => setTimeout(resolve, delayMs));
-        void take(other, action, jingle);
+        take(other, action, jingle).catch((error) => {
+          if (!other.session.engine.isClosed) throw error;
+        });
       },
     });
     session.engine.pc.addTrack(makeTone());
@@ -73,18 +76,13 @@ export async function areConnected(...sides: Side[]): Promise<void> {
   }
 }
 
-/** Browsers decode only what somebody listens to. */
-export function listen({ session }: Side): void {
-  const player = Object.assign(new Audio(), { srcObject: session.engine.remoteStream });
-  void player.play();
-}
-
-/** Something new to hear comes in. */
+/** The other side's tone arrives at the ear, and not only in the browser's figures. */
 export async function hears({ session }: Side): Promise<void> {
-  const count = async () =>
-    digestCallStats((await session.engine.readStats()) ?? []).audioPacketsRecv ?? 0;
-  const before = await count();
-  await vi.waitFor(async () => expect(await count()).toBeGreaterThan(before + 10), LIMIT);
+  const { remoteStream } = session.engine;
+  // Browsers decode only what somebody listens to.
+  void Object.assign(new Audio(), { srcObject: remoteStream }).play();
+  const { read, stop } = measureAmplitude(remoteStream);
+  await vi.waitFor(() => expect(read()).toBeGreaterThan(0.1), LIMIT).finally(stop);
 }
 
 export async function sees({ session }: Side): Promise<void> {

@@ -2,6 +2,10 @@
 const QUIETEST_DB = -50;
 const LOUDEST_DB = -8;
 
+/** All meters share one, and the last of them closes it. */
+let context: AudioContext | null = null;
+const running = new Set<Meter>();
+
 export interface Meter {
   /** From 0 to 1, at this moment. */
   read(): number;
@@ -22,16 +26,27 @@ export function measureLevel(stream: MediaStream): Meter {
 
 /** The same as the plain mean of its waves, where silence is exactly 0. */
 export function measureAmplitude(stream: MediaStream): Meter {
-  const context = new AudioContext();
+  context ??= new AudioContext();
+  // One that was made before the user had touched anything stands still until it is asked again.
+  context.resume().catch(() => {});
   const analyser = context.createAnalyser();
   analyser.fftSize = 1024;
-  context.createMediaStreamSource(stream).connect(analyser);
+  const source = context.createMediaStreamSource(stream);
+  source.connect(analyser);
   const samples = new Float32Array(analyser.fftSize);
-  return {
+  const meter: Meter = {
     read() {
       analyser.getFloatTimeDomainData(samples);
       return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
     },
-    stop: () => void context.close(),
+    stop() {
+      source.disconnect();
+      running.delete(meter);
+      if (running.size > 0) return;
+      void context?.close();
+      context = null;
+    },
   };
+  running.add(meter);
+  return meter;
 }

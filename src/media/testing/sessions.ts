@@ -92,7 +92,7 @@ export async function sees({ session }: Side): Promise<void> {
   }, LIMIT);
 }
 
-function makeTone(): MediaStreamTrack {
+export function makeTone(): MediaStreamTrack {
   const context = new AudioContext();
   const tone = context.createOscillator();
   const { stream } = tone.connect(

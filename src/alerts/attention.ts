@@ -102,12 +102,17 @@ export function drawAttention(
   appLog.info('ui', 'incoming message notify', { peer, isMissed });
 }
 
-/** The user looks at a chat: whatever comes after that is news again. */
+/** The user has read a chat: whatever comes after that is news again. */
 export function onChatOpened(jid: BareJid): void {
   useSession.getState().markRead(jid);
   drawn().lastAlertAt.delete(jid);
   // It may be older than this page.
   clearChatNotification(jid);
+}
+
+/** The user is in the chat, if not at its end yet. */
+export function closeNotices(jid: BareJid): void {
+  if (drawn().shown.has(jid)) takeBack(drawn().shown, (peer) => peer === jid);
 }
 
 function countDeleted(list: readonly ChatMessage[] = []): number {

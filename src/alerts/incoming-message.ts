@@ -2,6 +2,7 @@ import { isNativeAndroid } from '../bridge/mobile';
 import { currentAccount, perAccount } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
+import { useReadingPlace } from '../chats/reading-place';
 import { useSession } from '../chats/store';
 import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
@@ -75,9 +76,10 @@ export function announceMissed(): void {
   }
 }
 
-/** Whether the user has this chat before them. */
+/** Whether the user has the end of this chat before them, and so whatever arrives. */
 export function isViewed(peer: BareJid): boolean {
-  return useSession.getState().activeJid === peer && document.hasFocus();
+  const isOpen = useSession.getState().activeJid === peer;
+  return isOpen && document.hasFocus() && useReadingPlace.getState().seesNewest;
 }
 
 /** Whether a message lies behind the point up to which its chat was read, on whatever device. */

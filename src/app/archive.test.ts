@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { conversationKey } from '../chats/conversation';
+import { useReadingPlace } from '../chats/reading-place';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { queryArchive } from '../messaging/archive/archive-query';
@@ -327,6 +328,8 @@ it('tells the other devices what was read here', async () => {
   await vi.waitFor(() => expect(unreadOf(papa)).toBe(1), LIMIT);
   window.focus();
   useSession.getState().setActive(papa.jid);
+  // What its list would say.
+  useReadingPlace.setState({ seesNewest: true });
   await say('2');
   await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
   const archiveId = messagesWith(papa)[1]?.stanzaIds?.[0]?.id ?? 'none';

@@ -206,7 +206,6 @@ export function contactActions(
         if (!findContact(get().contacts, jid)) restore(jid, { unread: 0 });
       }
       change({ activeJid: jid });
-      if (jid) actions.markRead(jid);
     },
 
     setChatState(jid, state) {

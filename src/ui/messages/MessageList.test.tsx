@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { loadOlderMam } from '../../messaging/archive/chat-pages';
@@ -213,6 +214,20 @@ it('opens at the first unread message', async () => {
   stop = drawAgain();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   expect(page.getByRole('separator', { name: 'Непрочитанные' }).query()).toBeNull();
+});
+
+it('counts what arrives while older messages are read, until its reader comes to the end', async () => {
+  fillChat(makeMessages(0, 100));
+  stop = drawChat();
+  await expect.poll(distanceToEnd).toBeLessThan(1);
+  const seesNewest = () => useReadingPlace.getState().seesNewest;
+  expect(seesNewest()).toBe(true);
+  await wheel(-900);
+  await expect.poll(seesNewest).toBe(false);
+  session().addMessage(makeMessage(100, { mine: false }));
+  session().incrementUnread(PEER);
+  await page.getByRole('button', { name: 'В конец диалога, непрочитанных: 1' }).click();
+  await expect.poll(seesNewest).toBe(true);
 });
 
 it('keeps the keys when the row that has the focus is drawn no longer', async () => {

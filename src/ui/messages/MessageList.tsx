@@ -1,12 +1,14 @@
 import { memo, useEffect, useLayoutEffect } from 'react';
 import { findContact } from '../../chats/contact-list';
 import { messageKey } from '../../chats/conversation';
+import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { recoverWhileOpen } from '../../messaging/recovery/ask';
 import { useListState } from '../parts/list-state';
+import { UnreadBadge } from '../parts/UnreadBadge';
 import { ArchiveLine } from './ArchiveLine';
 import type { ChatFacts } from './chat-facts';
 import { ROW_ESTIMATE_PX } from './drawn-rows';
@@ -89,18 +91,37 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
           />
         </div>
       </div>
-      {view.isFarFromEnd && (
-        <IconButton
-          className="message-list-end"
-          title="В конец диалога"
-          icon="arrow-down"
-          onClick={view.goToEnd}
-        />
-      )}
+      <EndButton jid={chat.jid} isFar={view.isFarFromEnd} onClick={view.goToEnd} />
       <MessageOverlays chat={chat} />
     </div>
   );
 });
+
+interface EndButtonProps {
+  jid: BareJid;
+  isFar: boolean;
+  onClick: () => void;
+}
+
+/** The way to the newest message, and how many are there that nobody has seen. */
+function EndButton({ jid, isFar, onClick }: EndButtonProps) {
+  const seesNewest = useReadingPlace((place) => place.seesNewest);
+  const unread = useSession(({ contacts }) => findContact(contacts, jid)?.unread ?? 0);
+  const isNew = unread > 0 && !seesNewest;
+  if (!isFar && !isNew) return null;
+  const title = 'В конец диалога';
+  return (
+    <IconButton
+      className="message-list-end"
+      title={title}
+      aria-label={isNew ? `${title}, непрочитанных: ${unread}` : title}
+      icon="arrow-down"
+      onClick={onClick}
+    >
+      {isNew && <UnreadBadge count={unread} />}
+    </IconButton>
+  );
+}
 
 function EmptyChat({ jid, isLoaded }: { jid: BareJid; isLoaded: boolean }) {
   // Whoever has asked the user in turn has the right address.

@@ -47,7 +47,7 @@ export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}
   const { reset, setOnline, setContacts } = useSession.getState();
   reset();
   setOnline(`${me}/desk`);
-  setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, ...contact }]);
+  setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, unread: 0, ...contact }]);
   useSession.setState({ messages: { [conversationKey(me, PEER)]: messages } });
 }
 

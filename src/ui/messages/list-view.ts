@@ -1,7 +1,7 @@
 import { motionReduced } from '../../visuals/motion';
 
 /** So close to the newest message the reader counts as being there. */
-const END_ZONE_PX = 80;
+export const END_ZONE_PX = 80;
 const MARGIN_PX = 8;
 const FLASH_MS = 1600;
 /** After so long without a movement the list counts as still. */
@@ -18,6 +18,8 @@ export interface ViewPlace {
   height: number;
   /** The first row in view, if one is drawn there. */
   firstRow: HTMLElement | undefined;
+  /** The last one whose end is in view. */
+  lastRow: HTMLElement | undefined;
 }
 
 export interface ListView {
@@ -194,6 +196,7 @@ export function createListView(
       drawnBelow: (rows.at(-1)?.bottom ?? 0) - end,
       height: viewHeight,
       firstRow: rows.find(({ top, bottom }) => bottom > scrollTop && top < end)?.element,
+      lastRow: rows.findLast(({ bottom }) => bottom > scrollTop && bottom <= end)?.element,
     };
   }
 

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { compareMessages, messageDomId } from '../../chats/conversation';
+import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -7,7 +8,13 @@ import { loadOlderMam } from '../../messaging/archive/chat-pages';
 import { appLog } from '../../platform/log';
 import { useChatView } from '../parts/chat-view';
 import { drawnRange, nextCentre, ROW_ESTIMATE_PX } from './drawn-rows';
-import { createListView, type ListView, type RowPlace, type ViewPlace } from './list-view';
+import {
+  createListView,
+  END_ZONE_PX,
+  type ListView,
+  type RowPlace,
+  type ViewPlace,
+} from './list-view';
 import { findMessage, firstUnread } from './row-facts';
 
 const OLDER_ZONE_PX = 80;
@@ -73,7 +80,20 @@ export function useMessageView(options: MessageViewOptions) {
     if (more) hasAskedForOlder.current = false;
   }
 
+  /** What arrives during a search, or before the jump to the first new message, moves nothing. */
+  const isHeld = query !== '' || isJumpPending;
+
+  function noteReading(place: ViewPlace): void {
+    const seesNewest = place.below < END_ZONE_PX && !isHeld;
+    const lastSeen = place.lastRow && messageOf(place.lastRow)?.id;
+    const before = useReadingPlace.getState();
+    if (seesNewest === before.seesNewest && (seesNewest || lastSeen === before.lastSeen)) return;
+    useReadingPlace.setState({ seesNewest, lastSeen });
+  }
+
   const handleMove = useEffectEvent((place: ViewPlace, isScrolled: boolean) => {
+    // Whoever flies past reads nothing.
+    if (!isScrolled) noteReading(place);
     setFarFromEnd(place.below > FAR_FROM_END_PX);
     const next = nextCentre(messages, range, place, messageOf);
     if (next) setCentre(next);
@@ -122,7 +142,7 @@ export function useMessageView(options: MessageViewOptions) {
 
   // Whatever was drawn may have moved what is being read.
   useLayoutEffect(() => {
-    viewRef.current?.setHeld(query !== '' || isJumpPending);
+    viewRef.current?.setHeld(isHeld);
     viewRef.current?.refresh(range.start * ROW_ESTIMATE_PX);
   });
 

@@ -17,10 +17,10 @@ beforeEach(() => {
   ]);
 });
 
-it('remembers how many messages were unread before the opening marks them read', () => {
+it('opens a chat at its unread messages, which nobody has seen yet', () => {
   openChat(MAMA);
   expect(view().unreadAtOpening).toBe(3);
-  expect(useSession.getState().totalUnread()).toBe(0);
+  expect(useSession.getState().totalUnread()).toBe(3);
 });
 
 it('jumps to a found message, also in the chat that is open', () => {

@@ -75,7 +75,6 @@ export const useChatView = create<ChatViewStore>()((set, get) => ({
 /** Opens a chat, at one of its messages when that is named, else at the first unread one. */
 export function openChat(jid: BareJid, messageId?: string): void {
   const { contacts, setActive } = useSession.getState();
-  // Opening a chat marks it read, so the count is taken before.
   const unread = findContact(contacts, jid)?.unread ?? 0;
   setActive(jid);
   useChatView.setState(({ openings }) =>

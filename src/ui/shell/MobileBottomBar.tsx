@@ -1,7 +1,8 @@
 import { IconButton } from '../../kit/IconButton';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
-import { badgeText, chatsLabel } from '../parts/unread-badge';
+import { UnreadBadge } from '../parts/UnreadBadge';
+import { chatsLabel } from '../parts/unread-badge';
 import { type NavigationProps, StatusAnnouncement } from './NavRail';
 import { SCREENS, tabOf } from './screens';
 import './MobileBottomBar.css';
@@ -27,11 +28,7 @@ export function MobileBottomBar({ screen, unread, onOpen }: NavigationProps) {
               onClick={() => onOpen(id)}
             >
               {tab}
-              {id === 'chats' && unread > 0 && (
-                <span className="nav-badge" aria-hidden="true">
-                  {badgeText(unread)}
-                </span>
-              )}
+              {id === 'chats' && <UnreadBadge count={unread} />}
             </IconButton>
           ))}
       </div>

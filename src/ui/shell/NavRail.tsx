@@ -2,7 +2,8 @@ import { IconButton } from '../../kit/IconButton';
 import type { ScreenId } from '../../services/registry';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
-import { badgeText, chatsLabel } from '../parts/unread-badge';
+import { UnreadBadge } from '../parts/UnreadBadge';
+import { chatsLabel } from '../parts/unread-badge';
 import { SCREENS } from './screens';
 import './NavRail.css';
 
@@ -33,7 +34,7 @@ export function NavRail({ screen, unread, onOpen }: NavigationProps) {
           onClick={() => onOpen(id)}
         >
           {rail}
-          {id === 'chats' && unread > 0 && <span className="nav-badge">{badgeText(unread)}</span>}
+          {id === 'chats' && <UnreadBadge count={unread} />}
         </IconButton>
       ))}
       <StatusAnnouncement />

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { useReadingPlace } from '../../chats/reading-place';
 import { NS } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { useSettings } from '../../platform/settings';
@@ -13,7 +14,7 @@ afterEach(async () => {
   useSession.getState().reset();
 });
 
-it('tells the sender that a message was read only when somebody looks at it', async () => {
+it('tells the sender that a message was read only when somebody has it in view', async () => {
   const { mama, papa } = await householdAccounts();
   const peer = await connectPeer(papa);
   const read: (string | undefined)[] = [];
@@ -38,6 +39,20 @@ it('tells the sender that a message was read only when somebody looks at it', as
   window.dispatchEvent(new Event('focus'));
   expect(useSession.getState().totalUnread()).toBe(0);
   await vi.waitFor(() => expect(read).toEqual(['hello']), { timeout: 15_000 });
+
+  // Whoever reads older messages has seen some of the new ones, and the sender hears of none yet.
+  useReadingPlace.setState({ seesNewest: false, lastSeen: 'hello' });
+  for (const [at, id] of ['keys', 'now'].entries()) {
+    addMessage({ id, from: papa.jid, to: mama.jid, body: 'Где ключи?', ts: 2 + at, mine: false });
+    incrementUnread(papa.jid);
+  }
+  useReadingPlace.setState({ lastSeen: 'keys' });
+  expect(useSession.getState().totalUnread()).toBe(1);
+  await new Promise((resolve) => setTimeout(resolve, 2 * MARK_DELAY_MS));
+  expect(read).toEqual(['hello']);
+  useReadingPlace.setState({ seesNewest: true });
+  expect(useSession.getState().totalUnread()).toBe(0);
+  await vi.waitFor(() => expect(read).toEqual(['hello', 'now']), { timeout: 15_000 });
   stop();
   await peer.stop();
 });

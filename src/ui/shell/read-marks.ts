@@ -1,5 +1,6 @@
-import { onChatOpened } from '../../alerts/attention';
+import { closeNotices, onChatOpened } from '../../alerts/attention';
 import { isNativeAndroid } from '../../bridge/mobile';
+import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import { ensureMamForChat } from '../../messaging/archive/chat-pages';
 import { tellRead } from '../../messaging/receiving/read-here';
@@ -9,8 +10,9 @@ import { useLockScreen } from './lock-screen';
 const DISPLAYED_MARK_DELAY_MS = 600;
 
 /**
- * Marks the open chat read and tells its people so, as long as somebody looks at the window. A
- * chat that was left at once was not read.
+ * Marks the open chat read as far as its reader has come, as long as somebody looks at the window.
+ * Its people hear of it when the newest message was in view: a chat that was left at once was not
+ * read.
  */
 export function followOpenChat(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -24,6 +26,12 @@ export function followOpenChat(): () => void {
     // The page of a phone may lie under the lock screen, or a call, without knowing it.
     if (isNativeAndroid() && (await appInBackground())) return;
     if (!document.hasFocus() || turn !== looks) return;
+    const { seesNewest, lastSeen } = useReadingPlace.getState();
+    if (!seesNewest) {
+      closeNotices(activeJid);
+      if (lastSeen) useSession.getState().markReadUpTo(activeJid, lastSeen);
+      return;
+    }
     onChatOpened(activeJid);
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
@@ -38,6 +46,7 @@ export function followOpenChat(): () => void {
     const isSameChat = activeJid === before.activeJid;
     if (!isSameChat || (conn !== before.conn && conn === 'online')) void look();
   });
+  const stopPlace = useReadingPlace.subscribe(look);
   const stopLock = useLockScreen.subscribe(({ isLocked }, before) => {
     if (before.isLocked && !isLocked) void look();
   });
@@ -47,6 +56,7 @@ export function followOpenChat(): () => void {
   return () => {
     stay();
     stopStore();
+    stopPlace();
     stopLock();
     window.removeEventListener('focus', look);
     window.removeEventListener('blur', stay);

@@ -59,6 +59,7 @@ it('lets two people meet, talk, change their words and find them again', async (
   await papa.page.getByRole('button', { name: '❤️ 1' }).waitFor(SLOWLY);
 
   await mama.choose('Ужин в семь', 'Редактировать');
+  await mama.page.keyboard.press('Control+a');
   await mama.page.keyboard.type('Ужин в');
   await mama.page.getByTitle('На весь экран').click();
   await mama.page.keyboard.type(' восемь');

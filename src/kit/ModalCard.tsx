@@ -52,7 +52,10 @@ export function ModalCard(props: ModalCardProps) {
 function focusFirst(card: HTMLElement) {
   const first = card.querySelector<HTMLElement>('[data-first-focus]') ?? findFocusable(card)[0];
   first?.focus();
-  if (first instanceof HTMLInputElement || first instanceof HTMLTextAreaElement) first.select();
+  if (first instanceof HTMLInputElement) first.select();
+  // A long text is added to more often than replaced.
+  if (first instanceof HTMLTextAreaElement)
+    first.setSelectionRange(first.value.length, first.value.length);
 }
 
 function keepFocusInside(event: KeyboardEvent<HTMLElement>) {

@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { PromptHost } from './PromptDialog';
 import { closePrompt, showPrompt } from './prompt';
+import { QuestionHost } from './QuestionDialog';
 
 afterEach(() => {
   closePrompt();
@@ -13,7 +14,12 @@ it('asks once, trims the answer and refuses blanks', async () => {
   const container = document.createElement('div');
   document.body.append(container);
   const root = createRoot(container);
-  root.render(<PromptHost />);
+  root.render(
+    <>
+      <PromptHost />
+      <QuestionHost />
+    </>,
+  );
   const onSubmit = vi.fn();
   const dialog = page.getByRole('dialog');
 
@@ -28,9 +34,11 @@ it('asks once, trims the answer and refuses blanks', async () => {
   expect(onSubmit.mock.calls).toEqual([['Мама']]);
   expect(dialog.query()).toBeNull();
 
-  showPrompt({ title: 'Изменить сообщение', multiline: true, onSubmit });
+  showPrompt({ title: 'Изменить сообщение', initial: 'раз', multiline: true, onSubmit });
   await expect.element(dialog).toBeVisible();
-  await userEvent.keyboard('раз{Enter}два{Control>}{Enter}{/Control}');
+  await userEvent.keyboard('{Enter}два{Escape}');
+  await page.getByRole('button', { name: 'Отмена' }).last().click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
   expect(onSubmit).toHaveBeenLastCalledWith('раз\nдва');
 
   showPrompt({ title: 'Ещё раз', onSubmit });

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react';
 import { Button } from './Button';
 import { ModalCard } from './ModalCard';
 import { closePrompt, type PromptRequest, usePrompt } from './prompt';
+import { askFirst } from './question';
 import './PromptDialog.css';
 
 const TEXT_LINES = 5;
@@ -25,6 +26,12 @@ function PromptDialog(props: PromptRequest & { onClose: () => void }) {
     onSubmit(trimmed);
   }
 
+  /** A long text isn't lost by a key or a press that goes astray. */
+  async function leave() {
+    const isLost = isMultiline && text !== initial;
+    if (!isLost || (await askFirst('Закрыть и не сохранять изменения?', 'Закрыть'))) onClose();
+  }
+
   function handleKey(event: KeyboardEvent) {
     if (!isMultiline || event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
@@ -40,7 +47,7 @@ function PromptDialog(props: PromptRequest & { onClose: () => void }) {
     onChange: (event: { target: { value: string } }) => setText(event.target.value),
   };
   return (
-    <ModalCard label={title} className={isMultiline ? 'prompt wide' : 'prompt'} onClose={onClose}>
+    <ModalCard label={title} className={isMultiline ? 'prompt wide' : 'prompt'} onClose={leave}>
       <h2>{title}</h2>
       <form
         onKeyDown={handleKey}

@@ -42,15 +42,18 @@ it('keeps chats in files of the phone, and saves what people send among its docu
   const phone = await startPhone(server, 'mama', { ...nativePlugins(), Filesystem: disk.plugin });
   const page = phone.page();
   await page.locator('.chat-row').filter({ hasText: 'Избранное' }).click();
-  await page.locator('.composer textarea').fill('Рассада на окне');
-  await page.locator('.composer textarea').press('Enter');
+  await page.locator('.composer textarea').fill('Рассада');
+  // Begins a line, and sends nothing.
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('на окне');
+  await page.getByRole('button', { name: 'Отправить' }).tap();
   const letter = {
     name: 'Рецепт.pdf',
     mimeType: 'application/pdf',
     buffer: Buffer.from('%PDF-1.4 пирог'),
   };
   await page.locator('.composer input[type=file]').setInputFiles(letter);
-  await page.locator('.composer textarea').press('Enter');
+  await page.getByRole('button', { name: 'Отправить' }).tap();
   await page
     .locator('.msg')
     .filter({ hasText: 'Рецепт.pdf' })

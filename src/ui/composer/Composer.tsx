@@ -31,7 +31,8 @@ export function Composer({ to }: { to: BareJid }) {
   const text = useChatDraft(to);
   const reply = useReply((state) => state.reply);
   const isNotes = useSession((session) => to === session.jid);
-  const sendsOnEnter = useSettings((settings) => settings.enterToSend);
+  // The keyboard of a phone has no Shift+Enter, and would never begin a new line.
+  const sendsOnEnter = useSettings((settings) => settings.enterToSend) && !opensKeyboard();
   const [proverb, setProverb] = useState(nextProverb);
   const typing = useTypingSigns(to);
   const hasFiles = useStaged(to).length > 0;

@@ -59,10 +59,11 @@ function Preview({ attachment: { file, previewUrl } }: { attachment: StagedAttac
       <video muted playsInline preload="metadata" aria-label={file.name} {...shown} />
     );
   }
+  const isVoice = file.name.startsWith('voice-');
   return (
     <span className="staged-file">
-      <Icon name="attach" size={20} />
-      <b>{file.name.split('.').at(-1)?.slice(0, EXTENSION_LENGTH)}</b>
+      <Icon name={isVoice ? 'mic' : 'attach'} size={20} />
+      <b>{isVoice ? 'Голос' : file.name.split('.').at(-1)?.slice(0, EXTENSION_LENGTH)}</b>
     </span>
   );
 }

@@ -4,6 +4,7 @@ import { announceNickColor } from '../../messaging/rooms/join';
 import { useSettings } from '../../platform/settings';
 import { NICK_COLOR_PALETTE, nickColorFromName } from '../../visuals/nick-colors';
 import { readableNickColor } from '../messages/nick-color-of';
+import { opensKeyboard } from '../parts/focus';
 import './ChatsSection.css';
 
 export function ChatsSection() {
@@ -19,12 +20,14 @@ export function ChatsSection() {
 
   return (
     <>
-      <ToggleRow
-        title="Enter отправляет сообщение"
-        description="Shift+Enter – новая строка"
-        checked={enterToSend}
-        onChange={(on) => patch({ enterToSend: on })}
-      />
+      {!opensKeyboard() && (
+        <ToggleRow
+          title="Enter отправляет сообщение"
+          description="Shift+Enter – новая строка"
+          checked={enterToSend}
+          onChange={(on) => patch({ enterToSend: on })}
+        />
+      )}
       <h3 className="settings-heading">Мой цвет в группах</h3>
       <SettingsRow
         title="Цвет никнейма"

@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import type { BareJid } from '../../../common/jid';
 import { IconButton } from '../../../kit/IconButton';
+import { showToast } from '../../../kit/toast';
 import { hapticHeavy, hapticLight, hapticMedium } from '../../../platform/haptics';
 import { returnToComposer } from '../../parts/focus';
 import { useNavigation } from '../../parts/navigation';
@@ -17,6 +18,10 @@ const TITLE =
   'Голосовое: клик – записать, второй клик – отправить · зажать – говорить, отпустить – отправить · влево – отмена · вверх – замок';
 const PHONE_TITLE = 'Голосовое: тап – переключить на каку, зажать – записать';
 const PHONE_FILM_TITLE = 'Кака: тап – переключить на голос, зажать – записать';
+
+const HOLD_TO_SPEAK = 'Держите микрофон и говорите. Отпустите – голосовое уйдёт.';
+const HOLD_TO_FILM =
+  'Теперь эта кнопка снимает короткое видео: держите её. Для голоса коснитесь ещё раз, а потом держите.';
 
 /** What the release of the held button would do, and how far the pointer has gone. */
 export interface Hold {
@@ -113,6 +118,8 @@ export function VoiceButton({ to, onHold }: VoiceButtonProps) {
       returnToComposer();
     } else if (isPhone && !isByKey) {
       switchToFilms(!films);
+      // A finger sees no tooltip, and no icon says that it has to stay.
+      showToast(films ? HOLD_TO_SPEAK : HOLD_TO_FILM, { topic: 'hold' });
       hapticLight();
     } else if (films) requestVideoNote();
     else void start(to, true);

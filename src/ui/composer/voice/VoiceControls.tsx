@@ -26,7 +26,7 @@ export function VoiceControls({ to }: { to: BareJid }) {
   const isRecording = useVoice(({ take }) => take !== null);
   const boxRef = useRef<HTMLDivElement>(null);
   const [aim, setAim] = useState<Hold['aim']>('send');
-  useEffect(() => () => useVoice.getState().drop(), []);
+  useEffect(() => () => void useVoice.getState().keep(), []);
 
   // Neither the pointer nor the level draws anything anew but what follows them.
   function follow(hold: Hold): void {
@@ -59,7 +59,11 @@ function VoiceBar({ aim, onLevel }: VoiceBarProps) {
   const running = useVoice(({ take }) => take?.running);
   const isLocked = useVoice(({ take }) => take?.isLocked ?? false);
   const isBroken = useVoice(({ take }) => take?.isBroken ?? false);
-  useEscape(cancel);
+  // Nobody loses what was said by a key that also closes whatever is open.
+  useEscape(() => {
+    void useVoice.getState().keep();
+    returnToComposer();
+  });
 
   function cancel(): void {
     useVoice.getState().drop();

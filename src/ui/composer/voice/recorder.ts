@@ -8,10 +8,12 @@ import { silence } from '../../../media/own/one-sound';
 import { askPhonePermissions } from '../../../media/own/phone';
 import { openDevices, type Recording, startRecording } from '../../../media/own/recording';
 import { sendComposed } from '../send-composed';
+import { addStaged } from '../staged';
 
 /** What is smaller holds no word. */
 const LEAST_BYTES = 500;
 const TOO_EARLY = 'Микрофон ещё включался: ничего не записано. Говорите, когда пойдёт время.';
+const KEPT = 'Голосовое не отправлено: оно ждёт среди вложений чата.';
 const TYPES = [
   'audio/webm;codecs=opus',
   'audio/webm',
@@ -42,6 +44,8 @@ interface VoiceStore {
   lock(): void;
   /** Ends the recording and sends it. */
   send(): Promise<void>;
+  /** Ends the recording. What was said waits among the attachments of its chat. */
+  keep(): Promise<void>;
   /** Ends the recording, and nothing is left of it. */
   drop(): void;
 }
@@ -80,17 +84,20 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
     if (!take) return;
     set({ take: null });
     if (!take.running) showToast(TOO_EARLY, { topic: 'microphone' });
-    const account = currentAccount();
-    try {
-      const voice = await take.running?.recording.finish();
-      if (!voice || voice.size < LEAST_BYTES || !account.isCurrent()) return;
-      const name = `voice-${Date.now()}.${extensionOf(voice.type)}`;
-      const file = new File([voice], name, { type: voice.type });
-      sendComposed(take.chat, { files: [{ file, mode: 'auto' }], body: '', reply: null });
-      window.dispatchEvent(new Event('oc-scroll-bottom'));
-    } finally {
-      take.owner.abort();
-    }
+    const file = await finish(take);
+    if (!file) return;
+    sendComposed(take.chat, { files: [{ file, mode: 'auto' }], body: '', reply: null });
+    window.dispatchEvent(new Event('oc-scroll-bottom'));
+  },
+
+  async keep() {
+    const { take } = get();
+    if (!take) return;
+    set({ take: null });
+    const file = await finish(take);
+    if (!file) return;
+    addStaged(take.chat, [file], 'auto');
+    showToast(KEPT, { topic: 'microphone' });
   },
 
   drop() {
@@ -98,6 +105,19 @@ export const useVoice = create<VoiceStore>()((set, get) => ({
     set({ take: null });
   },
 }));
+
+/** Closes the microphone. null when nothing was heard, or whoever spoke has logged out. */
+async function finish({ running, owner }: Take): Promise<File | null> {
+  const account = currentAccount();
+  try {
+    const voice = await running?.recording.finish();
+    if (!voice || voice.size < LEAST_BYTES || !account.isCurrent()) return null;
+    const name = `voice-${Date.now()}.${extensionOf(voice.type)}`;
+    return new File([voice], name, { type: voice.type });
+  } finally {
+    owner.abort();
+  }
+}
 
 function extensionOf(type: string): string {
   if (type.includes('mp4')) return 'm4a';

@@ -91,7 +91,7 @@ describe('the held button', () => {
   });
 });
 
-it('records from one click to the next, also by keyboard, and forgets it on Escape', async () => {
+it('records from one click to the next, also by keyboard, and keeps it on Escape', async () => {
   await microphone().click();
   await speak();
   await send().click();
@@ -105,10 +105,13 @@ it('records from one click to the next, also by keyboard, and forgets it on Esca
   await expect.poll(sent).toHaveLength(2);
   button.focus();
   await userEvent.keyboard(' ');
-  await expect.element(bar()).toBeVisible();
+  await speak();
   await userEvent.keyboard('{Escape}');
   await expect.element(bar()).not.toBeInTheDocument();
   expect(sent()).toHaveLength(2);
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click();
+  await expect.poll(sent).toHaveLength(3);
+  expect(sent().at(-1)).toMatchObject({ mediaKind: 'audio' });
 });
 
 it('is one button for voice and film on a phone: a tap chooses, a long press records', async () => {
@@ -145,7 +148,7 @@ it('still sends what was said before the microphone was pulled out', async () =>
   await expect.poll(sent).toHaveLength(1);
 });
 
-it('ends with its chat, and sends nothing', async () => {
+it('waits in its chat when another one is opened, and sends nothing', async () => {
   await microphone().click();
   await speak();
   const other = bareJid('vera@household.test');
@@ -154,6 +157,8 @@ it('ends with its chat, and sends nothing', async () => {
   await expect.element(microphone()).toBeVisible();
   await expectClosed();
   expect(sent()).toEqual([]);
+  openChat(PEER);
+  await expect.element(page.getByRole('region', { name: 'Вложения' })).toHaveTextContent('Голос');
 });
 
 it.each([

@@ -46,10 +46,12 @@ it(
       await person.waitFor({ state: 'hidden' });
     }
     await mama.keyboard.press('Escape');
-    for (const page of [papa, anna]) {
-      await chatInList(page).click();
-      await approveMembers(page);
-    }
+    for (const page of [papa, anna]) await chatInList(page).click();
+    await write(papa, 'Я уже дома');
+    await papa.getByText('никому не уходят').waitFor();
+    await papa.getByRole('img', { name: /^Ещё не ушло/ }).waitFor();
+    for (const page of [papa, anna]) await approveMembers(page);
+    await hear(mama, 'Я уже дома');
 
     await write(mama, 'Кто забирает Мишу?');
     await hear(papa, 'Кто забирает Мишу?');

@@ -68,7 +68,8 @@ function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {
 function OwnStatus({ message, chat }: Pick<MessageStampProps, 'message' | 'chat'>) {
   const { id, sendError } = message;
   const phase = useTextOutbox((outbox) => outbox.phase[id]);
-  const status = sendStatusOf(message, { isGroup: chat.isRoom, phase });
+  const isOnline = useSession(({ conn }) => conn === 'online');
+  const status = sendStatusOf(message, { isGroup: chat.isRoom, phase, isOnline });
   function retry() {
     showToast(sendError ? `Отправляем снова. Было: ${sendError}` : 'Отправляем снова');
     retryChatMessage(id, chat.jid).catch(showError);

@@ -51,6 +51,7 @@ const GLYPHS = {
     </>
   ),
   waiting: waitingOrbit,
+  held: waitingOrbit,
   retrying: waitingOrbit,
   server: <path d="M2.6 7.6L5.6 10.6L11.6 3.8" />,
   read: <path d="M0.8 7.6L3.8 10.6L9.6 3.8M6.6 9.9L7.3 10.6L13.2 3.8" />,

@@ -11,6 +11,14 @@ export function oneLine(text: string): string {
   return text.replace(TURNS, '').replace(/\s+/g, ' ').trim();
 }
 
+const rules = new Intl.PluralRules('ru');
+
+/** The number with its word: "1 файл", "2 файла", "5 файлов". */
+export function countOf(count: number, one: string, few: string, many: string): string {
+  const rule = rules.select(count);
+  return `${count} ${rule === 'one' ? one : rule === 'few' ? few : many}`;
+}
+
 const russian = new Intl.Collator('ru');
 
 /** The order of names in every list that people read. */

@@ -1,4 +1,5 @@
 import type { BareJid } from '../../common/jid';
+import { countOf } from '../../common/text';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { stageFiles } from '../composer/stage-files';
@@ -13,7 +14,8 @@ interface SendModeDialogProps {
 /** Asks how pictures and films that were dropped on a chat are to be sent. */
 export function SendModeDialog({ chat, files, onClose }: SendModeDialogProps) {
   const [first] = files;
-  const name = files.length === 1 ? first?.name : `${files.length} ${filesWord(files.length)}`;
+  const { length } = files;
+  const name = length === 1 ? first?.name : countOf(length, 'файл', 'файла', 'файлов');
   function choose(mode: AttachMode): void {
     onClose();
     stageFiles(chat, files, mode);
@@ -31,9 +33,4 @@ export function SendModeDialog({ chat, files, onClose }: SendModeDialogProps) {
       </div>
     </ModalCard>
   );
-}
-
-function filesWord(count: number): string {
-  const rule = new Intl.PluralRules('ru').select(count);
-  return rule === 'one' ? 'файл' : rule === 'few' ? 'файла' : 'файлов';
 }

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -30,7 +31,7 @@ export function ChatPicker(props: ChatPickerProps) {
   const chats = useMemo(() => {
     const { sortContacts, displayName } = useChatPrefs.getState();
     return sortContacts(contacts, ownJid)
-      .filter(({ jid }) => jid !== excludeJid)
+      .filter(({ jid }) => jid !== excludeJid && !isCabinJid(jid))
       .map((contact) => ({ contact, name: displayName(contact, ownJid) }));
   }, [contacts, ownJid, excludeJid]);
   const wanted = query.trim().toLowerCase();

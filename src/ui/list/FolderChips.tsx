@@ -16,7 +16,13 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
   const folders = useChatPrefs((prefs) => prefs.folders);
   const [menu, setMenu] = useState<{ x: number; y: number; id: string } | null>(null);
   return (
-    <div className="folder-chips" role="tablist" aria-label="Папки" onKeyDown={walkGrid}>
+    <div
+      className="folder-chips"
+      role="tablist"
+      aria-label="Папки"
+      onKeyDown={walkGrid}
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
+    >
       {[{ id: null, name: 'Все' }, ...orderFolders(folders)].map(({ id, name }) => (
         <button
           key={id}

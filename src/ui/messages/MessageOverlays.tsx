@@ -1,12 +1,13 @@
 import { useEffect } from 'react';
 import { ContextMenu } from '../../kit/ContextMenu';
+import { ChatPicker } from '../list/ChatPicker';
 import { Lightbox } from '../media/Lightbox';
 import { ProcessTraceDialog } from '../media/ProcessTraceDialog';
 import { focusComposerWhenFree } from '../parts/focus';
 import { useListState } from '../parts/list-state';
 import { NoteTheatre } from '../video-notes/NoteTheatre';
 import type { ChatFacts } from './chat-facts';
-import { forwardMenuItems } from './forward';
+import { forwardMessages } from './forward';
 import { messageMenuItems } from './message-menu';
 import { QuickEmojis } from './QuickEmojis';
 import { ReactionPicker } from './ReactionPicker';
@@ -14,11 +15,10 @@ import { reactTo } from './react-to';
 
 /** What opens over the list about one of its messages. */
 export function MessageOverlays({ chat }: { chat: ChatFacts }) {
-  const { messageMenu, forwardMenu, reactionPicker, picture, theatreNote, traceId } =
-    useListState();
+  const { messageMenu, forwarded, reactionPicker, picture, theatreNote, traceId } = useListState();
   const closeMenu = () => useListState.setState({ messageMenu: null });
   const isOpen = Boolean(
-    messageMenu || forwardMenu || reactionPicker || picture || theatreNote || traceId,
+    messageMenu || forwarded || reactionPicker || picture || theatreNote || traceId,
   );
   useEffect(() => (isOpen ? focusComposerWhenFree : undefined), [isOpen]);
   return (
@@ -27,7 +27,7 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
         <ContextMenu
           x={messageMenu.x}
           y={messageMenu.y}
-          items={messageMenuItems(messageMenu.message, chat, messageMenu)}
+          items={messageMenuItems(messageMenu.message, chat)}
           header={
             !messageMenu.message.retracted && (
               <QuickEmojis
@@ -46,12 +46,16 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
           onClose={closeMenu}
         />
       )}
-      {forwardMenu && (
-        <ContextMenu
-          x={forwardMenu.x}
-          y={forwardMenu.y}
-          items={forwardMenuItems(chat, forwardMenu.messages)}
-          onClose={() => useListState.setState({ forwardMenu: null })}
+      {forwarded && (
+        <ChatPicker
+          title="Переслать"
+          excludeJid={chat.jid}
+          isOffered={() => true}
+          onPick={(target) => {
+            useListState.setState({ forwarded: null });
+            void forwardMessages(target, forwarded, chat);
+          }}
+          onClose={() => useListState.setState({ forwarded: null })}
         />
       )}
       {reactionPicker && (

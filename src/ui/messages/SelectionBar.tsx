@@ -37,10 +37,7 @@ export function SelectionBar({ chat, messages, selection }: SelectionBarProps) {
         title="Переслать"
         icon="forward"
         disabled={canDoNothing}
-        onClick={({ currentTarget }) => {
-          const { left: x, bottom: y } = currentTarget.getBoundingClientRect();
-          useListState.setState({ forwardMenu: { x, y, messages: chosen } });
-        }}
+        onClick={() => useListState.setState({ forwarded: chosen })}
       />
       <Button
         icon="trash"

@@ -1,5 +1,6 @@
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { countOf } from '../../common/text';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
 import {
@@ -54,7 +55,7 @@ export async function askDeleteSelectedForMe(
   selected: readonly ChatMessage[],
 ): Promise<void> {
   if (selected.length === 0) return;
-  const question = `Удалить ${selected.length} сообщений на этом устройстве?`;
+  const question = `Удалить ${messagesOf(selected.length)} на этом устройстве?`;
   if (!(await askFirst(question, 'Удалить'))) return;
   for (const { id } of selected) deleteMessageForMe(chat.jid, id);
   useListState.getState().endSelection();
@@ -94,6 +95,10 @@ export async function askDeleteSelectedForAll(
   showToast([`Удалено ${ok} из ${requested}.`, '', 'Не получилось:', ...reasons].join('\n'));
 }
 
+function messagesOf(count: number): string {
+  return countOf(count, 'сообщение', 'сообщения', 'сообщений');
+}
+
 function questionFor({ isRoom }: ChatFacts, { id, mine }: ChatMessage): string {
   if (textOutbox().isOnlyHere(id)) return UNSENT_QUESTION;
   if (!isRoom) return RETRACT_QUESTION;
@@ -106,11 +111,11 @@ function deleteForAll({ jid, isRoom }: ChatFacts, { id }: ChatMessage): Promise<
 
 function bulkQuestion({ isRoom }: ChatFacts, count: number, selected: number): string {
   if (isRoom) {
-    return `Удалить ${count} сообщений у всех в группе?\n\nДля чужих нужны права модератора или владельца.`;
+    return `Удалить ${messagesOf(count)} у всех в группе?\n\nДля чужих нужны права модератора или владельца.`;
   }
   const skipped = selected - count;
   return [
-    `Удалить ${count} своих сообщений у всех?`,
+    `Удалить ${countOf(count, 'своё сообщение', 'своих сообщения', 'своих сообщений')} у всех?`,
     '',
     'Другие приложения на Android и iOS могут не применить отзыв в личке – у них сообщения останутся.',
     ...(skipped > 0 ? ['', `Чужих пропущено: ${skipped}.`] : []),

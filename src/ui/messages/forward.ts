@@ -1,10 +1,8 @@
 import { currentAccount } from '../../chats/account';
-import { useChatPrefs } from '../../chats/chat-prefs';
 import { fileKindOf } from '../../chats/readable-text';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, jidLocal } from '../../common/jid';
-import type { MenuItem } from '../../kit/ContextMenu';
 import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
@@ -12,24 +10,8 @@ import { factsOf, fileUrlOf, mediaToFile } from '../media/media-files';
 import { useListState } from '../parts/list-state';
 import type { ChatFacts } from './chat-facts';
 
-const OFFERED_CHATS = 12;
-
-/** The chats that messages can be passed on to, the likeliest first. */
-export function forwardMenuItems(chat: ChatFacts, messages: readonly ChatMessage[]): MenuItem[] {
-  const { contacts, jid: ownJid } = useSession.getState();
-  const { sortContacts, displayName } = useChatPrefs.getState();
-  return sortContacts(contacts, ownJid)
-    .filter(({ jid }) => jid !== chat.jid)
-    .slice(0, OFFERED_CHATS)
-    .map((contact) => ({
-      id: `fwd-${contact.jid}`,
-      label: `↪ ${displayName(contact, ownJid)}`,
-      onClick: () => void forwardMessages(contact.jid, messages, chat),
-    }));
-}
-
-/** One after the other, so that they arrive in order. */
-async function forwardMessages(
+/** Sends copies, one after the other, so that they arrive in order. */
+export async function forwardMessages(
   target: BareJid,
   messages: readonly ChatMessage[],
   chat: ChatFacts,

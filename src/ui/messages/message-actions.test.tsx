@@ -97,7 +97,16 @@ it.each([
   [
     'an own photo on its way',
     { mine: true, ...photo, mediaUrl: 'blob:x', body: '' },
-    ['Выбрать', 'Ответить', 'Скачать', 'Переслать', 'Реакция', 'Удалить у меня', 'Удалить у всех'],
+    [
+      'Выбрать',
+      'Ответить',
+      'Копировать',
+      'Скачать',
+      'Переслать',
+      'Реакция',
+      'Удалить у меня',
+      'Удалить у всех',
+    ],
   ],
   [
     'somebody else’s photo',
@@ -143,7 +152,7 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
   for (const text of ['чужое', 'второе']) await message(text).click();
   await expect.element(page.getByText('Выбрано 3')).toBeVisible();
   await page.getByRole('button', { name: 'У всех' }).click();
-  await expect.element(question()).toHaveAccessibleName('Удалить 2 своих сообщений у всех?');
+  await expect.element(question()).toHaveAccessibleName('Удалить 2 своих сообщения у всех?');
   await expect.element(question().getByText('Чужих пропущено: 1.')).toBeVisible();
   await question().getByRole('button', { name: 'Удалить' }).click();
   const report = 'Удалено 0 из 2.\n\nНе получилось:\nНет связи с сервером';
@@ -171,7 +180,7 @@ it('passes chosen messages on in their order, a file as a file', async () => {
   await page.getByRole('menuitem', { name: 'Выбрать' }).click();
   await userEvent.click(bodyOf('m101'));
   await page.getByRole('toolbar').getByTitle('Переслать').click();
-  await page.getByRole('menuitem', { name: 'olya' }).click();
+  await question().getByRole('button', { name: 'olya' }).click();
   await expect.poll(() => useSession.getState().messagesWith(OLYA)).toHaveLength(2);
   expect(useSession.getState().messagesWith(OLYA)).toMatchObject([
     { body: '↪ Переслано от boris:\nОплати, пожалуйста' },
@@ -188,7 +197,7 @@ it('passes chosen messages on in their order, a file as a file', async () => {
   useSession.setState({ conn: 'reconnecting' });
   await userEvent.click(bodyOf('m101'), { button: 'right' });
   await page.getByRole('menuitem', { name: 'Переслать' }).click();
-  await page.getByRole('menuitem', { name: 'olya' }).click();
+  await question().getByRole('button', { name: 'olya' }).click();
   await expect.poll(toasts).toEqual(['Переслано', 'Переслано – уйдёт, когда будет связь']);
 });
 
@@ -200,7 +209,7 @@ it('passes nothing on in the name of whoever has logged in meanwhile', async () 
   touchContact(OLYA, '', Date.now());
   await userEvent.click(bodyOf('m100'), { button: 'right' });
   await page.getByRole('menuitem', { name: 'Переслать' }).click();
-  const choice = page.getByRole('menuitem', { name: 'olya' });
+  const choice = question().getByRole('button', { name: 'olya' });
   await expect.element(choice).toBeVisible();
   const fetched = vi.spyOn(window, 'fetch');
   (choice.element() as HTMLElement).click();
@@ -209,6 +218,27 @@ it('passes nothing on in the name of whoever has logged in meanwhile', async () 
   await fetched.mock.results[0]?.value;
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(useSession.getState().messagesWith(OLYA)).toEqual([]);
+});
+
+it('copies the marked words, and of a photo the picture in place of its key', async () => {
+  const surface = new OffscreenCanvas(20, 10);
+  surface.getContext('2d')?.fillRect(0, 0, 20, 10);
+  const mediaUrl = URL.createObjectURL(await surface.convertToBlob({ type: 'image/jpeg' }));
+  openWith({ body: 'Код 4821, до шести', mine: false }, { ...photo, mediaUrl, body: '' });
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  const write = vi.spyOn(navigator.clipboard, 'write').mockResolvedValue();
+  const words = message('Код 4821, до шести').element().firstChild as Text;
+  document.getSelection()?.setBaseAndExtent(words, 4, words, 8);
+  await message('Код 4821, до шести').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Копировать выделенное' }).click();
+  expect(writeText).toHaveBeenCalledWith('4821');
+
+  await userEvent.click(bodyOf('m101'), { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Копировать', exact: true }).click();
+  await expect.poll(() => write.mock.calls).toHaveLength(1);
+  const [copied] = write.mock.calls.flat(2);
+  const picture = await createImageBitmap((await copied?.getType('image/png')) as Blob);
+  expect([picture.width, picture.height]).toEqual([20, 10]);
 });
 
 it('offers reactions after one click, and gives one and answers after two', async () => {

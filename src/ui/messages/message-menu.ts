@@ -1,11 +1,13 @@
+import { messageDomId } from '../../chats/conversation';
 import { fileKindOf } from '../../chats/readable-text';
 import type { ChatMessage } from '../../chats/types';
 import type { MenuItem } from '../../kit/ContextMenu';
+import { copyPicture } from '../../kit/clipboard';
 import { showPrompt } from '../../kit/prompt';
 import { showError, showToast } from '../../kit/toast';
 import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
-import { downloadFileOf } from '../media/media-files';
+import { downloadFileOf, fileUrlOf, mediaToFile } from '../media/media-files';
 import { isLocalLink } from '../media/useDecryptedMedia';
 import { requestComposerFocus } from '../parts/focus';
 import { useListState } from '../parts/list-state';
@@ -14,32 +16,24 @@ import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
 import { reactTo } from './react-to';
 
-interface Position {
-  x: number;
-  y: number;
-}
-
-const BESIDE_PX = 12;
-
-/** What can be done with one message. `position` is where the menu stands. */
-export function messageMenuItems(
-  message: ChatMessage,
-  chat: ChatFacts,
-  position: Position,
-): MenuItem[] {
+/** What can be done with one message. */
+export function messageMenuItems(message: ChatMessage, chat: ChatFacts): MenuItem[] {
   const { id, mine, mediaKind = 'text' } = message;
   // Until a file is uploaded, its link leads nowhere for others.
   const mediaUrl = isLocalLink(message.mediaUrl ?? '') ? undefined : message.mediaUrl;
-  const text = (mediaKind !== 'text' && mediaUrl) || message.body;
+  const fileKind = fileKindOf(message);
+  const isFile = fileKind !== null;
+  const isPicture = fileKind === 'image' && fileUrlOf(message) !== undefined;
+  const marked = markedIn(message);
   const copyItem: MenuItem = {
     id: 'copy',
     icon: 'copy',
-    label: 'Копировать',
-    onClick: () => void copy(text),
+    label: marked ? 'Копировать выделенное' : 'Копировать',
+    onClick: () =>
+      void (isPicture ? copyPicture(pictureOf(message)) : copy(marked || message.body)),
   };
   if (message.retracted) return [copyItem];
 
-  const isFile = fileKindOf(message) !== null;
   const items: (MenuItem | false | undefined)[] = [
     {
       id: 'select',
@@ -53,7 +47,7 @@ export function messageMenuItems(
       label: 'Ответить',
       onClick: () => useReply.getState().setReply(message),
     },
-    text !== '' && copyItem,
+    (isPicture || (!isFile && message.body !== '')) && copyItem,
     mediaUrl !== undefined && {
       id: 'copy-link',
       icon: 'globe',
@@ -70,12 +64,7 @@ export function messageMenuItems(
       id: 'forward',
       icon: 'forward',
       label: 'Переслать',
-      onClick() {
-        const { x, y } = position;
-        useListState.setState({
-          forwardMenu: { x: x + BESIDE_PX, y: y + BESIDE_PX, messages: [message] },
-        });
-      },
+      onClick: () => useListState.setState({ forwarded: [message] }),
     },
     {
       id: 'react',
@@ -113,6 +102,17 @@ export function messageMenuItems(
       },
   ];
   return items.filter((item) => Boolean(item)) as MenuItem[];
+}
+
+/** The words of this message that the user has marked. */
+function markedIn(message: ChatMessage): string {
+  const selection = document.getSelection();
+  const row = document.getElementById(messageDomId(message));
+  return row && selection?.containsNode(row, true) ? String(selection).trim() : '';
+}
+
+function pictureOf(message: ChatMessage): Promise<Blob> {
+  return mediaToFile(fileUrlOf(message) ?? '', message);
 }
 
 async function copy(text: string): Promise<void> {

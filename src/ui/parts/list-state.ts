@@ -12,7 +12,8 @@ type RowPart = 'reactions' | 'readers';
 
 interface ListState {
   messageMenu: OverMessage | null;
-  forwardMenu: { x: number; y: number; messages: readonly ChatMessage[] } | null;
+  /** What the user is about to pass on. */
+  forwarded: readonly ChatMessage[] | null;
   reactionPicker: OverMessage | null;
   /** The picture that is looked at in full. */
   picture: { src: string; name?: string } | null;
@@ -40,7 +41,7 @@ interface ListStateStore extends ListState {
 
 const FRESH: ListState = {
   messageMenu: null,
-  forwardMenu: null,
+  forwarded: null,
   reactionPicker: null,
   picture: null,
   theatreNote: null,

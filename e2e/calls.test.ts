@@ -57,8 +57,9 @@ it('shows what the others show', async () => {
   await press(mama, 'Позвонить');
   await press(papa, 'Ответить');
   await press(mama, 'Включить камеру');
-  await papa.locator('.call-picture video').first().waitFor();
+  await papa.locator('.call-remote').waitFor();
   await press(papa, 'Включить камеру');
+  await mama.locator('.call-remote').waitFor();
 });
 
 it('shows the window or screen that was picked, until it is stopped', async () => {

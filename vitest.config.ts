@@ -47,8 +47,9 @@ export default defineConfig({
         optimizeDeps: {
           noDiscovery: true,
           include: [
-            ...['react', 'react/jsx-dev-runtime', 'react-dom', 'react-dom/client'],
-            ...['react-dom/server', 'zustand', 'zustand/react/shallow'],
+            ...['react', 'react/jsx-dev-runtime', 'react/jsx-runtime'],
+            ...['react-dom', 'react-dom/client', 'react-dom/server'],
+            ...['zustand', 'zustand/react/shallow'],
             ...['@xmpp/client-core', '@xmpp/iq/callee.js', '@xmpp/iq/caller.js'],
             ...['@xmpp/middleware', '@xmpp/resource-binding', '@xmpp/stream-features'],
             ...['@xmpp/stream-management', '@xmpp/websocket', '@xmpp/xml'],

@@ -25,7 +25,13 @@ const projects = (tests.test?.projects ?? []).flatMap((project) => {
     sequence: { groupOrder: name === 'browser' ? 1 : 0 },
     ...(browser && { browser: { ...browser, provider: onDisk, fileParallelism: false } }),
   };
-  return [{ ...project, test: { ...project.test, ...oneByOne, include: include[name], exclude } }];
+  return [
+    {
+      ...project,
+      cacheDir: 'node_modules/.vite/bench',
+      test: { ...project.test, ...oneByOne, include: include[name], exclude },
+    },
+  ];
 });
 
 export default defineConfig({

@@ -41,8 +41,9 @@ function measure(outputFile, only) {
     args.push(`--testNamePattern=^(${escaped.join('|')})$`);
   }
   return new Promise((resolve) => {
+    // People get React without what it does for developers.
+    const env = { ...process.env, NODE_ENV: 'production', BENCH_PROFILE: join(folder, 'profile') };
     // The progress goes to the error stream: the output belongs to the figures.
-    const env = { ...process.env, BENCH_PROFILE: join(folder, 'profile') };
     const child = spawn('npx', args, { env, stdio: ['ignore', process.stderr, process.stderr] });
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));

@@ -6,6 +6,8 @@ import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
+import { measureAmplitude } from '../../media/peer/level';
+import { Peer } from '../../media/peer/peer';
 import { initLocalHistory } from '../../messaging/archive/history';
 import { createMucRoom } from '../../messaging/rooms/create';
 import {
@@ -54,7 +56,9 @@ export {
   hasNoDevices,
   inviteToRoom,
   isMucSendReady,
+  measureAmplitude,
   openInvitations,
+  Peer,
   removeFromRoom,
   retractMessage,
   sendChatMessage,

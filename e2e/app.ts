@@ -134,6 +134,14 @@ export function launch(options: AppOptions = {}) {
       await ended;
     },
 
+    /** The computer sleeps so long. */
+    async sleep(ms: number): Promise<void> {
+      const processes = processTree(child.pid ?? 0);
+      for (const pid of processes) process.kill(pid, 'SIGSTOP');
+      await sleep(ms);
+      for (const pid of processes) process.kill(pid, 'SIGCONT');
+    },
+
     async quit(): Promise<number | null> {
       child.kill('SIGTERM');
       return ended;

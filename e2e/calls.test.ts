@@ -9,6 +9,7 @@ let server: Awaited<ReturnType<typeof startServer>>;
 let link: Awaited<ReturnType<(typeof server)['openLink']>>;
 let mama: Page;
 let papa: Page;
+let papasComputer: ReturnType<typeof launch>;
 beforeAll(async () => {
   server = await startServer(['mama', 'papa'], 'secret', { turn: true, isFrugal: true });
   await server.addContacts('mama', [{ jid: `papa@${server.domain}`, subscription: 'both' }]);
@@ -29,6 +30,7 @@ afterEach(async () => {
 
 async function startDevice(user: string, flags: readonly string[]): Promise<Page> {
   const app = launch({ flags });
+  if (user === 'papa') papasComputer = app;
   const page = await app.page();
   page.setDefaultTimeout(LIMIT.timeout);
   await logInAsNew(page, user, 'secret');
@@ -57,10 +59,18 @@ it('shows what the others show', async () => {
   await press(mama, 'Позвонить');
   await press(papa, 'Ответить');
   await press(mama, 'Включить камеру');
-  await papa.locator('.call-remote').waitFor();
+  await expect.poll(() => shownFrames(papa), LIMIT).toBeGreaterThan(5);
   await press(papa, 'Включить камеру');
-  await mama.locator('.call-remote').waitFor();
+  await expect.poll(() => shownFrames(mama), LIMIT).toBeGreaterThan(5);
 });
+
+/** Of what the other side shows. */
+function shownFrames(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const picture = document.querySelector<HTMLVideoElement>('video.call-remote');
+    return picture?.getVideoPlaybackQuality().totalVideoFrames ?? 0;
+  });
+}
 
 it('shows the window or screen that was picked, until it is stopped', async () => {
   await press(mama, 'Позвонить');
@@ -111,6 +121,41 @@ it('goes on after the relay has died under it, also together with the line to th
   for (const page of [mama, papa])
     await expect.poll(() => state(page), LIMIT).toContain('На линии');
 });
+
+it('brings sound and picture back after the other computer has slept', async () => {
+  await press(mama, 'Позвонить');
+  await press(papa, 'Ответить');
+  for (const page of [mama, papa]) await press(page, 'Включить камеру');
+  for (const page of [mama, papa])
+    await expect.poll(() => shownFrames(page), LIMIT).toBeGreaterThan(5);
+  await papasComputer.sleep(14_000);
+  for (const page of [mama, papa]) {
+    const before = await shownFrames(page);
+    await expect.poll(() => shownFrames(page), LIMIT).toBeGreaterThan(before + 5);
+    await expect.poll(() => loudness(page), LIMIT).toBeGreaterThan(0.01);
+  }
+});
+
+/** Of the other side's voice, at its loudest within a second. */
+function loudness(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    const streams = [...document.querySelectorAll('audio')].map(({ srcObject }) => srcObject);
+    const voice = streams.find((one) => one instanceof MediaStream);
+    if (!voice) return 0;
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    context.createMediaStreamSource(voice).connect(analyser);
+    const samples = new Float32Array(analyser.fftSize);
+    let loudest = 0;
+    for (let look = 0; look < 25; look++) {
+      await new Promise((resolve) => setTimeout(resolve, 40));
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples);
+    }
+    await context.close();
+    return loudest;
+  });
+}
 
 it('ends for both when somebody hangs up without a line to the server', async () => {
   await press(mama, 'Позвонить');

@@ -19,6 +19,7 @@ import { type DeviceKey, type Envelope, readEnvelope } from './envelope';
 import type { HeldMessages } from './held-messages';
 import { createLastingTask } from './lasting-task';
 import type { Login, Surroundings } from './login';
+import type { DecryptOptions } from './message-encryption';
 import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
 import { omemoPlan } from './plan';
@@ -29,13 +30,6 @@ import type { StartUp } from './start-up';
 import { WorkerRefusal } from './worker-life';
 
 const OPEN_LATER_MS = 5_000;
-
-export interface DecryptOptions {
-  /** A page of a chat's past: it must not disturb the session in use. */
-  historyReplay?: boolean;
-  /** When an archived message was sent, in milliseconds. */
-  stamp?: number;
-}
 
 /** A received message on its way to being opened. */
 interface Received extends Envelope {

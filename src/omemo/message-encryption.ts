@@ -7,6 +7,13 @@ export interface EncryptOptions {
   messageId?: string;
 }
 
+export interface DecryptOptions {
+  /** A page of a chat's past: it must not disturb the session in use. */
+  historyReplay?: boolean;
+  /** When an archived message was sent, in milliseconds. */
+  stamp?: number;
+}
+
 /** What sealing needs of the OMEMO manager. */
 export interface MessageEncryption {
   /** null while this device has no keys. */
@@ -17,7 +24,7 @@ export interface MessageEncryption {
     plaintext: string,
     options?: EncryptOptions,
   ): Promise<XmlElement[] | null>;
-  decryptMessage(message: XmlElement): Promise<string | null>;
+  decryptMessage(message: XmlElement, options?: DecryptOptions): Promise<string | null>;
 }
 
 const MAX_SEALED_BYTES = 262_144;

@@ -87,20 +87,16 @@ describe('a sealed control', () => {
   it.each([
     { to: PAPA, type: 'chat' },
     { to: ROOM, type: 'groupchat' },
-  ] as const)('shows the own reactions on the other devices: $type', async ({ to, type }) => {
+  ] as const)('tells the own devices of a reaction, however late: $type', async ({ to, type }) => {
     const sent = await sendTo(to, type, 'reactions', reaction());
-    if (type === 'groupchat') expect(await controls.openControl(sent)).toBeNull();
-    const tablet = createSealedControls(
-      { ...transparentEncryption, getDeviceId: () => 2 },
-      () => now,
-    );
+    now += SIX_MINUTES_MS;
     actAs('mama@household.test/tablet');
-    const opened = await tablet.openControl(sent);
+    const opened = await controls.openControl(sent);
     expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
   });
 
   it('waits until the room has told, after a break, who is in it', async () => {
-    const sent = await sendTo(ROOM, 'groupchat', 'reactions', reaction());
+    const sent = await sendTo(ROOM, 'groupchat', 'music', music());
     actAs(PAPA);
     const { resetMucLive, setMucOccupant, setMucJoined } = useSession.getState();
     resetMucLive(ROOM);
@@ -108,7 +104,7 @@ describe('a sealed control', () => {
     setMucOccupant(ROOM, 'papa', true, bareJid(PAPA));
     setMucJoined(ROOM, true);
     setMucOccupant(ROOM, 'mama', true, bareJid(MAMA));
-    expect((await opening)?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+    expect((await opening)?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
   });
 
   const KIND = 'Control kind does not match';
@@ -172,12 +168,12 @@ it('opens once what another device has really encrypted', async () => {
   const desk = await startDevice(papa, 'desk');
   const [sender, receiver] = [phone, desk].map(({ manager }) => createSealedControls(manager));
   setLocalJid(`${mama.jid}/phone`);
-  const sealed = await sender?.sealControl('reactions', papa.jid, 'chat', reaction());
+  const sealed = await sender?.sealControl('call', papa.jid, 'chat', propose());
   const sent = xml('message', { type: 'chat', from: mama.jid, to: papa.jid }, sealed);
 
   setLocalJid(`${papa.jid}/desk`);
   const opened = await receiver?.openControl(sent);
-  expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+  expect(opened?.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
   await expect(receiver?.openControl(sent)).rejects.toThrow('Control replay rejected');
   await Promise.all([phone.stop(), desk.stop()]);
 });

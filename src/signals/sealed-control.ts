@@ -8,8 +8,8 @@ import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { isRecord } from '../common/record';
-import { readEnvelope } from '../omemo/envelope';
 import {
+  type DecryptOptions,
   hasBoundedPayload,
   isFresh,
   isJid,
@@ -22,6 +22,7 @@ import {
 import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { Failure } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
+import { senderInRoom } from '../session/room-sender';
 import { getLocalJid, getXmpp } from '../session/runtime';
 import { type ControlKind, isChildOfKind, isControlKind } from './kinds';
 import { createReplayGuard } from './replay-guard';
@@ -36,6 +37,14 @@ const REENTRY_LIMIT_MS = 60_000;
 const MAX_WAITING = 64;
 
 type ControlType = 'chat' | 'groupchat';
+
+/** Of what waits before it leaves. */
+interface SealOptions {
+  /** When the user did it, if not just now. */
+  issuedAt?: number;
+  /** The stable id under which it will travel. */
+  messageId?: string;
+}
 
 /** What is sealed: the payload, bound to its sender, its road, its time and one single use. */
 interface SealedControlEnvelope {
@@ -53,8 +62,8 @@ interface SealedControlEnvelope {
 
 /** Payloads that steer calls, rooms and devices: they travel sealed in a chat message or not at all. */
 export function createSealedControls(encryption: MessageEncryption, now = serverNow) {
-  /** When each was sealed, in the server's time. */
-  const authenticated = new WeakMap<XmlElement, number>();
+  /** Who has sealed each, and when, in the server's time. */
+  const authenticated = new WeakMap<XmlElement, { sender: BareJid; issuedAt: number }>();
   const replays = createReplayGuard(now);
 
   /** The children for a message of this type to this address. */
@@ -63,6 +72,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     to: string,
     type: ControlType,
     child: XmlElement,
+    { issuedAt = now(), messageId }: SealOptions = {},
   ): Promise<XmlElement[]> {
     const guard = sessionGuard();
     const ownJid = getLocalJid();
@@ -90,13 +100,13 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       recipient,
       to,
       type,
-      issuedAt: now(),
+      issuedAt,
       nonce: crypto.randomUUID(),
       child: tree,
     };
     const text = JSON.stringify(envelope);
     if (isTooLongToSend(text)) throw new Failure('control_too_long');
-    const sealed = await encryption.encryptMessage(recipient, text, members && { members });
+    const sealed = await encryption.encryptMessage(recipient, text, { members, messageId });
     if (!guard.current()) throw new Failure('session_changed');
     const encrypted = onlyEncrypted(sealed);
     if (!encrypted) throw new Failure('control_not_sealed');
@@ -105,23 +115,27 @@ export function createSealedControls(encryption: MessageEncryption, now = server
 
   /**
    * The message as it was sealed; null for the own echo in a room. Fails on every mismatch. Of what
-   * the own other devices send, only reactions are for this one as well.
+   * the own devices send, only reactions are for this one as well.
    */
-  async function openControl(message: XmlElement): Promise<XmlElement | null> {
+  async function openControl(
+    message: XmlElement,
+    options?: DecryptOptions,
+  ): Promise<XmlElement | null> {
     const guard = sessionGuard();
     await whenSenderIsKnown(message);
     const { context, encrypted } = readContext(message);
     const { from, type, kind, sender, ownJid, room } = context;
-    if (type === 'groupchat' && from === ownRoomRoute(room) && sender === bareJid(ownJid)) {
-      const isEcho = readEnvelope(encrypted)?.senderDevice === encryption.getDeviceId();
-      if (kind !== 'reactions' || isEcho) return null;
-    }
+    const isReaction = kind === 'reactions';
+    const isOwn = from === ownRoomRoute(room) && sender === bareJid(ownJid);
+    if (type === 'groupchat' && isOwn && !isReaction) return null;
     // Encryption knows people, not the nicks under which a room passes private messages on.
     const isPrivateInRoom = type === 'chat' && room !== undefined;
     const text = await encryption.decryptMessage(
       isPrivateInRoom ? xml('message', { type, from: sender, to: ownJid }, encrypted) : message,
+      options,
     );
-    if (!guard.current() || !text || isTooLarge(text)) {
+    const isWanted = isReaction ? guard.sameAccount() : guard.current();
+    if (!isWanted || !text || isTooLarge(text)) {
       throw new Error('Control authentication failed');
     }
     const envelope: unknown = JSON.parse(text);
@@ -133,12 +147,15 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       throw new Error('Control kind does not match');
     }
     replays.belongsTo(bareJid(ownJid));
-    if (replays.has(sender, envelope.nonce) || !replays.accept(sender, envelope.nonce)) {
+    // The archive tells reactions again and again, and only the newest of each person counts.
+    const isRepeated = () =>
+      replays.has(sender, envelope.nonce) || !replays.accept(sender, envelope.nonce);
+    if (!isReaction && isRepeated()) {
       throw new Error('Control replay rejected');
     }
     const route = kind === 'call' && !room ? envelope.senderRoute : from;
     const opened = xml('message', { ...message.attrs, from: route }, child);
-    authenticated.set(opened, envelope.issuedAt);
+    authenticated.set(opened, { sender: bareJid(sender), issuedAt: envelope.issuedAt });
     return opened;
   }
 
@@ -147,10 +164,12 @@ export function createSealedControls(encryption: MessageEncryption, now = server
     openControl,
     /** True only for the very element that `openControl` gave. */
     isAuthenticatedControl: (message: XmlElement): boolean => authenticated.has(message),
+    /** Who has sealed it, and when; of nothing that wasn't opened here. */
+    controlOrigin: (message: XmlElement) => authenticated.get(message),
     /** How long ago it was sealed, in milliseconds; of nothing that wasn't opened here. */
     controlAge(message: XmlElement): number | undefined {
-      const issuedAt = authenticated.get(message);
-      return issuedAt && now() - issuedAt;
+      const sealed = authenticated.get(message);
+      return sealed && now() - sealed.issuedAt;
     },
   };
 }
@@ -186,7 +205,7 @@ function readContext(message: XmlElement): { context: ControlContext; encrypted:
   }
   const room = findRoom(from);
   if (type === 'groupchat' && !room) throw new Error('Unknown control room');
-  const sender = resolveControlSender(from);
+  const sender = kind === 'reactions' ? writerOf(message) : resolveControlSender(from);
   if (!sender) throw new Error('Unknown control identity');
   const isSentElsewhere = kind === 'reactions' && !room && sender === bareJid(ownJid);
   const recipient = bareJid(isSentElsewhere ? (message.attrs.to ?? '') : ownJid);
@@ -196,12 +215,14 @@ function readContext(message: XmlElement): { context: ControlContext; encrypted:
 let waitingCount = 0;
 
 /**
- * After a break a room passes messages on before it has told who is in it, and no archive keeps
+ * After a break a room passes messages on before it has told who is in it, and no archive keeps these
  * controls. Its first answer may be about the own account alone.
  */
-function whenSenderIsKnown({ attrs: { from = '', type } }: XmlElement): Promise<void> {
+function whenSenderIsKnown(message: XmlElement): Promise<void> {
+  const { from = '', type } = message.attrs;
+  const isReaction = message.getChild('control', CONTROL_NS)?.attrs.kind === 'reactions';
   const isKnown = () =>
-    type !== 'groupchat' || !findRoom(from) || resolveControlSender(from) !== null;
+    type !== 'groupchat' || isReaction || !findRoom(from) || resolveControlSender(from) !== null;
   if (isKnown() || waitingCount >= MAX_WAITING) return Promise.resolve();
   waitingCount += 1;
   return new Promise((resolve) => {
@@ -236,10 +257,14 @@ function isMeantFor(context: ControlContext, envelope: unknown): envelope is Sea
   );
 }
 
-/** Whoever comes back is told of calls, however old: those no longer ring, but were missed. */
+/**
+ * Whoever comes back is told of reactions and calls, however old. Those calls no longer ring, but
+ * were missed.
+ */
 function isInTime({ kind, type }: ControlContext, issuedAt: unknown, now: number): boolean {
   const isPast = typeof issuedAt === 'number' && issuedAt > 0 && issuedAt < now;
-  return isFresh(issuedAt, now) || (isPast && kind === 'call' && type === 'chat');
+  const isKept = kind === 'reactions' || (kind === 'call' && type === 'chat');
+  return isFresh(issuedAt, now) || (isPast && isKept);
 }
 
 function isAddressedTo({ recipient, from, type, room }: ControlContext, to: unknown): boolean {
@@ -255,6 +280,13 @@ export function resolveControlSender(jid: string): BareJid | null {
   const person = useSession.getState().resolveMucOccupantJid(room.jid, jidResource(jid));
   const { jid: account } = currentAccount();
   return person && isApprovedRoomRecipient(account, room.jid, person) ? person : null;
+}
+
+/** Whoever writes in a room also reacts there, whether or not the user lets them read. */
+function writerOf(message: XmlElement): BareJid | null {
+  const { from = '', type } = message.attrs;
+  if (type !== 'groupchat') return resolveControlSender(from);
+  return senderInRoom(message, useSession.getState().resolveMucOccupantJid);
 }
 
 function knownMembers(room: Contact): string[] {

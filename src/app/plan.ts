@@ -22,7 +22,7 @@ import {
   handleDisplayedSyncEvent,
 } from '../messaging/receiving/displayed-sync';
 import { receiveHeldMessage } from '../messaging/receiving/held-message';
-import { takeChatMessage, takeReactions } from '../messaging/receiving/incoming';
+import { takeChatMessage } from '../messaging/receiving/incoming';
 import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/open-locked';
 import { repeatReceipts } from '../messaging/receiving/receipts';
 import { answerRequests } from '../messaging/recovery/answer';
@@ -144,7 +144,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof sessionPlan>);
 
   Object.assign(signalsPlan, {
-    controls: [takeReactions, callController.handleMessage],
+    controls: [callController.handleMessage],
     calls: [callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);

@@ -55,7 +55,7 @@ it('keeps texts for somebody who has never logged in, until that happens', async
   papas.remove();
 });
 
-it('edits and deletes for everybody, or says why not and leaves all as it was', async () => {
+it('edits and deletes for everybody, however the line breaks', async () => {
   const { mama, papa } = await householdAccounts();
   const link = await (await sharedServer()).openLink();
   const papas = await openClientFrame();
@@ -64,9 +64,9 @@ it('edits and deletes for everybody, or says why not and leaves all as it was', 
   const bodies = () => messagesWith(papa).map(({ body }) => body);
   const papasBodies = () => papas.client.messagesWith(mama).map(({ body }) => body);
   const idOf = (text: string) => messagesWith(papa).find(({ body }) => body === text)?.id ?? '';
-  const restore = async () => {
-    await link.restore();
-    await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'), LIMIT);
+  const breakLine = async () => {
+    await link.cut();
+    await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'), LIMIT);
   };
 
   await sendChatMessage(papa.jid, 'Ужин в семь');
@@ -75,33 +75,29 @@ it('edits and deletes for everybody, or says why not and leaves all as it was', 
   await link.freeze('server');
   for (const text of ['Приходи', 'Ой']) await sendChatMessage(papa.jid, text);
   await vi.waitFor(() => expect(papasBodies()).toEqual(['Ужин в семь', 'Приходи', 'Ой']), LIMIT);
-  await link.cut();
-  await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'), LIMIT);
-  await expect(correctMessage(papa.jid, idOf('Приходи'), 'Приходите')).rejects.toThrow('связи');
-  await expect(retractMessage(papa.jid, idOf('Ой'))).rejects.toThrow('связи');
-  expect(bodies()).toEqual(['Ужин в семь', 'Приходи', 'Ой']);
-  await restore();
+  await correctMessage(papa.jid, idOf('Ужин в семь'), 'Ужин в восемь');
+  await vi.waitFor(() => expect(papasBodies()[0]).toBe('Ужин в восемь'), LIMIT);
+  await breakLine();
   await correctMessage(papa.jid, idOf('Приходи'), 'Приходите');
   await retractMessage(papa.jid, idOf('Ой'));
-  expect(bodies()).toEqual(['Ужин в семь', 'Приходите']);
-  const seen = ['Ужин в семь', 'Приходите', 'Сообщение удалено'];
+  expect(bodies()).toEqual(['Ужин в восемь', 'Приходите', 'Ой']);
+  await link.restore();
+  const seen = ['Ужин в восемь', 'Приходите', 'Сообщение удалено'];
   await vi.waitFor(() => expect(papasBodies()).toEqual(seen), LIMIT);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь', 'Приходите']), LIMIT);
 
-  // Nothing of all this leaves, and only the texts and the receipt may be sent again.
+  // Nothing of all this leaves, and what was deleted never does.
   await link.freeze('client');
   await papas.client.sendChatMessage(mama.jid, 'Уже в магазине');
   await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
   for (const text of ['Купи хлеба', 'И молока']) await sendChatMessage(papa.jid, text);
-  const failures = Promise.allSettled([
-    correctMessage(papa.jid, idOf('Купи хлеба'), 'Купи сыра'),
-    retractMessage(papa.jid, idOf('И молока')),
-  ]);
-  await link.cut();
-  expect((await failures).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
-  await restore();
-  const left = ['Уже в магазине', 'Купи хлеба', 'И молока'];
+  await correctMessage(papa.jid, idOf('Купи хлеба'), 'Купи сыра');
+  await retractMessage(papa.jid, idOf('И молока'));
+  await breakLine();
+  await link.restore();
+  const left = ['Уже в магазине', 'Купи сыра'];
   await vi.waitFor(() => expect(papasBodies().slice(3)).toEqual(left), LIMIT);
-  expect(bodies().slice(2)).toEqual(left);
+  await vi.waitFor(() => expect(bodies().slice(2)).toEqual(left), LIMIT);
   const isHeard = () => papas.client.messagesWith(mama)[3]?.receipt;
   await vi.waitFor(() => expect(isHeard()).toBe('delivered'), LIMIT);
   papas.remove();

@@ -1,5 +1,5 @@
-import type { BareJid } from '../common/jid';
-import { withFields, withoutKey } from '../common/record';
+import { type BareJid, bareJid } from '../common/jid';
+import { ownValue, withFields, withoutKey } from '../common/record';
 import { runSteps } from '../platform/steps';
 import { findContact, updateContact } from './contact-list';
 import { chatOfMessage, conversationKey, messageKey, messagesIn } from './conversation';
@@ -42,16 +42,18 @@ export interface MessageActions {
   /** Raises receipts, never lowers them. A receipt speaks only for the chat it came from. */
   updateReceipt(id: string, state: ReceiptState, peer?: BareJid): void;
   addMessageReader(room: BareJid, messageId: string, nick: string): void;
+  /** What a person has chosen at that time; only their newest choice counts. */
   setMessageReactions(
     peer: BareJid,
     messageId: string,
     reactor: string,
     emojis: readonly string[],
+    chosenAt?: number,
   ): void;
   getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
   setMediaSize(peer: BareJid, messageId: string, size: MediaSize): void;
-  applyMessageCorrection(peer: BareJid, messageId: string, body: string): void;
+  applyMessageCorrection(peer: BareJid, messageId: string, body: string, editedAt?: number): void;
   markMessageRetracted(peer: BareJid, messageId: string): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
   deleteMessageLocal(peer: BareJid, messageId: string, options?: { isForgotten: boolean }): void;
@@ -244,10 +246,15 @@ export function messageActions(
       if (message && !readBy.includes(nick)) patch(room, message, { readBy: [...readBy, nick] });
     },
 
-    setMessageReactions(peer, messageId, reactor, emojis) {
+    setMessageReactions(peer, messageId, reactor, emojis, chosenAt = serverNow()) {
       const message = findById(peer, messageId);
-      if (!message) return;
-      patch(peer, message, { reactions: withReactions(message.reactions, reactor, emojis) });
+      const person = bareJid(reactor);
+      if (!message || message.retracted) return;
+      if (chosenAt < (ownValue(message.reactedAt, person) ?? 0)) return;
+      patch(peer, message, {
+        reactions: withReactions(message.reactions, person, emojis),
+        reactedAt: { ...message.reactedAt, [person]: chosenAt },
+      });
     },
 
     getMyReactions(peer, messageId) {
@@ -261,14 +268,14 @@ export function messageActions(
       patch(peer, message, { mediaSize: { width, height } });
     },
 
-    applyMessageCorrection(peer, messageId, body) {
+    applyMessageCorrection(peer, messageId, body, editedAt = serverNow()) {
       const chat = chatOf(peer);
       const message = findById(peer, messageId);
       if (!chat || !message) return;
       // A text that is only a link shows what it links to; a corrected one may no longer be a link.
       const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
       const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
-      const corrected = withFields(message, { ...media, body, edited: true });
+      const corrected = withFields(message, { ...media, body, edited: true, editedAt });
       store(replaceOne(chat, message, corrected), peer, corrected);
     },
 

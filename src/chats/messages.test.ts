@@ -171,9 +171,6 @@ it('replaces the whole reaction set of one person', () => {
   expect(session().getMyReactions(PEER, '1')).toEqual(['👍', '🪐']);
   session().setMessageReactions(PEER, '1', PEER, []);
   expect(chat()[0]?.reactions).toEqual({ '👍': [ME], '🪐': [ME] });
-  const before = chat();
-  session().setMessageReactions(PEER, '1', PEER, []);
-  expect(chat()).toBe(before);
 });
 
 it('shows the message before a deleted one in the chat list', () => {

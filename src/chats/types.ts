@@ -120,9 +120,13 @@ export interface ChatMessage {
   readBy?: string[];
   /** Bare JIDs of the people by emoji. Emoji are foreign text: read with `ownValue`. */
   reactions?: Record<string, string[]>;
+  /** When each person last chose them, by bare JID; an older choice changes nothing. */
+  reactedAt?: Record<string, number>;
   /** Deleted for everyone. */
   retracted?: boolean;
   edited?: boolean;
+  /** When the edit was written that it shows. */
+  editedAt?: number;
   encrypted?: boolean;
   /** Could not be decrypted; `body` holds the fallback text. */
   omemoError?: boolean;

@@ -32,7 +32,7 @@ it('offers what was sealed until someone takes it', async () => {
   expect(takeSealedControl(xml('message', null, xml('body', null, 'plain')))).toBe(false);
 });
 
-it('opens a received carbon, of the own devices’ copies only reactions, and no forged one', () => {
+it('opens a received carbon, but no forged one, and leaves reactions to the messages', () => {
   const { openControl } = open(Promise.resolve(null));
   const carbon = (direction: 'sent' | 'received', child: XmlElement, from = ME) => {
     const inner = xml('message', { [direction === 'sent' ? 'from' : 'to']: ME }, child);
@@ -44,8 +44,7 @@ it('opens a received carbon, of the own devices’ copies only reactions, and no
   expect(takeSealedControl(carbon('sent', control()))).toBe(true);
   expect(takeSealedControl(carbon('received', control(), 'papa@household.test'))).toBe(true);
   expect(openControl).toHaveBeenCalledOnce();
-  takeSealedControl(carbon('sent', control('reactions')));
-  expect(openControl).toHaveBeenCalledTimes(2);
+  expect(takeSealedControl(carbon('sent', control('reactions')))).toBe(false);
 });
 
 it('drops what was opened when the connection has changed meanwhile', async () => {

@@ -22,7 +22,8 @@ export const signalsPlan = {
 
 /**
  * Takes messages whose real content is sealed, opens them and offers what was in them. Carbons that
- * are not valid end here too, so no route behind this one sees a forged copy.
+ * are not valid end here too, so no route behind this one sees a forged copy. Reactions change
+ * messages, so they go the way of messages, which knows their order and their archive.
  */
 export function takeSealedControl(stanza: XmlElement): boolean {
   const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
@@ -30,9 +31,9 @@ export function takeSealedControl(stanza: XmlElement): boolean {
   if (isCarbon && !carbon) return true;
   const message = carbon?.message ?? stanza;
   const control = message.getChild('control', CONTROL_NS);
-  if (!control) return false;
-  // Of what the own other devices send, only reactions are to be seen here as well.
-  if (carbon?.direction !== 'sent' || control.attrs.kind === 'reactions') void open(message);
+  if (!control || control.attrs.kind === 'reactions') return false;
+  // What the own other devices send isn't for this one.
+  if (carbon?.direction !== 'sent') void open(message);
   return true;
 }
 

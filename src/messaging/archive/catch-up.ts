@@ -15,10 +15,7 @@ import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { CONTROL_NS } from '../../signals/sealed-control';
 import { messagingPlan } from '../plan';
-import {
-  applyAuthenticatedCorrection,
-  applyAuthenticatedRetraction,
-} from '../receiving/authentic-actions';
+import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { noteFirstLook } from '../receiving/first-look';
 import { messagesTakenIn } from '../receiving/incoming';
@@ -209,12 +206,8 @@ function takeItem(
     if (isMissedCallNews(item, catchUp)) {
       later.push(() => void runSteps(messagingPlan.missedCallNews, message));
     }
-  } else if (parsed.correction) {
-    const { replaceId } = parsed.correction;
-    later.push(() => applyAuthenticatedCorrection(peer, replaceId, parsed.msg));
-  } else if (parsed.retraction) {
-    const { targetId } = parsed.retraction;
-    later.push(() => applyAuthenticatedRetraction(peer, targetId, parsed.msg));
+  } else if (parsed.change) {
+    later.push(() => takeChange(peer, parsed));
   } else {
     catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
     takeMessage(catchUp, peer, parsed);

@@ -8,10 +8,7 @@ import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import {
-  applyAuthenticatedCorrection,
-  applyAuthenticatedRetraction,
-} from '../receiving/authentic-actions';
+import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from '../receiving/known-message';
 import { type ArchiveItem, checkCurrent, MamQueryCancelled, queryArchive } from './archive-query';
@@ -121,8 +118,7 @@ async function takePage(peer: BareJid, before: string | undefined, guard: Sessio
   );
   checkCurrent(guard);
   const parsed = read.filter((message) => message !== null);
-  const actions = parsed.filter(({ correction, retraction }) => correction ?? retraction);
-  const found = parsed.filter((message) => !actions.includes(message)).map(({ msg }) => msg);
+  const found = parsed.filter(({ change }) => !change).map(({ msg }) => msg);
   const { has, upTo } = forgotten();
   const shown = withOwnNames(peer, found).filter((message) => !has(peer, message));
   const messages = inArchiveOrder(peer, shown, before ? findMessage(peer, before)?.ts : undefined);
@@ -133,10 +129,7 @@ async function takePage(peer: BareJid, before: string | undefined, guard: Sessio
     checkCurrent(guard);
     if (again) addMessage({ ...again.msg, fromArchive: true });
   }
-  for (const { msg, correction, retraction } of actions) {
-    if (correction) applyAuthenticatedCorrection(peer, correction.replaceId, msg);
-    if (retraction) applyAuthenticatedRetraction(peer, retraction.targetId, msg);
-  }
+  for (const message of parsed) if (message.change) takeChange(peer, message);
   applyPendingDisplayedSync();
 
   const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= upTo(peer);

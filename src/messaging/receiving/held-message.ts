@@ -1,7 +1,7 @@
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
-import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
+import { takeChange } from './changes';
 import { parseChatMessageEl } from './parse';
 import { getDelayStamp } from './stanza-readers';
 
@@ -12,16 +12,16 @@ export async function receiveHeldMessage(stanza: XmlElement): Promise<void> {
   const archiveTs = getDelayStamp(stanza, me);
   const parsed = await parseChatMessageEl(stanza, { meBare: me, archiveTs });
   if (!parsed) return;
-  const { msg, correction, retraction } = parsed;
+  const { msg, change } = parsed;
   const room = bareJid(stanza.attrs.from ?? '');
-  if (correction) applyAuthenticatedCorrection(room, correction.replaceId, msg);
-  else if (retraction) applyAuthenticatedRetraction(room, retraction.targetId, msg);
-  else {
-    // A copy that anyone might have sent could not replace the placeholder, but this is the original.
-    const placeholder = findMessage(room, msg.id);
-    const isOpened =
-      placeholder?.omemoError && !msg.omemoError && placeholder.mucNick === msg.mucNick;
-    if (isOpened) replaceMessage(room, placeholder, { ...msg, ts: placeholder.ts });
-    else addMessage(msg);
+  if (change) {
+    takeChange(room, parsed);
+    return;
   }
+  // A copy that anyone might have sent could not replace the placeholder, but this is the original.
+  const placeholder = findMessage(room, msg.id);
+  const isOpened =
+    placeholder?.omemoError && !msg.omemoError && placeholder.mucNick === msg.mucNick;
+  if (isOpened) replaceMessage(room, placeholder, { ...msg, ts: placeholder.ts });
+  else addMessage(msg);
 }

@@ -5,9 +5,9 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
+import { CONTROL_NS } from '../../signals/sealed-control';
 import { elText } from './stanza-readers';
 
-const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 export const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
 
 /** Who sent a message stanza to whom, and how. */

@@ -10,7 +10,6 @@ import { omemoManager } from '../../omemo/manager';
 import { compareClocks } from '../../session/compare-clocks';
 import { nextConnection } from '../../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../../session/runtime';
-import { sealedControls } from '../../signals/sealing';
 import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
 import { noteEntering } from '../rooms/standing';
 import { messagesTakenIn, takeChatMessage } from './incoming';
@@ -50,6 +49,7 @@ beforeEach(() => {
 });
 
 it('takes messages in as they came, however long each needs to open', async () => {
+  await noteCatchUpEnd(false);
   for (const id of ['m1', 'm2', 'm3'])
     arrive(`type="chat" from="${PEER}/phone" id="${id}"`, SEALED);
   opening.get('m3')?.('третий');
@@ -76,18 +76,14 @@ it('keeps the order of letters that carry one stamp, also when newer ones are th
   expect(messages().map(({ body }) => body)).toEqual([...letters, 'new']);
 });
 
-it('changes a message that is still being fetched when its edit and reaction come', async () => {
-  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
+it('lets an edit wait for the older ones that are still being fetched', async () => {
+  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'первый', ts: 1, mine: false });
   arrive(`type="chat" from="${PEER}/phone" id="e1"`, SEALED);
   opening.get('e1')?.(action('m1', 'исправлен'));
-  const reaction =
-    '<reactions xmlns="urn:xmpp:reactions:0" id="m1"><reaction>🔥</reaction></reactions>';
-  arrive(`type="chat" from="${PEER}/phone" id="r1"`, reaction);
   await messagesTakenIn();
-  session().addMessage({ id: 'm1', from: PEER, to: ME, body: 'первый', ts: 1, mine: false });
-  await noteCatchUpEnd(true);
-  const changed = { body: 'исправлен', reactions: { '🔥': [PEER] } };
-  await vi.waitFor(() => expect(messages()).toMatchObject([changed]));
+  expect(messages()).toMatchObject([{ body: 'первый' }]);
+  await noteCatchUpEnd(false);
+  await vi.waitFor(() => expect(messages()).toMatchObject([{ body: 'исправлен' }]));
 });
 
 it('gives nothing of one account to the next', async () => {

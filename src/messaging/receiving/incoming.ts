@@ -8,17 +8,17 @@ import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
 import { appLog } from '../../platform/log';
 import { unwrapCarbon } from '../../session/carbons';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import { sealedControls } from '../../signals/sealing';
 import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
   freezeSyncPoint,
+  isCaughtUp,
   noteLiveMessage,
   readMamSyncPoint,
   whenCaughtUp,
@@ -28,13 +28,8 @@ import { asDirectMessage } from '../rooms/private-message';
 import { isEntered } from '../rooms/standing';
 import { noteChatState } from '../sending/chat-states';
 import { textOutbox } from '../sending/outbox';
-import { hasReactions, parseReactions } from '../sending/reactions';
 import { noteRefusal } from '../sending/refusals';
-import {
-  applyAuthenticatedCorrection,
-  applyAuthenticatedRetraction,
-  parseRetract,
-} from './authentic-actions';
+import { parseRetract, takeChange } from './changes';
 import { applyPendingDisplayedSync } from './displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
@@ -77,11 +72,6 @@ export function takeChatMessage(stanza: XmlElement): boolean {
   return true;
 }
 
-/** Control route: reactions, the only sealed record that changes messages. */
-export function takeReactions(stanza: XmlElement): boolean {
-  return hasReactions(stanza) && takeChatMessage(stanza);
-}
-
 /** Resolves when everything in the stanza has found its place. */
 async function handleChatMessage(stanza: XmlElement): Promise<void> {
   const arrival = readArrival(stanza);
@@ -99,8 +89,7 @@ async function handleChatMessage(stanza: XmlElement): Promise<void> {
     noteChatState(message, me);
     // What the server has kept for this device stands in the archive too, in the right order.
     const wasKept = !isGroup && keptSince !== undefined;
-    // No archive keeps reactions, and theirs may be a message that is still being fetched.
-    if (wasKept || hasReactions(message)) await whenCaughtUp();
+    if (wasKept) await whenCaughtUp();
     // Opened side by side, but taken in one after the other: an edit must find its message.
     const parsing = parse(arrival);
     await takingIn.run(peer, async () => takeIn(arrival, await parsing));
@@ -161,37 +150,21 @@ async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
 }
 
 async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<void> {
-  const { message, me, isSentElsewhere, peer, guard } = arrival;
+  const { message, me, isGroup, isSentElsewhere, peer, guard } = arrival;
   // Whatever changes an earlier message needs that message.
-  if (!parsed || parsed.correction || parsed.retraction) await loadChatHistory(peer);
+  if (!parsed || parsed.change) await loadChatHistory(peer);
   if (!guard.sameAccount()) {
     appLog.info('msg', 'receive cancelled after account change');
   } else if (handleReceiptsMarkers(message, { carbonSent: isSentElsewhere, meBare: me })) {
     // Nothing else was in it.
-  } else if (hasReactions(message)) {
-    applyReactions(arrival);
-  } else if (parsed?.correction || parsed?.retraction) {
-    if (applyAction(peer, parsed)) return;
-    // Its message may be among those that are still being fetched, while it is too new for them.
-    void whenCaughtUp().then(() => guard.sameAccount() && applyAction(peer, parsed));
+  } else if (parsed?.change?.kind === 'edit' && !isGroup && !isCaughtUp()) {
+    // Older edits are still being fetched, and would come after it.
+    void whenCaughtUp().then(() => guard.sameAccount() && takeChange(peer, parsed));
+  } else if (parsed?.change) {
+    takeChange(peer, parsed);
   } else if (parsed) {
     await takeMessage(arrival, parsed);
   }
-}
-
-/** false when the message isn't there, or is somebody else's. */
-function applyAction(peer: BareJid, { msg, correction, retraction }: ParsedMessage): boolean {
-  if (correction) return applyAuthenticatedCorrection(peer, correction.replaceId, msg);
-  return retraction !== undefined && applyAuthenticatedRetraction(peer, retraction.targetId, msg);
-}
-
-function applyReactions({ message, isGroup, peer }: Arrival): void {
-  const reactions = sealedControls.isAuthenticatedControl(message) ? parseReactions(message) : null;
-  if (!reactions) return;
-  const { resolveMucOccupantJid, setMessageReactions } = useSession.getState();
-  const nick = jidResource(message.attrs.from ?? '');
-  const reactor = isGroup ? resolveMucOccupantJid(peer, nick) : reactions.from;
-  if (reactor) setMessageReactions(peer, reactions.toMessageId, reactor, reactions.emojis);
 }
 
 async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {

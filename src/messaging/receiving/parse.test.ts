@@ -112,7 +112,7 @@ it('takes edits and deletions only out of the encrypted part, and only whole one
   opensTo(encodeMessageAction({ v: 1, kind: 'edit', targetId: target, body: 'новый текст' }));
   expect(await parse(stanza(ENCRYPTED))).toMatchObject({
     msg: { body: 'новый текст', authenticatedSender: PEER },
-    correction: { replaceId: target },
+    change: { kind: 'edit', targetId: target },
   });
   const broken = [
     { v: 1, kind: 'retract', targetId: 'x', body: 'y' },

@@ -8,10 +8,11 @@ import { omemoManager } from '../../omemo/manager';
 import { omemoFallbackBody } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { sealedControls } from '../../signals/sealing';
 import { plainMedia, sealedMedia } from '../files/message-media';
 import { takeInvitation } from '../rooms/invitations';
-import { hasReactions } from '../sending/reactions';
-import { parseRetract } from './authentic-actions';
+import type { MessageChange } from '../sending/payloads';
+import { parseRetract } from './changes';
 import { type OpenedText, openText } from './decrypted-text';
 import {
   contentOf,
@@ -19,6 +20,7 @@ import {
   type IncomingStanza,
   readIncomingStanza,
 } from './incoming-stanza';
+import { hasReactions, isSealedReaction, parseReactions } from './reactions';
 import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { readUnopened } from './unopened';
 
@@ -41,8 +43,7 @@ export interface ParseOptions {
 export interface ParsedMessage {
   msg: ChatMessage;
   /** The message changes an earlier one instead of standing in the list. */
-  correction?: { replaceId: string };
-  retraction?: { targetId: string };
+  change?: MessageChange;
   stanzaId?: string;
   wantsReceipt: boolean;
   fullFrom: string;
@@ -64,9 +65,10 @@ export async function parseChatMessageEl(
   }
   const kind = contentOf(stanza);
   if (kind === 'control') options.onControlConsumed?.();
-  if (kind !== 'message') return null;
+  if (kind === 'nothing') return null;
 
   const incoming = readIncomingStanza(stanza, options.meBare, options);
+  if (kind === 'control') return readReaction(incoming, options);
   if (!incoming.isOmemo) return finish(incoming, options, readPlain(incoming, options));
 
   const guard = sessionGuard();
@@ -76,6 +78,38 @@ export async function parseChatMessageEl(
   return text === null
     ? finish(incoming, options, readLocked(incoming, options))
     : readDecrypted(text, incoming, options, guard);
+}
+
+/** Of what clients seal for each other beside texts, only reactions change a message. */
+async function readReaction(
+  incoming: IncomingStanza,
+  options: ParseOptions,
+): Promise<ParsedMessage | null> {
+  const { stanza, isGroup, author } = incoming;
+  if (!isSealedReaction(stanza)) return null;
+  const { historyReplay = false, archiveTs: stamp } = options;
+  if (isGroup && !author) {
+    // It is kept there until the room has told who has sent it.
+    await omemoManager.decryptMessage(stanza);
+    return null;
+  }
+  try {
+    const opened = await sealedControls.openControl(stanza, { historyReplay, stamp });
+    const change = opened && parseReactions(opened);
+    const origin = opened && sealedControls.controlOrigin(opened);
+    if (!change || !origin) return null;
+    const msg = buildMessage(incoming, options, { body: '', encrypted: true });
+    const { sender: authenticatedSender, issuedAt: ts } = origin;
+    return {
+      msg: { ...msg, authenticatedSender, ts },
+      change,
+      wantsReceipt: false,
+      fullFrom: incoming.from,
+    };
+  } catch (error) {
+    appLog.warn('omemo', 'reaction not opened', error);
+    return null;
+  }
 }
 
 /** The text, null when it did not open, and "" when there is nothing to open. */
@@ -160,9 +194,7 @@ function finish(
     wantsReceipt: stanza.getChild('request', NS.RECEIPTS) !== undefined,
     fullFrom: stanza.attrs.from || incoming.from,
   };
-  if (action?.kind === 'edit') parsed.correction = { replaceId: action.targetId };
-  if (action?.kind === 'retract') parsed.retraction = { targetId: action.targetId };
-  return parsed;
+  return action ? { ...parsed, change: action } : parsed;
 }
 
 /**

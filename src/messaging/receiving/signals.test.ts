@@ -1,21 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startPhone } from '../../bridge/testing/phone';
 import { useChatPrefs } from '../../chats/chat-prefs';
-import { forgotten } from '../../chats/forgotten';
 import { parseXml, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { nextConnection } from '../../session/guard';
-import { getXmpp, setXmpp, type XmppClient } from '../../session/runtime';
+import { setXmpp, type XmppClient } from '../../session/runtime';
 import { connectPeer, householdAccounts } from '../../session/testing';
-import { sealedControls } from '../../signals/sealing';
-import { markMucSendReady, noteEntering } from '../rooms/standing';
 import { createTypingController, sendChatState } from '../sending/chat-states';
-import { correctMessage, moderateMessage, retractMessage } from '../sending/message-actions';
-import { parseReactions, toggleReaction } from '../sending/reactions';
-import { applyAuthenticatedCorrection, applyAuthenticatedRetraction } from './authentic-actions';
 import {
   applyPendingDisplayedSync,
   fetchDisplayedSync,
@@ -90,130 +84,6 @@ afterEach(() => {
   line.takes = true;
   setXmpp(null);
   vi.useRealTimers();
-});
-
-it('lets only the proven author change a message', () => {
-  session().addMessage(message('1'));
-  session().addMessage(message('2', { mine: true, from: ME, to: PEER }));
-  const room = { from: ROOM, to: ROOM, mucNick: 'Боря' };
-  session().addMessage(message('3', room));
-  const action = (authenticatedSender?: string, encrypted = true) =>
-    message('9', { body: 'новый', authenticatedSender, encrypted });
-
-  expect(applyAuthenticatedCorrection(PEER, '1', action(PEER))).toBe(true);
-  expect(applyAuthenticatedCorrection(PEER, '2', action(ME))).toBe(true);
-  const refused = [
-    [PEER, '1', action(ME)],
-    [PEER, '2', action(PEER)],
-    [PEER, '1', action(undefined)],
-    [PEER, '1', action(PEER, false)],
-    [ROOM, '3', action(PEER)],
-    [PEER, 'unknown', action(PEER)],
-  ] as const;
-  for (const [peer, id, attempt] of refused) {
-    expect(applyAuthenticatedRetraction(peer, id, attempt)).toBe(false);
-  }
-
-  expect(applyAuthenticatedRetraction(PEER, '1', action(PEER))).toBe(true);
-  expect(applyAuthenticatedCorrection(PEER, '1', action(PEER))).toBe(false);
-  expect(find('1')).toMatchObject({ retracted: true, edited: true });
-});
-
-it('leaves nothing of an edit that opened only later', () => {
-  session().addMessage(message('1'));
-  session().addMessage(message('2', { omemoError: true, body: '🔒' }));
-  const edit = message('2', { body: 'новый', authenticatedSender: PEER, encrypted: true });
-  applyAuthenticatedCorrection(PEER, '1', edit);
-  expect([find('1')?.body, find('2')]).toEqual(['новый', undefined]);
-  // Anybody may give theirs the id of a message that somebody else has written in a room.
-  expect(forgotten().has(ROOM, message('2', { from: ROOM, to: ROOM }))).toBe(false);
-  expect(session().contacts[0]?.lastPreview).toBe('новый');
-});
-
-it('sends edits and deletions sealed, or not at all', async () => {
-  const sent = connect();
-  const texts: string[] = [];
-  encryptWith({
-    async encryptMessage(_peer, text) {
-      texts.push(text);
-      return [sealed];
-    },
-  });
-  session().setMucMembers(ROOM, []);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
-  session().setMucJoined(ROOM, true);
-  markMucSendReady(ROOM);
-  const own = { mine: true, from: ME, to: ROOM };
-  session().addMessage(message('1', { ...own, stanzaIds: [{ by: ROOM, id: 'room-1' }] }));
-  await expect(retractMessage(ROOM, '1')).rejects.toThrow('устройства участников');
-  session().setMucMembers(ROOM, [{ jid: PEER }]);
-  await correctMessage(ROOM, '1', ' тайна ');
-  expect(find('1', ROOM)).toMatchObject({ body: 'тайна', edited: true });
-  await retractMessage(ROOM, '1');
-  expect(find('1', ROOM)).toBeUndefined();
-  expect(texts[1]).toContain('"targetId":"room-1"');
-  expect(sent.map(({ attrs }) => attrs.type)).toEqual(['groupchat', 'groupchat']);
-  expect(sent.join()).not.toContain('тайна');
-
-  session().addMessage(message('2', { ...own, to: PEER }));
-  await expect(correctMessage(PEER, '2', 'a\u0001b')).rejects.toThrow('служебные символы');
-  encryptWith({ encryptMessage: async () => null });
-  await expect(correctMessage(PEER, '2', 'x')).rejects.toThrow('Не удалось зашифровать правку');
-  encryptWith({
-    async encryptMessage() {
-      nextConnection();
-      return [sealed];
-    },
-  });
-  await expect(retractMessage(PEER, '2')).rejects.toThrow('Не удалось защитить удаление');
-  expect(find('2')?.body).toBe('text 2');
-  await expect(moderateMessage(ROOM, '2')).rejects.toThrow('stanza-id группы');
-  expect(sent).toHaveLength(2);
-});
-
-it('deletes what the user has written in a room that refuses, and nothing of others', async () => {
-  const refusal = new Error('feature-not-implemented');
-  const sent = connect(() => refusal);
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
-  session().setMucJoined(ROOM, true);
-  session().setMucMembers(ROOM, [{ jid: PEER }]);
-  markMucSendReady(ROOM);
-  const inRoom = { from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id: 'room-1' }] };
-  session().addMessage(message('1', { ...inRoom, mine: true }));
-  session().addMessage(message('2', { ...inRoom, mucNick: 'Боря' }));
-  await moderateMessage(ROOM, '1');
-  await expect(moderateMessage(ROOM, '2')).rejects.toBe(refusal);
-  expect([find('1', ROOM), find('2', ROOM)?.body]).toEqual([undefined, 'text 2']);
-  expect(sent.map(({ name }) => name)).toEqual(['iq', 'message', 'iq']);
-});
-
-it('sends nothing to a room before the account has entered it, and says so', async () => {
-  const sent = connect();
-  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
-  noteEntering([ROOM]);
-  const stanzaIds = [{ by: ROOM, id: 'room-1' }];
-  session().addMessage(message('1', { mine: true, from: ME, to: ROOM, stanzaIds }));
-  const attempts = [
-    correctMessage(ROOM, '1', 'новый'),
-    toggleReaction(ROOM, '1', '👍'),
-    moderateMessage(ROOM, '1'),
-  ];
-  for (const attempt of attempts) await expect(attempt).rejects.toThrow('Чат ещё не готов');
-  expect(find('1', ROOM)).toMatchObject({ body: 'text 1' });
-  expect(session().getMyReactions(ROOM, '1')).toEqual([]);
-  expect(sent).toEqual([]);
-});
-
-it('changes nothing here when the line broke before the server had the change', async () => {
-  connect();
-  session().addMessage(message('1', { mine: true, from: ME, to: PEER }));
-  line.takes = false;
-  await expect(correctMessage(PEER, '1', 'новый')).rejects.toThrow('прервалась');
-  await expect(retractMessage(PEER, '1')).rejects.toThrow('прервалась');
-  expect(find('1')).toMatchObject({ body: 'text 1' });
-  line.takes = true;
-  await retractMessage(PEER, '1');
-  expect(find('1')).toBeUndefined();
 });
 
 it('takes receipts and markers for the chat they come from', () => {
@@ -393,62 +263,6 @@ it('tells the peer when the user types, pauses and leaves', () => {
   vi.advanceTimersByTime(5000);
   const states = sent.map((element) => element.getChildElements()[0]?.name);
   expect(states).toEqual(['composing', 'paused', 'active', 'composing', 'inactive']);
-});
-
-it('sends the whole reaction set sealed, and takes back only what failed', async () => {
-  const sent = connect();
-  session().addMessage(message('1'));
-  const payloads: XmlElement[] = [];
-  const seals: ((error?: Error) => void)[] = [];
-  vi.spyOn(sealedControls, 'sealControl').mockImplementation((_kind, _to, _type, child) => {
-    payloads.push(child);
-    return new Promise((resolve, reject) => {
-      seals.push((error) => (error ? reject(error) : resolve([sealed])));
-    });
-  });
-  const first = toggleReaction(PEER, '1', '👍');
-  const second = toggleReaction(PEER, '1', '🔥');
-  expect(session().getMyReactions(PEER, '1')).toEqual(['👍', '🔥']);
-  seals[0]?.(new Error('нет сеанса'));
-  seals[1]?.();
-  await expect(first).rejects.toThrow('нет сеанса');
-  await second;
-  expect(session().getMyReactions(PEER, '1')).toEqual(['🔥']);
-  expect(sent.join()).not.toContain('🔥');
-
-  const [, payload] = payloads;
-  expect(payload && parseReactions(xml('message', { from: `${ME}/desk` }, payload))).toEqual({
-    toMessageId: '1',
-    from: ME,
-    emojis: ['👍', '🔥'],
-  });
-  setXmpp(null);
-  expect(getXmpp()).toBeNull();
-  await expect(toggleReaction(PEER, '1', '👍')).rejects.toThrow('Нет связи с сервером');
-});
-
-it('takes no words for a reaction', () => {
-  const pictures = ['❤️', '❤', '❤️‍🔥', '👍🏽', '🇷🇺', '5️⃣', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', '👨‍👩‍👧‍👦'];
-  const words = [
-    'Переведи 5000',
-    '2200123412341234',
-    '5',
-    '🇩🇪🇳🇬🇮',
-    '👍👍',
-    '👍ну',
-    '👍'.repeat(99),
-    '\u200d',
-  ];
-  const { emojis } = parse([...words, ...pictures, ...words]) ?? {};
-  expect(emojis).toEqual(pictures);
-  const many = Array.from({ length: 5000 }, (_, at) => String.fromCodePoint(0x1f300 + at));
-  expect(parse(many)?.emojis.length).toBeLessThan(50);
-
-  function parse(texts: string[]) {
-    const reactions = texts.map((text) => xml('reaction', null, text));
-    const element = xml('reactions', { xmlns: 'urn:xmpp:reactions:0', id: '1' }, reactions);
-    return parseReactions(xml('message', { from: PEER }, element));
-  }
 });
 
 it('finds on the server what another own device has read', async () => {

@@ -1,33 +1,17 @@
-import { findContact, isRoom } from '../../chats/contact-list';
 import { idInArchive } from '../../chats/message-ids';
-import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { NS, newStanzaId, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
-import { omemoManager } from '../../omemo/manager';
 import { isTooLongToSend } from '../../omemo/message-encryption';
 import { Failure, type FailureCode } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
-import { originIdChild } from '../receiving/stanza-readers';
-import { checkPresence, checkRecipients, getMucOmemoRecipients } from '../rooms/readers';
+import { checkPresence } from '../rooms/readers';
 import { textOutbox } from './outbox';
-import { encodeMessageAction, type MessageAction } from './payloads';
-import { noteSentChange } from './sent-changes';
-import { checkCharacters, sendAndConfirm } from './transmit';
-
-/** What went wrong before anything was sent. */
-interface ActionFailures {
-  unavailable: FailureCode;
-  notSealed: FailureCode;
-}
-
-const EDIT_FAILURES = { unavailable: 'edit_not_sealed_yet', notSealed: 'edit_not_sealed' } as const;
-const DELETION_FAILURES = {
-  unavailable: 'deletion_not_sealed_yet',
-  notSealed: 'deletion_not_sealed',
-} as const;
+import { sendChange } from './send-change';
+import { checkCharacters } from './transmit';
 
 /** By what a room's server says when it doesn't remove a message. */
 const MODERATION_FAILURES: Partial<Record<string, FailureCode>> = {
@@ -39,8 +23,8 @@ const MODERATION_FAILURES: Partial<Record<string, FailureCode>> = {
 };
 
 /**
- * Gives an own message another text, also with its readers when it may have reached any. Fails with
- * a text for the user, and then everything is as it was.
+ * Gives an own message another text, also for everybody who may have it. Fails with a text for the
+ * user when that can't be done at all.
  */
 export async function correctMessage(
   peer: BareJid,
@@ -52,65 +36,49 @@ export async function correctMessage(
   checkCharacters(body);
   if (isTooLongToSend(JSON.stringify(body))) throw new Failure('edit_too_long');
   await textOutbox().hold(messageId, async (hasLeft) => {
-    if (hasLeft) await sendEdit(peer, messageId, body);
     textOutbox().reword(messageId, body);
-    useSession.getState().applyMessageCorrection(peer, messageId, body);
+    if (hasLeft) sendChange(peer, { v: 1, kind: 'edit', targetId: messageId, body });
+    else useSession.getState().applyMessageCorrection(peer, messageId, body);
   });
 }
 
-async function sendEdit(peer: BareJid, targetId: string, body: string): Promise<void> {
-  const id = newStanzaId('ed');
-  const action = { v: 1, kind: 'edit', targetId, body } as const;
-  await sendAction(peer, { id, action }, EDIT_FAILURES, (type, sealed) =>
-    xml(
-      'message',
-      { type, to: peer, id },
-      sealed,
-      storeHint(),
-      xml('active', { xmlns: NS.CHATSTATES }),
-    ),
-  );
-  appLog.info('msg', 'correction sent', { peer, targetId });
-}
-
 /**
- * Deletes an own message, also for everyone who may have it. The own copy goes once the request is
- * out.
+ * Deletes an own message, also for everybody who may have it. The own copy goes once the server has
+ * the request.
  */
 export function retractMessage(peer: BareJid, messageId: string): Promise<void> {
-  return textOutbox().hold(messageId, async (hasLeft) => {
-    if (hasLeft) await sendRetraction(peer, messageId);
-    useSession.getState().deleteMessageLocal(peer, messageId);
+  const outbox = textOutbox();
+  return outbox.hold(messageId, async (hasLeft) => {
+    // Where it has not arrived yet, it won't any more.
+    outbox.drop(messageId);
+    if (hasLeft) sendChange(peer, { v: 1, kind: 'retract', targetId: messageId });
+    else useSession.getState().deleteMessageLocal(peer, messageId);
   });
-}
-
-async function sendRetraction(peer: BareJid, messageId: string): Promise<void> {
-  const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
-  const targetId = (isGroup && roomStanzaId(peer, messageId)) || messageId;
-  const id = newStanzaId('rt');
-  const action = { v: 1, kind: 'retract', targetId } as const;
-  await sendAction(peer, { id, action }, DELETION_FAILURES, (type, sealed) =>
-    xml('message', { type, to: peer, id }, originIdChild(id), sealed, storeHint()),
-  );
-  appLog.info('msg', 'retract sent', { peer, messageId });
 }
 
 /**
- * Asks a room to remove anyone's message. An own one that only waits here is just taken back, and
- * where the room refuses, the members' devices are asked to delete it.
+ * Asks a room to remove anyone's message. An own one that only waits here is just taken back, and one
+ * that others have is deleted on their devices too, whatever the room says.
  */
-export function moderateMessage(room: BareJid, messageId: string, reason?: string): Promise<void> {
-  return textOutbox().hold(messageId, async (hasLeft) => {
-    const guard = sessionGuard();
-    const isMine = useSession.getState().findMessage(room, messageId)?.mine;
-    if (hasLeft) {
-      await sendModeration(room, messageId, reason).catch((error) => {
-        if (!isMine || !guard.current()) throw error;
-        return sendRetraction(room, messageId);
-      });
-    }
-    if (guard.sameAccount()) useSession.getState().deleteMessageLocal(room, messageId);
-  });
+export async function moderateMessage(
+  room: BareJid,
+  messageId: string,
+  reason?: string,
+): Promise<void> {
+  const guard = sessionGuard();
+  const { findMessage, deleteMessageLocal } = useSession.getState();
+  const isMine = findMessage(room, messageId)?.mine;
+  if (!isMine) {
+    await sendModeration(room, messageId, reason);
+    if (guard.sameAccount()) deleteMessageLocal(room, messageId);
+    return;
+  }
+  if (!textOutbox().isOnlyHere(messageId)) {
+    sendModeration(room, messageId, reason).catch((error) => {
+      appLog.info('msg', 'not removed by the room', { room, error });
+    });
+  }
+  await retractMessage(room, messageId);
 }
 
 async function sendModeration(room: BareJid, messageId: string, reason?: string): Promise<void> {
@@ -142,37 +110,8 @@ export function deleteMessageForMe(peer: BareJid, messageId: string): void {
   appLog.info('msg', 'delete local only', { peer, messageId });
 }
 
-async function sendAction(
-  peer: BareJid,
-  { id, action }: { id: string; action: MessageAction },
-  failures: ActionFailures,
-  build: (type: 'chat' | 'groupchat', sealed: XmlElement[]) => XmlElement,
-): Promise<void> {
-  const client = requireXmpp();
-  const guard = sessionGuard();
-  const isGroup = isRoom(findContact(useSession.getState().contacts, peer));
-  if (!omemoManager.canEncrypt()) throw new Failure(failures.unavailable);
-  const members = isGroup ? await getMucOmemoRecipients(peer) : undefined;
-  if (members?.length === 0) throw new Failure('change_without_readers');
-
-  const payload = encodeMessageAction(action);
-  const options = { members, messageId: id };
-  const sealed = await omemoManager.encryptMessage(peer, payload, options);
-  if (!sealed?.length || !guard.current()) throw new Failure(failures.notSealed);
-  if (members) checkRecipients(peer, members);
-  // Nobody could tell later that the others still have the old text.
-  const wasTaken = await sendAndConfirm(client, build(isGroup ? 'groupchat' : 'chat', sealed));
-  if (!guard.sameAccount()) throw new Failure('change_of_other_account');
-  if (!wasTaken) throw new Failure('line_lost');
-  if (!isGroup) noteSentChange({ id, peer, ...action });
-}
-
 /** The id under which the room itself keeps a message; only that one means the same to everybody. */
 function roomStanzaId(room: BareJid, messageId: string): string | undefined {
   const message = useSession.getState().findMessage(room, messageId);
   return message && idInArchive(message, room);
-}
-
-function storeHint(): XmlElement {
-  return xml('store', { xmlns: NS.HINTS });
 }

@@ -2,14 +2,15 @@ import { type AccountRecord, accountRecord } from '../../chats/account-record';
 import type { MediaKind } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
+import { spreadPauseMs } from '../../common/retry-delay';
 import { appLog } from '../../platform/log';
+import type { MessageChange } from './payloads';
 
 /** So many counted failures end an item that can't wait longer. */
 const MAX_ATTEMPTS = 6;
 /** So often in a row the line may break over a text until the text is to blame. */
 const MAX_BREAKS = 3;
-const RETRY_BASE_MS = 2000;
-const RETRY_CAP_MS = 120_000;
+const RETRY_PAUSES = { firstMs: 2000, longestMs: 120_000 };
 /** So much may be on its way at once that a slow line still has room for its pings. */
 const MAX_LENGTH_ON_LINE = 20_000;
 const LINK_LIMIT_MS = 24 * 60 * 60_000;
@@ -42,6 +43,8 @@ export interface OutgoingMessage {
   /** When it was written; messages leave in this order. */
   ts: number;
   replyTo?: { id: string; body: string; from: string };
+  /** Instead of a text: what it changes about an earlier message. */
+  change?: MessageChange;
   /** Others may have it, although the server hasn't said so. */
   hasLeft?: boolean;
 }
@@ -70,22 +73,16 @@ export function checkLink({ file }: OutgoingMessage, now = Date.now()): void {
   if (now - (file?.uploadedAt ?? now) > LINK_LIMIT_MS) throw new LinkTooOld();
 }
 
-export function retryDelayMs(attempts: number, rand: number): number {
-  const doublings = Math.max(1, Math.floor(attempts)) - 1;
-  const base = Math.min(RETRY_CAP_MS, RETRY_BASE_MS * 2 ** doublings);
-  return Math.round(base * (0.7 + rand * 0.6));
-}
-
 /** Makes an item due at once, as if nothing had gone wrong. */
 export function renew(item: OutboxItem, now: number): void {
   Object.assign(item, { phase: 'waiting', attempts: 0, breaks: 0, error: undefined, nextAt: now });
 }
 
-export function noteFailure(item: OutboxItem, now: number, rand: number, canWait = false): void {
+export function noteFailure(item: OutboxItem, now: number, canWait: boolean): void {
   item.attempts += 1;
   const isOver = item.attempts >= MAX_ATTEMPTS && !canWait;
   item.phase = isOver ? 'failed' : 'waiting';
-  item.nextAt = now + retryDelayMs(item.attempts, rand);
+  item.nextAt = now + spreadPauseMs(RETRY_PAUSES, item.attempts);
 }
 
 /** The line broke before the server confirmed the text. */
@@ -113,6 +110,19 @@ export function shortenWait(items: readonly OutboxItem[], givenUp: OutboxItem, n
   }
 }
 
+/** The message that is shown in the chat for it. */
+export function shownAs({ id, change }: OutgoingMessage): string {
+  return change?.targetId ?? id;
+}
+
+/** An older choice that has not left yet; nobody needs to hear of it any more. */
+export function isReplacedBy(item: OutboxItem, { to, change }: OutgoingMessage): boolean {
+  const isSame = item.to === to && item.change?.targetId === change?.targetId;
+  const isWaiting = item.phase === 'waiting' || item.phase === 'failed';
+  const isOfKind = item.change?.kind === change?.kind || change?.kind === 'retract';
+  return change !== undefined && isSame && isWaiting && isOfKind;
+}
+
 export function needsUpload({ file, body }: OutgoingMessage): boolean {
   return file !== undefined && !body;
 }
@@ -129,11 +139,14 @@ export function noteOnline(item: OutboxItem, now: number): void {
 export function nextItems(items: readonly OutboxItem[]): { item: OutboxItem; dueAt: number }[] {
   const heldBack = new Map<string, 'files' | 'all'>();
   const next: { item: OutboxItem; dueAt: number }[] = [];
+  const leaving = new Set(items.filter(({ phase }) => phase !== 'sent').map(({ id }) => id));
   for (const item of items.toSorted((a, b) => a.ts - b.ts)) {
-    const { to, phase, file, nextAt, passesAt = Number.POSITIVE_INFINITY } = item;
-    const held = heldBack.get(to);
+    const { to, phase, file, change, nextAt, passesAt = Number.POSITIVE_INFINITY } = item;
+    // A change waits for its message, and for nothing else in the chat.
+    const place = change ? `${to} ${change.targetId}` : to;
+    const held = change && leaving.has(change.targetId) ? 'all' : heldBack.get(place);
     if (phase === 'failed' || phase === 'sent' || held === 'all' || (held && file)) continue;
-    heldBack.set(to, needsUpload(item) ? 'files' : 'all');
+    heldBack.set(place, needsUpload(item) ? 'files' : 'all');
     if (phase === 'waiting') next.push({ item, dueAt: held ? Math.max(nextAt, passesAt) : nextAt });
   }
   return next;
@@ -142,7 +155,8 @@ export function nextItems(items: readonly OutboxItem[]): { item: OutboxItem; due
 /** Whether the server has to confirm what was sent before more is sent. */
 export function fillsLine(items: readonly OutboxItem[]): boolean {
   const sent = items.filter(({ phase }) => phase === 'sent');
-  const length = sent.reduce((sum, { body }) => sum + body.length + SEAL_LENGTH, 0);
+  const textOf = ({ body, change }: OutboxItem) => (change?.kind === 'edit' ? change.body : body);
+  const length = sent.reduce((sum, item) => sum + textOf(item).length + SEAL_LENGTH, 0);
   return length >= MAX_LENGTH_ON_LINE;
 }
 

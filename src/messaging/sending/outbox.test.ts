@@ -6,13 +6,7 @@ import { Failure } from '../../platform/failure';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
 import { createTextOutbox, type Sending, useTextOutbox } from './outbox';
-import {
-  checkLink,
-  loadOutbox,
-  needsUpload,
-  type OutgoingMessage,
-  retryDelayMs,
-} from './outbox-items';
+import { checkLink, loadOutbox, needsUpload, type OutgoingMessage } from './outbox-items';
 import { forgetSendProgress, useSendProgress } from './send-progress';
 import { splitText } from './split-text';
 
@@ -437,7 +431,6 @@ it('reads stored texts as far as they are whole', () => {
   localStorage.setItem(`orvanta.textOutbox.${ME}`, JSON.stringify(stored));
   makeOutbox();
   expect(useTextOutbox.getState().phase).toEqual({ 1: 'waiting', 3: 'failed' });
-  expect([1, 2, 9].map((attempts) => retryDelayMs(attempts, 0))).toEqual([1400, 2800, 84_000]);
 });
 
 it('splits a long text without losing a letter', () => {

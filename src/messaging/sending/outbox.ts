@@ -10,6 +10,7 @@ import { getXmpp } from '../../session/runtime';
 import { UploadError } from '../files/upload-error';
 import {
   fillsLine,
+  isReplacedBy,
   isSuspect,
   LinkTooOld,
   loadOutbox,
@@ -23,10 +24,13 @@ import {
   renew,
   saveOutbox,
   shortenWait,
+  shownAs,
 } from './outbox-items';
 import { forgetFile } from './own-files';
 import { showAgain, showFailed, showQueued, showRetry } from './own-message';
+import { sendTarget } from './send-target';
 import { canWait, mustWait, transmitText } from './transmit';
+import { transmitChange } from './transmit-change';
 import { uploadQueued } from './uploads';
 
 const OUTBOX_MAX_ITEMS = 500;
@@ -68,8 +72,8 @@ export interface TextOutbox {
   find(id: string): Readonly<OutboxItem> | undefined;
   /** Nobody else can have the text yet. */
   isOnlyHere(id: string): boolean;
-  /** Makes a text due at once, also a failed one. */
-  retryNow(id: string): void;
+  /** Makes a message and its changes due at once, also after a failure; false without any. */
+  retryNow(id: string): boolean;
   /** What the waiting texts lacked may be there now: sends them without regard to their pauses. */
   hurry(): void;
   /** Somebody has named the text, so it has arrived. */
@@ -79,26 +83,31 @@ export interface TextOutbox {
    * `hasLeft`: others may have it, and must be told.
    */
   hold<Result>(id: string, change: (hasLeft: boolean) => Promise<Result>): Promise<Result>;
+  /**
+   * Whether the user has edited that message here, and the edit comes after this one from elsewhere.
+   * One that comes before it isn't sent any more.
+   */
+  overrules(edit: { id: string; at: number; targetId: string }): boolean;
   /** Changes the words of a text that is still to leave, or may have to leave once more. */
   reword(id: string, body: string): void;
   drop(id: string): DropResult;
   dropChat(jid: BareJid): number;
   /**
    * Ends everything, for this reason, and gives what was queued or isn't known to have arrived. Files
-   * stay, failed, because their bytes are nowhere else; but each only once.
+   * stay, failed, because their bytes are nowhere else; but each only once. Changes go on waiting.
    */
   giveUp(reason: string): readonly OutboxItem[];
   /** The account has left. Its texts stay stored until it comes back. */
   stop(): void;
 }
 
-/** How far each queued text is, by message id. */
+/** How far each message is that waits to leave, or to be changed for others. */
 export const useTextOutbox = create<{ phase: Readonly<Record<string, OutboxPhase>> }>()(() => ({
   phase: {},
 }));
 
 const TO_SERVER: Sending = {
-  transmit: transmitText,
+  transmit: (item) => (item.change ? transmitChange(item, item.change) : transmitText(item)),
   upload: uploadQueued,
   forgetFile: (id) => void forgetFile(id),
   mustWait,
@@ -142,14 +151,16 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
   }
 
   function publish(): void {
-    nameUnconfirmed(items.map(({ id }) => id));
+    nameUnconfirmed(
+      items.map((item) => (item.change?.kind === 'retract' ? shownAs(item) : item.id)),
+    );
     const phaseOf = ({ phase, attempts }: OutboxItem): OutboxPhase => {
       if (phase === 'sending' || phase === 'uploading') return 'inflight';
       if (phase === 'failed') return 'failed';
       return isOnline() && attempts > 0 ? 'retrying' : 'waiting';
     };
-    const queued = items.filter((item) => item.phase !== 'sent');
-    const phase = Object.fromEntries(queued.map((item) => [item.id, phaseOf(item)]));
+    const queued = items.filter((item) => item.phase !== 'sent' && item.change?.kind !== 'react');
+    const phase = Object.fromEntries(queued.map((item) => [shownAs(item), phaseOf(item)]));
     if (!hasSameFields(useTextOutbox.getState().phase, phase)) useTextOutbox.setState({ phase });
   }
 
@@ -221,7 +232,7 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
     } else if (isHopeless(error)) {
       item.phase = 'failed';
     } else if (isOnline()) {
-      noteFailure(item, Date.now(), Math.random(), sending.canWait(item, error));
+      noteFailure(item, Date.now(), sending.canWait(item, error));
       if (item.phase === 'failed') shortenWait(items, item, Date.now());
       else showRetry(item);
     } else {
@@ -241,13 +252,22 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
     if (!items.includes(item)) return;
     const isUnconfirmed = item.phase === 'sent';
     if (wasTaken || (isUnconfirmed && !showAgain(item))) {
-      remove([item]);
+      finish([item]);
     } else if (isUnconfirmed) {
       noteBreak(item, Date.now());
       if (item.phase === 'failed') showFailed(item);
       save();
     }
     scheduleNext();
+  }
+
+  /** The server has them. */
+  function finish(done: readonly OutboxItem[]): void {
+    remove(done);
+    const { deleteMessageLocal } = useSession.getState();
+    for (const { to, change } of done) {
+      if (change?.kind === 'retract') deleteMessageLocal(to, change.targetId);
+    }
   }
 
   function remove(gone: readonly OutboxItem[]): void {
@@ -292,7 +312,8 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
       if (!account.jid) return;
       own.add(message.id);
       const item: OutboxItem = { ...message, phase: 'waiting', attempts: 0, nextAt: 0 };
-      items = [...items.filter(({ id }) => id !== message.id), item];
+      const kept = items.filter((other) => other.id !== item.id && !isReplacedBy(other, item));
+      items = [...kept, item];
       const [first] = items;
       if (first && items.length > OUTBOX_MAX_ITEMS) {
         remove([first]);
@@ -317,10 +338,10 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
     },
 
     retryNow(id) {
-      const item = find(id);
-      if (!item) return;
-      renew(item, Date.now());
-      save();
+      const waiting = items.filter((item) => shownAs(item) === id && item.phase !== 'sent');
+      for (const item of waiting) renew(item, Date.now());
+      if (waiting.length > 0) save();
+      return waiting.length > 0;
     },
 
     hurry() {
@@ -332,7 +353,18 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
       const named = find(id);
       // The server takes texts in the order in which they were sent.
       const sent = items.filter(({ phase }) => phase === 'sent');
-      if (named) remove([named, ...sent.slice(0, sent.indexOf(named) + 1)]);
+      if (named) finish([named, ...sent.slice(0, sent.indexOf(named) + 1)]);
+    },
+
+    overrules({ id, at, targetId }) {
+      const own = items.find(
+        ({ change }) => change?.kind === 'edit' && change.targetId === targetId,
+      );
+      if (!own || own.id === id) return false;
+      // The server has taken it after the other one, or would have said so before.
+      if (own.phase === 'sending' || own.phase === 'sent' || at <= own.ts) return true;
+      remove([own]);
+      return false;
     },
 
     async hold(id, change) {
@@ -364,14 +396,16 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
     },
 
     dropChat(jid) {
-      const gone = items.filter(({ to }) => to === jid);
+      const { isGroup } = sendTarget(jid);
+      // Whoever empties a chat still wants the others to lose what was deleted before.
+      const gone = items.filter(({ to, change }) => to === jid && (isGroup || !change));
       remove(gone);
       return gone.filter(({ phase }) => phase !== 'sent').length;
     },
 
     giveUp(reason) {
       clearTimeout(timer);
-      const left = items;
+      const left = items.filter(({ change }) => !change);
       const kept = left.filter(({ file, phase }) => file && phase !== 'failed');
       remove(left.filter((item) => !kept.includes(item)));
       for (const item of kept) {

@@ -5,7 +5,8 @@ import { bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { loadChatHistory } from '../archive/history';
-import type { OutboxItem, OutgoingFile, OutgoingMessage } from './outbox-items';
+import { applyChange } from '../receiving/apply-change';
+import { type OutboxItem, type OutgoingFile, type OutgoingMessage, shownAs } from './outbox-items';
 import { blobUrlFor, showKeptFile } from './own-files';
 import { useSendProgress } from './send-progress';
 import { sendTarget } from './send-target';
@@ -57,6 +58,7 @@ function fileOf(message: ChatMessage): OutgoingFile | undefined {
 
 /** Shows what an earlier run has queued. */
 export async function showQueued(item: OutboxItem): Promise<void> {
+  const { id, to: peer, ts: at, change } = item;
   const guard = sessionGuard();
   // The stored message knows more about itself than the queue does.
   await loadChatHistory(item.to);
@@ -64,6 +66,10 @@ export async function showQueued(item: OutboxItem): Promise<void> {
   const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
     useSession.getState();
   if (!jid || !guard.sameAccount()) return;
+  if (change) {
+    if (change.kind !== 'retract') applyChange({ id, peer, author: jid, at, change });
+    return;
+  }
   const receipt = item.phase === 'failed' ? 'failed' : 'sending';
   const bubble = { ...outboxBubble(jid, item, receipt), sendError: item.error };
   const message = findOwnMessage(item.id);
@@ -78,21 +84,25 @@ export async function showQueued(item: OutboxItem): Promise<void> {
   if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError });
 }
 
-export function showRetry({ id, to, attempts, error = '' }: OutboxItem): void {
+export function showRetry({ id, to, change, attempts, error = '' }: OutboxItem): void {
+  if (change) return;
   useSession.getState().patchOwnMessage(id, { receipt: 'sending', sendError: error });
   const text = `Повтор через паузу (попытка ${attempts}): ${error}`;
   useSendProgress.getState().addLog(to, text, 'warn');
 }
 
-export function showFailed({ id, to, attempts, error }: OutboxItem): void {
+export function showFailed(item: OutboxItem): void {
+  const { id, to, change, attempts, error } = item;
   const text = error || 'Не отправилось';
-  useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: text });
-  useSendProgress.getState().finishError(to, text);
+  const state = change ? {} : { receipt: 'failed' as const };
+  useSession.getState().patchOwnMessage(shownAs(item), { ...state, sendError: text });
+  if (!change) useSendProgress.getState().finishError(to, text);
   appLog.error('msg', 'SEND_FAIL', { id, attempts, err: text });
 }
 
 /** The line broke before the server took the message; false when it is known to have arrived. */
-export function showAgain({ id }: OutboxItem): boolean {
+export function showAgain({ id, change }: OutboxItem): boolean {
+  if (change) return true;
   const { findOwnMessage, patchOwnMessage } = useSession.getState();
   const message = findOwnMessage(id);
   if (message && hasArrived(message)) return false;

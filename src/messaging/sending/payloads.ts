@@ -31,6 +31,17 @@ export type MessageAction =
   | { v: 1; kind: 'edit'; targetId: string; body: string }
   | { v: 1; kind: 'retract'; targetId: string };
 
+/** All that one person gives a message, which replaces what they gave it before. */
+interface Reaction {
+  kind: 'react';
+  targetId: string;
+  /** Empty when all reactions are withdrawn. */
+  emojis: readonly string[];
+}
+
+/** What somebody does to a message that was there before. */
+export type MessageChange = MessageAction | Reaction;
+
 export function encodeMediaDescriptor({ body, name, mime, kind, size }: MediaDescriptor): string {
   return MEDIA_PREFIX + JSON.stringify({ body, name, mime, kind, size });
 }

@@ -60,11 +60,10 @@ export async function retryChatMessage(id: string, to: BareJid): Promise<void> {
     appLog.warn('msg', 'retryChatMessage: message not found', { id, to });
     return;
   }
-  patchOwnMessage(message.id, { receipt: 'sending', sendError: undefined });
+  const receipt = message.receipt === 'failed' ? 'sending' : message.receipt;
+  patchOwnMessage(message.id, { receipt, sendError: undefined });
   const outbox = textOutbox();
-  const phase = outbox.find(message.id)?.phase;
-  if (phase && phase !== 'sent') outbox.retryNow(message.id);
-  else outbox.enqueue(writtenAs(message));
+  if (!outbox.retryNow(message.id)) outbox.enqueue(writtenAs(message));
   await outbox.flush();
 }
 

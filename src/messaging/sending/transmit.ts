@@ -82,9 +82,11 @@ export function mustWait({ to, hasLeft }: OutgoingMessage): boolean {
 
 /**
  * Whom a text is for may not have come to the household yet, and a room's has to reach everybody. A
- * file waits for as long as the server doesn't refuse it for good.
+ * file waits for as long as the server doesn't refuse it for good, and a change has no place where its
+ * failure could stand.
  */
 export function canWait(message: OutgoingMessage, error: unknown): boolean {
+  if (message.change) return true;
   if (sendTarget(message.to).isGroup) return !absenceFrom(message.to);
   if (needsUpload(message)) return true;
   return error instanceof EncryptRefusal && error.reason === 'no_devices';

@@ -17,6 +17,8 @@ import type { ChatFacts } from './chat-facts';
 
 const SHOWN_FAILURES = 3;
 
+const WAITING_TEXT = 'Нет связи с сервером. У всех удалится, как только она появится.';
+
 const UNSENT_QUESTION = 'Удалить сообщение?\n\nОно ещё не отправлено.';
 const OWN_IN_GROUP_QUESTION = 'Удалить сообщение у всех участников группы?';
 const MODERATE_QUESTION = [
@@ -42,8 +44,10 @@ export async function askDeleteForMe(chat: ChatFacts, { id }: ChatMessage): Prom
 /** Asks, then deletes a message for everybody: one's own, or in a room anyone's as its moderator. */
 export async function askDeleteForAll(chat: ChatFacts, message: ChatMessage): Promise<void> {
   if (!(await confirmAndRefocus(questionFor(chat, message)))) return;
+  const isOnlyHere = textOutbox().isOnlyHere(message.id);
   try {
     await deleteForAll(chat, message);
+    if (!isOnlyHere && !isOnline()) showToast(WAITING_TEXT);
   } catch (error) {
     showError(error);
     requestComposerFocus();
@@ -90,7 +94,10 @@ export async function askDeleteSelectedForAll(
   const [requested, failed] = [messages.length, failures.length];
   const ok = requested - failed;
   appLog.info('msg', 'bulk delete done', { peer: chat.jid, requested, ok, failed });
-  if (failed === 0) return;
+  if (failed === 0) {
+    if (!isOnline()) showToast(WAITING_TEXT);
+    return;
+  }
   const reasons = [...new Set(failures)].slice(0, SHOWN_FAILURES);
   showToast([`Удалено ${ok} из ${requested}.`, '', 'Не получилось:', ...reasons].join('\n'));
 }
@@ -98,6 +105,8 @@ export async function askDeleteSelectedForAll(
 function messagesOf(count: number): string {
   return countOf(count, 'сообщение', 'сообщения', 'сообщений');
 }
+
+const isOnline = (): boolean => useSession.getState().conn === 'online';
 
 function questionFor({ isRoom }: ChatFacts, { id, mine }: ChatMessage): string {
   if (textOutbox().isOnlyHere(id)) return UNSENT_QUESTION;

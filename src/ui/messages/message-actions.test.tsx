@@ -141,12 +141,13 @@ it('takes back a text that has not left yet without asking the network', async (
   expect(document.querySelector('.toast')).toBeNull();
 });
 
-it('deletes chosen messages for everyone as far as they are own, and tells failures once', async () => {
+it('deletes chosen messages for everyone as far as they are own, and says when that takes time', async () => {
   openWith(
     { mine: true, body: 'первое' },
     { mine: false, body: 'чужое' },
     { mine: true, body: 'второе' },
   );
+  useSession.setState({ conn: 'reconnecting' });
   await message('первое').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Выбрать' }).click();
   for (const text of ['чужое', 'второе']) await message(text).click();
@@ -155,8 +156,8 @@ it('deletes chosen messages for everyone as far as they are own, and tells failu
   await expect.element(question()).toHaveAccessibleName('Удалить 2 своих сообщения у всех?');
   await expect.element(question().getByText('Чужих пропущено: 1.')).toBeVisible();
   await question().getByRole('button', { name: 'Удалить' }).click();
-  const report = 'Удалено 0 из 2.\n\nНе получилось:\nНет связи с сервером';
-  await expect.poll(() => document.querySelector('.toast-text')?.textContent).toBe(report);
+  const toast = () => document.querySelector('.toast-text')?.textContent;
+  await expect.poll(toast).toContain('как только она появится');
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument();
 
   await message('чужое').click({ button: 'right' });
@@ -257,9 +258,11 @@ it('offers reactions after one click, and gives one and answers after two', asyn
       .dispatchEvent(new PointerEvent('click', { bubbles: true, pointerType: 'touch' }));
   tap();
   tap();
-  // Nobody is connected here, and that is how far the reaction comes.
-  const toast = () => document.querySelector('.toast-text')?.textContent;
-  await expect.poll(toast).toBe('Нет связи с сервером');
+  const given = () => useSession.getState().getMyReactions(PEER, 'm100');
+  await expect.poll(given).toEqual(['🪐']);
+  tap();
+  tap();
+  await expect.poll(given).toEqual([]);
   await expect.element(offered).not.toBeInTheDocument();
 });
 

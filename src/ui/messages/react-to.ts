@@ -3,9 +3,9 @@ import { showError } from '../../kit/toast';
 import { toggleReaction } from '../../messaging/sending/reactions';
 
 /** Gives or takes back a reaction; only a failure needs words. */
-export async function reactTo(chat: BareJid, messageId: string, emoji: string): Promise<void> {
+export function reactTo(chat: BareJid, messageId: string, emoji: string): void {
   try {
-    await toggleReaction(chat, messageId, emoji);
+    toggleReaction(chat, messageId, emoji);
   } catch (error) {
     showError(error);
   }

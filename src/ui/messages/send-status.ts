@@ -26,7 +26,8 @@ export function sendStatusOf(
 ): SendStatus | null {
   if (!mine || retracted || callEvent) return null;
   if (receipt === 'failed' || phase === 'failed') return 'failed';
-  if (receipt === 'sending') {
+  // An edit of it may be on its way too.
+  if (receipt === 'sending' || phase) {
     // With a line it is something else that is missing, which a notice names.
     if (phase === 'waiting' && isOnline) return 'held';
     return phase === 'waiting' || phase === 'retrying' ? phase : 'encrypting';

@@ -1,0 +1,99 @@
+import { perAccount } from '../../chats/account';
+import { forgotten } from '../../chats/forgotten';
+import { useSession } from '../../chats/store';
+import type { ChatMessage } from '../../chats/types';
+import { type BareJid, bareJid } from '../../common/jid';
+import { isRecord } from '../../common/record';
+import type { MessageChange } from '../sending/payloads';
+
+/** Many archives know whole seconds only, and a live edit has the time of this device. */
+const SAME_TIME_MS = 2000;
+const MAX_EARLY = 300;
+
+/** What somebody proven has done to a message. */
+export interface ProvenChange {
+  /** Its own id. */
+  id: string;
+  peer: BareJid;
+  author: BareJid;
+  /** When it was done, in the server's time. */
+  at: number;
+  /** It didn't open when it came, so the order in which changes come says nothing about it. */
+  isLate?: boolean;
+  change: MessageChange;
+}
+
+/** Changes of messages that aren't here yet: people scroll up, and then they have to be right. */
+const early = perAccount(({ record }) => record('orvanta.earlyChanges.v1:', readChanges));
+
+useSession.subscribe(({ messages }, before) => {
+  if (messages !== before.messages && early().read().length > 0) applyEarly();
+});
+
+/** Changes a message, now or when it comes. An older change never wins over a newer one. */
+export function applyChange(proven: ProvenChange): void {
+  const { id, peer, change } = proven;
+  if (apply(proven) || isForgotten(peer, change.targetId)) return;
+  const waiting = early().read();
+  const others = waiting.filter((other) => other.id !== id);
+  early().write([...others, proven].slice(-MAX_EARLY), true);
+}
+
+function applyEarly(): void {
+  const waiting = early().read();
+  const { findMessage } = useSession.getState();
+  const found = waiting.filter(({ peer, change }) => findMessage(peer, change.targetId));
+  if (found.length === 0) return;
+  // First, because each changed message leads here once more.
+  early().write(
+    waiting.filter((proven) => !found.includes(proven)),
+    true,
+  );
+  for (const proven of found) apply(proven);
+}
+
+/** false when the message isn't here. */
+function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
+  const { findMessage, setMessageReactions, applyMessageCorrection, markMessageRetracted } =
+    useSession.getState();
+  const message = findMessage(peer, change.targetId);
+  if (!message) return false;
+  const { id, retracted, editedAt = 0 } = message;
+  if (change.kind === 'react') {
+    setMessageReactions(peer, id, author, change.emojis, at);
+  } else if (author !== authorOf(message)) {
+    // Nobody else changes their words.
+  } else if (change.kind === 'retract') {
+    markMessageRetracted(peer, id);
+  } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
+    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt));
+  }
+  return true;
+}
+
+/** Whose proven words may change the message; nobody's where its own author isn't proven. */
+function authorOf({ mine, authenticatedSender, mucNick, from }: ChatMessage): BareJid | null {
+  if (mine) return useSession.getState().jid;
+  const author = authenticatedSender || (mucNick ? '' : from);
+  return author ? bareJid(author) : null;
+}
+
+/** The user has deleted it here, so it won't come. */
+function isForgotten(peer: BareJid, id: string): boolean {
+  const ts = Number.POSITIVE_INFINITY;
+  return forgotten().has(peer, { id, from: peer, to: peer, body: '', mine: false, ts });
+}
+
+function readChanges(stored: unknown): readonly ProvenChange[] {
+  return Array.isArray(stored) ? stored.filter(isChange) : [];
+}
+
+function isChange(value: unknown): value is ProvenChange {
+  return (
+    isRecord(value) &&
+    [value.id, value.peer, value.author].every((text) => typeof text === 'string') &&
+    typeof value.at === 'number' &&
+    isRecord(value.change) &&
+    typeof value.change.targetId === 'string'
+  );
+}

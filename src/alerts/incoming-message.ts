@@ -18,6 +18,8 @@ export interface IncomingAlert {
   fromArchive: boolean;
   /** false: the message was there already. */
   inserted: boolean;
+  /** An own message has waited on another device since then. */
+  writtenAt?: number;
 }
 
 /** Chats with missed messages of which the user hasn't heard yet. */
@@ -30,13 +32,8 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   const { message, fromArchive, inserted } = alert;
   if (!inserted) return;
   const peer = bareJid(alert.peerJid);
-  const { markRead, markReadUpTo } = useSession.getState();
-  if (message.mine) {
-    // Whoever writes on another device has read what came before.
-    if (fromArchive) markReadUpTo(peer, message.id);
-    else markRead(peer);
-    return;
-  }
+  if (message.mine) return noteAnswered(peer, alert);
+  const { markRead } = useSession.getState();
   const wasRead = () => fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer));
   if (wasRead()) return;
   if (!isViewed(peer)) return noteUnread(peer, alert);
@@ -52,6 +49,19 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   const waiting = undecided().add(decided);
   await decided;
   waiting.delete(decided);
+}
+
+/** Whoever writes on another device has read what came before that. */
+function noteAnswered(peer: BareJid, { message, fromArchive, writtenAt }: IncomingAlert): void {
+  const { markRead, markReadUpTo, messagesWith } = useSession.getState();
+  if (writtenAt !== undefined) {
+    const last = messagesWith(peer).findLast(({ ts }) => ts <= writtenAt);
+    if (last) markReadUpTo(peer, last.id);
+  } else if (fromArchive) {
+    markReadUpTo(peer, message.id);
+  } else {
+    markRead(peer);
+  }
 }
 
 function noteUnread(peer: BareJid, { message, fromArchive }: IncomingAlert): void {

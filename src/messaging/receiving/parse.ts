@@ -21,7 +21,7 @@ import {
   readIncomingStanza,
 } from './incoming-stanza';
 import { hasReactions, isSealedReaction, parseReactions } from './reactions';
-import { childPreferring, messageStableId, stanzaIdsOf } from './stanza-readers';
+import { childPreferring, messageStableId, stanzaIdsOf, writtenAt } from './stanza-readers';
 import { readUnopened } from './unopened';
 
 export interface ParseOptions {
@@ -45,6 +45,8 @@ export interface ParsedMessage {
   /** The message changes an earlier one instead of standing in the list. */
   change?: MessageChange;
   stanzaId?: string;
+  /** An own message has waited on another device since then. */
+  writtenAt?: number;
   wantsReceipt: boolean;
   fullFrom: string;
 }
@@ -191,6 +193,7 @@ function finish(
   const parsed: ParsedMessage = {
     msg: buildMessage(incoming, options, content),
     stanzaId: stanza.attrs.id,
+    writtenAt: incoming.isMine ? writtenAt(stanza) : undefined,
     wantsReceipt: stanza.getChild('request', NS.RECEIPTS) !== undefined,
     fullFrom: stanza.attrs.from || incoming.from,
   };

@@ -37,6 +37,12 @@ export function getDelayStamp(message: XmlElement, me: string): number | undefin
   return stamp === undefined ? undefined : notAfterNow(stamp);
 }
 
+/** When the sender wrote a message that has waited on their device. Only they can know. */
+export function writtenAt(message: XmlElement): number | undefined {
+  const delays = message.getChildren('delay', NS.DELAY);
+  return readDelay(delays.find(({ attrs }) => !attrs.from));
+}
+
 export function readDelay(delay: XmlElement | undefined): number | undefined {
   const stamp = Date.parse(delay?.attrs.stamp ?? '');
   return Number.isNaN(stamp) ? undefined : stamp;

@@ -1,3 +1,4 @@
+import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ReceiptState } from '../../chats/types';
@@ -20,6 +21,9 @@ import { sendTarget } from './send-target';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to find.
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
+
+/** What leaves later than this after it was written says so. */
+const PROMPT_MS = 1000;
 
 /** Fails on a text that some clients could not show or store. */
 export function checkCharacters(body: string): void {
@@ -124,7 +128,7 @@ async function seal(message: OutgoingMessage): Promise<XmlElement[]> {
 }
 
 function buildStanza(
-  { id, to, replyTo }: OutgoingMessage,
+  { id, to, ts, replyTo }: OutgoingMessage,
   isGroup: boolean,
   sealed: XmlElement[],
 ): XmlElement {
@@ -136,6 +140,9 @@ function buildStanza(
     replyTo && xml('reply', { xmlns: NS.REPLY, to: bareJid(replyTo.from), id: replyTo.id }),
     xml('active', { xmlns: NS.CHATSTATES }),
     !isGroup && xml('request', { xmlns: NS.RECEIPTS }),
+    // Otherwise the own other devices would think that its writer has read all that came since.
+    serverNow() - ts > PROMPT_MS &&
+      xml('delay', { xmlns: NS.DELAY, stamp: new Date(ts).toISOString() }),
   );
 }
 

@@ -85,7 +85,7 @@ export async function catchUpArchive(): Promise<void> {
   const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
-  await goOn({
+  const catchUp: CatchUp = {
     me,
     guard: sessionGuard(),
     // Archives stamp messages with whole seconds.
@@ -99,7 +99,14 @@ export async function catchUpArchive(): Promise<void> {
     lastTs: new Map(),
     pages: 0,
     added: 0,
-  });
+  };
+  if (!isPastHere && start.lastId) {
+    // Two weeks are read once more here, and what is new comes before them.
+    const { lastId: cursor, lastTs: missingFrom = firstDay } = start;
+    await takePages({ ...catchUp, isBeforeStart: false, cursor, missingFrom, lastTs: new Map() });
+    applyPendingDisplayedSync();
+  }
+  await goOn(catchUp);
 }
 
 async function goOn(catchUp: CatchUp): Promise<void> {

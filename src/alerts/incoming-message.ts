@@ -65,7 +65,15 @@ function noteAnswered(peer: BareJid, { message, fromArchive, writtenAt }: Incomi
 }
 
 function noteUnread(peer: BareJid, { message, fromArchive }: IncomingAlert): void {
-  useSession.getState().incrementUnread(peer);
+  const { incrementUnread, raiseUnread, messagesWith } = useSession.getState();
+  if (fromArchive && message.mucNick !== undefined) {
+    // Where no chats are kept, the room tells once more what was counted before.
+    const prefs = useChatPrefs.getState().get(peer);
+    const isUnread = (other: ChatMessage) => !other.mine && isUnreadFor(other, prefs);
+    raiseUnread(peer, messagesWith(peer).filter(isUnread).length);
+  } else {
+    incrementUnread(peer);
+  }
   if (fromArchive) missed().add(peer);
   else drawAttention(peer, message);
 }

@@ -32,6 +32,8 @@ export interface ContactActions {
   /** Shows a message on the list unless a later one stands there, which `isLast` says is gone. */
   touchContact(jid: BareJid, preview: string, ts: number, isLast?: boolean): void;
   incrementUnread(jid: BareJid): void;
+  /** At least so many messages of the chat are unread. */
+  raiseUnread(jid: BareJid, count: number): void;
   markRead(jid: BareJid, mark?: { upToId?: string; upToTs?: number }): void;
   /** Takes over a read mark of another device; false when its message isn't loaded. */
   markReadUpTo(jid: BareJid, messageId: string): boolean;
@@ -136,9 +138,13 @@ export function contactActions(
     },
 
     incrementUnread(jid) {
+      actions.raiseUnread(jid, (findContact(get().contacts, jid)?.unread ?? 0) + 1);
+    },
+
+    raiseUnread(jid, count) {
       if (forgotten().isDeletedChat(jid)) return;
       const contact = findContact(get().contacts, jid);
-      const unread = (contact?.unread ?? 0) + 1;
+      const unread = Math.max(contact?.unread ?? 0, count);
       if (contact) {
         change({ contacts: orderContacts(updateContact(get().contacts, jid, () => ({ unread }))) });
       } else {

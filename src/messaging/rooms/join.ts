@@ -15,6 +15,7 @@ import { loadChatHistory } from '../archive/history';
 import { messagingPlan } from '../plan';
 import { textOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
+import { enteredRooms } from './entered';
 import { fetchMucRoster, hasOwner } from './members';
 import { NICK_COLOR_NS } from './presence';
 import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
@@ -118,7 +119,10 @@ async function joinMucNow(
       isIn = await enter(room, attempt > 1 ? `${nick} ${attempt}` : nick, password, guard);
       if (absenceFrom(room) !== 'nick') break;
     }
-    if (isIn) void textOutbox().flush();
+    if (isIn) {
+      enteredRooms().note(room);
+      void textOutbox().flush();
+    }
     return isIn;
   } catch (error) {
     if (guard.current()) noteOutside(room, 'failed');

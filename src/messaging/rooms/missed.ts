@@ -1,8 +1,10 @@
 import { perAccount } from '../../chats/account';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
 import { isInRoom } from '../../chats/live-rooms';
 import { idInArchive } from '../../chats/message-ids';
+import { serverNow } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -13,8 +15,10 @@ import { loadChatHistory } from '../archive/history';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { messagesTakenIn, takeChatMessage } from '../receiving/incoming';
 import { stanzaIdsOf } from '../receiving/stanza-readers';
+import { enteredRooms } from './entered';
 
 const PAGE_SIZE = 60;
+const LONGEST_ABSENCE_MS = 14 * 24 * 60 * 60_000;
 
 /** What was fetched before entering, by room: the ids in its archive. */
 const fetched = perAccount(() => new Map<string, Set<string>>());
@@ -27,7 +31,7 @@ const fetched = perAccount(() => new Map<string, Set<string>>());
 export async function takeMissed(room: BareJid, guard: SessionGuard): Promise<void> {
   try {
     await loadChatHistory(room);
-    const { id, ts } = newestArchived(room) ?? { ts: forgotten().upTo(room) };
+    const { id, ts } = newestArchived(room) ?? { ts: startOf(room) };
     let after = id;
     let hasMore = ts > 0;
     const ids = new Set<string>();
@@ -70,6 +74,14 @@ export function takeRepeatedChange(message: XmlElement): boolean {
   const id = idInArchive({ stanzaIds: stanzaIdsOf(message) }, room);
   if (!id || !fetched().get(room)?.has(id)) return false;
   return useSession.getState().findMessage(room, id) === undefined;
+}
+
+/** From when on something may be missing in a chat without messages; 0 where the room tells enough. */
+function startOf(room: BareJid): number {
+  const since = enteredRooms().since(room);
+  const { readUpToTs = 0 } = useChatPrefs.getState().get(room);
+  const start = Math.max(since ?? 0, readUpToTs, serverNow() - LONGEST_ABSENCE_MS);
+  return Math.max(forgotten().upTo(room), since === undefined ? 0 : start);
 }
 
 function newestArchived(room: BareJid): { id?: string; ts: number } | undefined {

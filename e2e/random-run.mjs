@@ -148,6 +148,8 @@ async function openDevice({ browser, server, folder, user, kind, log }) {
   let page;
   let isBusy = false;
   let leaving;
+  let lastChat;
+  let seenAt = 0;
   const lines = [];
 
   async function open() {
@@ -203,7 +205,8 @@ async function openDevice({ browser, server, folder, user, kind, log }) {
       await logIn();
     },
     async step(step, { chat, text, target }) {
-      if (isBusy) return;
+      // Nobody opens the next chat before they have seen this one.
+      if (isBusy || (chat !== lastChat && Date.now() < seenAt)) return;
       if (step === 'cut') {
         log(`${name} cut`);
         link.cut();
@@ -230,6 +233,8 @@ async function openDevice({ browser, server, folder, user, kind, log }) {
       } else {
         const id = await call('act', step, chat, text, target).catch((error) => error);
         log(`${name} ${step} ${chat.split('@')[0]} ${id || text}`);
+        if (chat !== lastChat) seenAt = Date.now() + 1500;
+        lastChat = chat;
         clearTimeout(leaving);
         leaving = setTimeout(() => call('act', 'leave', chat, '', 0).catch(() => {}), 2000);
       }

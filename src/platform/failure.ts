@@ -14,22 +14,20 @@ const WORDS = {
   address_silent: 'Нет связи с сервером. Откройте {} в браузере: он скажет, почему.',
   stanza_too_long: 'Слишком длинно для одного сообщения',
 
-  // What a server may lack, for the family's one who looks after it.
-  no_mechanism:
-    'Сервер не предлагает входа, который знает Orvanta. Ему нужен вход PLAIN или SCRAM (saslauth).',
+  // What a server may lack. Everybody reads it, and whoever looks after the server can help.
+  no_mechanism: 'Нет входа, который знает Orvanta. Серверу нужен вход PLAIN или SCRAM (saslauth).',
   line_not_trusted:
-    'Сервер считает связь открытой и не пускает. За прокси ему нужна настройка consider_websocket_secure = true.',
+    'Вход закрыт: сервер считает связь открытой. За прокси ему нужна настройка consider_websocket_secure = true.',
   server_without_archive:
-    'Сервер не хранит переписку: новые устройства её не увидят. Ему нужен архив (mam).',
+    'Переписка не хранится на сервере: новые устройства её не увидят. Ему нужен архив (mam).',
   server_without_room_archive:
-    'Сервер не хранит переписку групп: сказанное без вас может не прийти. Ему нужен архив групп (muc_mam).',
+    'Переписка групп не хранится на сервере: сказанное без вас может не прийти. Ему нужен архив групп (muc_mam).',
   server_without_carbons:
-    'Сервер не передаёт переписку сразу на все ваши устройства. Ему нужны копии сообщений (carbons).',
+    'Переписка не приходит сразу на все ваши устройства. Серверу нужны копии сообщений (carbons).',
   server_without_pep:
-    'Сервер не принимает ключи шифрования, поэтому сообщения ждут. Ему нужен PEP (pep).',
-  server_without_files:
-    'На сервере нет места для файлов. Ему нужен адрес share.ДОМЕН (http_file_share).',
-  server_without_rooms: 'На сервере нет групп. Ему нужен адрес groups.ДОМЕН (muc).',
+    'Ключи шифрования не приняты сервером, поэтому сообщения ждут. Ему нужен PEP (pep).',
+  server_without_files: 'Нет места для файлов. Серверу нужен адрес share.ДОМЕН (http_file_share).',
+  server_without_rooms: 'Нет места для групп. Серверу нужен адрес groups.ДОМЕН (muc).',
 
   refused: 'Сервер не согласился. Попробуйте ещё раз чуть позже.',
   not_allowed: 'Сервер этого не разрешает.',

@@ -131,8 +131,6 @@ export function fillPlan(): void {
       handleTransferStanza,
       takePushConfirmation,
       takeSealedControl,
-      // What came unsealed ends here.
-      callController.handleMessage,
       takeRoomNews,
       takeNotedRoom,
       takeLeftRoom,
@@ -144,7 +142,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof sessionPlan>);
 
   Object.assign(signalsPlan, {
-    controls: [callController.handleMessage],
+    controls: { call: callController.handleMessage },
     calls: [callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);

@@ -3,7 +3,6 @@ import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { callReportLines } from '../media/peer/report';
-import { sealedControls } from '../signals/sealing';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
 import { sendCallNotice } from './signals';
@@ -43,11 +42,12 @@ it('lets others ring when nobody has answered the first, who rings again and aga
   const baba = bareJid('baba@household.test');
   const contacts = [MAMA, baba].map((jid) => ({ jid, name: jid, subscription: 'both' as const }));
   useSession.setState({ contacts });
-  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
-  vi.spyOn(sealedControls, 'controlAge').mockReturnValue(0);
   const tell = (from: string, signal: string, id: string) => {
     const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id });
-    callController.handleMessage(xml('message', { type: 'chat', from: `${from}/phone` }, element));
+    callController.handleMessage(
+      xml('message', { type: 'chat', from: `${from}/phone` }, element),
+      0,
+    );
     return callController.current?.id;
   };
   expect(tell(MAMA, 'propose', 'first')).toBe('first');
@@ -64,10 +64,9 @@ it('lets others ring when nobody has answered the first, who rings again and aga
 
 it('tells only contacts that this device is there', () => {
   useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
-  vi.spyOn(sealedControls, 'isAuthenticatedControl').mockReturnValue(true);
   for (const from of ['stranger@household.test/phone', `${MAMA}/phone`]) {
     const proceed = xml('proceed', { xmlns: NS.JINGLE_MESSAGE, id: 'over' });
-    callController.handleMessage(xml('message', { type: 'chat', from }, proceed));
+    callController.handleMessage(xml('message', { type: 'chat', from }, proceed), 0);
   }
   const told = vi.mocked(sendCallNotice).mock.calls;
   expect(told).toEqual([[`${MAMA}/phone`, 'finish', 'over']]);

@@ -12,10 +12,9 @@ import { detectPlatform } from '../platform/detect';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { getLocalJid, requireXmpp } from '../session/runtime';
-import { sealedControls } from '../signals/sealing';
 import { Call } from './call';
 import { createLateCalls } from './late-calls';
-import { readCallElement, sendCallNotice, tellMyDevices } from './signals';
+import { sendCallNotice, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallMedia, CallSession } from './types';
 
 const OUTGOING_NO_ANSWER_MS = 25_000;
@@ -149,12 +148,10 @@ class CallController {
     call.end('ended', 'Пропущенный звонок');
   }
 
-  /** Says whether the message is about a call. Only what came sealed is obeyed. */
-  readonly handleMessage = (message: XmlElement): boolean => {
-    const element = readCallElement(message);
-    if (!element) return false;
-    if (sealedControls.isAuthenticatedControl(message)) this.obey(message, element);
-    return true;
+  /** Obeys what was sealed about a call, and how long ago. */
+  readonly handleMessage = (message: XmlElement, ageMs: number): void => {
+    const [element] = message.getChildElements();
+    if (element) this.obey(message, element, ageMs);
   };
 
   /** Takes what belongs to a call between two people. */
@@ -178,7 +175,7 @@ class CallController {
     return true;
   };
 
-  private obey(message: XmlElement, element: XmlElement): void {
+  private obey(message: XmlElement, element: XmlElement, age: number): void {
     const { from = '', to = '' } = message.attrs;
     const { id = '' } = element.attrs;
     const signal = element.getName();
@@ -190,7 +187,6 @@ class CallController {
     if (!id || isForAnother) return;
     if (signal === 'propose') {
       if (sender === own || !isFriend(sender)) return;
-      const age = sealedControls.controlAge(message) ?? Number.POSITIVE_INFINITY;
       if (age < INVITATION_LIFE_MS) this.takePropose(from, id, element);
       else this.lateCalls.add(id, sender, age);
       return;

@@ -2,7 +2,7 @@ import { NS, type XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { showToast } from '../kit/toast';
 import { omemoManager } from '../omemo/manager';
-import { CONTROL_NS } from '../signals/sealed-control';
+import { CONTROL_NS } from '../signals/kinds';
 import { isFriend } from './controller';
 import { contactName } from './ui/contact-name';
 

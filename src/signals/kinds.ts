@@ -1,12 +1,17 @@
-import { NS } from '../chats/stanza';
+import { NS, type XmlElement } from '../chats/stanza';
 import { ownValue } from '../common/record';
-import type { SignalTree } from './signal-tree';
+import type { XmlTree } from './xml-tree';
 
+/** Of the element that says beside an encrypted message what is sealed in it. */
+export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
 const MAX_CALL_ID_LENGTH = 256;
 
-/** Whatever travels sealed beside the texts: the child elements of each kind, by namespace. */
+/**
+ * Whatever travels sealed beside the texts: the child elements of each kind, by namespace. Who takes
+ * a kind stands in the plan of the application.
+ */
 const SEALED_CONTROLS = {
   music: { 'urn:orvanta:music:0': ['music'] },
   moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
@@ -33,7 +38,7 @@ const SEALED_CONTROLS = {
 export type ControlKind = keyof typeof SEALED_CONTROLS;
 
 /** What a sealed control may carry: one child, according to its kind. */
-export function isChildOfKind({ name, attrs }: SignalTree, kind: unknown): boolean {
+export function isChildOfKind({ name, attrs }: XmlTree, kind: unknown): boolean {
   const children: Record<string, string[]> | undefined = isControlKind(kind)
     ? SEALED_CONTROLS[kind]
     : undefined;
@@ -45,4 +50,16 @@ export function isChildOfKind({ name, attrs }: SignalTree, kind: unknown): boole
 
 export function isControlKind(kind: unknown): kind is ControlKind {
   return typeof kind === 'string' && Object.hasOwn(SEALED_CONTROLS, kind);
+}
+
+/** The archive keeps these, and they are opened like a text: however late, and as often as they come. */
+export function changesMessages(kind: ControlKind): boolean {
+  return kind === 'reactions';
+}
+
+/** Whether the element should have come sealed. */
+export function isBareControl({ name, attrs }: XmlElement): boolean {
+  return Object.values(SEALED_CONTROLS).some((children: Record<string, string[]>) =>
+    ownValue(children, attrs.xmlns ?? '')?.includes(name),
+  );
 }

@@ -7,8 +7,7 @@ it('lets nobody who says too much silence the others', () => {
   const flood = Array.from({ length: 3000 }, (_, index) => guard.accept('stranger', `${index}`));
   expect(flood.filter(Boolean)).toHaveLength(2048);
   expect(guard.accept('mama', '1')).toBe(true);
-  expect([guard.has('mama', '1'), guard.has('mama', '2')]).toEqual([true, false]);
+  expect([guard.accept('mama', '1'), guard.accept('mama', '2')]).toEqual([false, true]);
   now += 11 * 60_000;
   expect(guard.accept('stranger', 'later')).toBe(true);
-  expect(guard.has('mama', '1')).toBe(false);
 });

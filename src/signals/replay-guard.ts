@@ -5,11 +5,10 @@ const MAX_ENTRIES = 2048;
  */
 const KEPT_MS = 10 * 60_000;
 
-/** Remembers what one account has accepted, because a sealed text opens as often as it is sent. */
+/** Remembers what has been accepted, because a sealed text opens as often as it is sent. */
 export function createReplayGuard(now: () => number) {
   /** By sender, the oldest first: whoever says too much silences nobody else. */
   const accepted = new Map<string, Map<string, number>>();
-  let owner = '';
 
   function forgetOld(): void {
     for (const [sender, nonces] of accepted) {
@@ -22,19 +21,11 @@ export function createReplayGuard(now: () => number) {
   }
 
   return {
-    /** Another account has other peers: what was accepted before says nothing about them. */
-    belongsTo(account: string): void {
-      if (account !== owner) accepted.clear();
-      owner = account;
-    },
-
-    has: (sender: string, nonce: string): boolean => accepted.get(sender)?.has(nonce) ?? false,
-
-    /** False when the sender has no room for one more, which then must not be accepted. */
+    /** False the second time, and when the sender has no room for one more. */
     accept(sender: string, nonce: string): boolean {
       forgetOld();
       const nonces = accepted.get(sender) ?? new Map<string, number>();
-      if (nonces.size >= MAX_ENTRIES) return false;
+      if (nonces.has(nonce) || nonces.size >= MAX_ENTRIES) return false;
       accepted.set(sender, nonces.set(nonce, now()));
       return true;
     },

@@ -1,34 +1,41 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import { bareJid } from '../common/jid';
 import { nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
-import { CALL_SIGNAL_NS } from './kinds';
+import type { OpenedControl } from './controls';
+import { CALL_SIGNAL_NS, CONTROL_NS } from './kinds';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from './routes';
-import { CONTROL_NS } from './sealed-control';
 import { sealedControls } from './sealing';
 
 const ME = 'mama@household.test';
-const control = (kind = 'call') => xml('control', { xmlns: CONTROL_NS, kind });
+const control = (kind = 'music') => xml('control', { xmlns: CONTROL_NS, kind });
+const opened: OpenedControl = {
+  kind: 'music',
+  message: xml('message'),
+  sender: bareJid('papa@household.test'),
+  issuedAt: Date.now(),
+};
 
 setLocalJid(`${ME}/desk`);
 afterEach(() => vi.restoreAllMocks());
 
-function open(opened: Promise<XmlElement | null>) {
-  const seen: string[] = [];
-  const openControl = vi.spyOn(sealedControls, 'openControl').mockReturnValue(opened);
-  signalsPlan.controls = [
-    () => seen.push('first') < 0,
-    () => seen.push('taker') > 0,
-    () => seen.push('never asked') > 0,
-  ];
-  return { openControl, seen };
+function open(result: Promise<OpenedControl | null>) {
+  const openControl = vi.spyOn(sealedControls, 'openControl').mockReturnValue(result);
+  const taken: XmlElement[] = [];
+  signalsPlan.controls = {
+    music: (message) => taken.push(message),
+    call: () => {
+      throw new Error('not for calls');
+    },
+  };
+  return { openControl, taken };
 }
 
-it('offers what was sealed until someone takes it', async () => {
-  const opened = Promise.resolve(xml('message'));
-  const { seen } = open(opened);
+it('gives what was sealed to the one who takes its kind', async () => {
+  const { taken } = open(Promise.resolve(opened));
   expect(takeSealedControl(xml('message', null, control()))).toBe(true);
-  await vi.waitFor(() => expect(seen).toEqual(['first', 'taker']));
+  await vi.waitFor(() => expect(taken).toEqual([opened.message]));
   expect(takeSealedControl(xml('message', null, xml('body', null, 'plain')))).toBe(false);
 });
 
@@ -47,18 +54,26 @@ it('opens a received carbon, but no forged one, and leaves reactions to the mess
   expect(takeSealedControl(carbon('sent', control('reactions')))).toBe(false);
 });
 
+it('drops what should have come sealed, also beside something that has', () => {
+  const { openControl } = open(Promise.resolve(opened));
+  const music = () => xml('music', { xmlns: NS.MUSIC, track: '1' });
+  expect(takeSealedControl(xml('message', null, music()))).toBe(true);
+  expect(takeSealedControl(xml('message', null, control(), music()))).toBe(true);
+  expect(openControl).not.toHaveBeenCalled();
+});
+
 it('drops what was opened when the connection has changed meanwhile', async () => {
-  let end = (_message: XmlElement) => {};
-  const { seen } = open(
+  let end = (_result: OpenedControl) => {};
+  const { taken } = open(
     new Promise((resolve) => {
       end = resolve;
     }),
   );
   takeSealedControl(xml('message', null, control()));
   nextConnection();
-  end(xml('message'));
+  end(opened);
   await new Promise((resolve) => setTimeout(resolve));
-  expect(seen).toEqual([]);
+  expect(taken).toEqual([]);
 });
 
 it('turns down a call signal that nobody has sealed', async () => {

@@ -1,3 +1,4 @@
+import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { appLog } from '../platform/log';
@@ -8,30 +9,47 @@ import type { IqRequestRoute, StanzaRoute } from '../session/plan';
 import { refusal } from '../session/refusal';
 import { isTaken } from '../session/router';
 import { getLocalJid } from '../session/runtime';
-import { CALL_SIGNAL_NS } from './kinds';
-import { CONTROL_NS } from './sealed-control';
-import { callSignalReply, openCallSignal, sealedControls } from './sealing';
+import {
+  CALL_SIGNAL_NS,
+  CONTROL_NS,
+  type ControlKind,
+  changesMessages,
+  isBareControl,
+  isControlKind,
+} from './kinds';
+import { callSignals, sealedControls } from './sealing';
 
-/** Who is offered what came sealed, once it is open. */
-export const signalsPlan = {
-  controls: [] as readonly StanzaRoute[],
-  calls: [] as readonly StanzaRoute[],
+/** Gets a message that holds the sealed element alone, and how long ago that was sealed. */
+type TakeControl = (message: XmlElement, ageMs: number) => void;
+
+interface SignalsPlan {
+  /** Who takes each kind of control. */
+  controls: Partial<Record<ControlKind, TakeControl>>;
+  /** Offered the signal of a call, until one takes it. */
+  calls: readonly StanzaRoute[];
   /** A control that this device can't open. */
-  unopened: [] as Steps<[message: XmlElement]>,
-};
+  unopened: Steps<[message: XmlElement]>;
+}
+
+/** Who is told of what came sealed, once it is open. There is no other way to hear of it. */
+export const signalsPlan: SignalsPlan = { controls: {}, calls: [], unopened: [] };
 
 /**
  * Takes messages whose real content is sealed, opens them and offers what was in them. Carbons that
- * are not valid end here too, so no route behind this one sees a forged copy. Reactions change
- * messages, so they go the way of messages, which knows their order and their archive.
+ * are not valid end here too, so no route behind this one sees a forged copy; and so does whatever
+ * should have come sealed. What changes messages goes their way, which knows their order and their
+ * archive.
  */
 export function takeSealedControl(stanza: XmlElement): boolean {
   const isCarbon = stanza.getChild('received', NS.CARBONS) ?? stanza.getChild('sent', NS.CARBONS);
   const carbon = isCarbon ? unwrapCarbon(stanza, ownJid()) : null;
   if (isCarbon && !carbon) return true;
   const message = carbon?.message ?? stanza;
+  if (message.getChildElements().some(isBareControl)) return true;
   const control = message.getChild('control', CONTROL_NS);
-  if (!control || control.attrs.kind === 'reactions') return false;
+  if (!control) return false;
+  const { kind } = control.attrs;
+  if (isControlKind(kind) && changesMessages(kind)) return false;
   // What the own other devices send isn't for this one.
   if (carbon?.direction !== 'sent') void open(message);
   return true;
@@ -45,13 +63,13 @@ export const sealedCallRequest: IqRequestRoute = {
   async answer(iq) {
     let opened: XmlElement;
     try {
-      opened = await openCallSignal(iq);
+      opened = await callSignals.open(iq);
     } catch (error) {
       appLog.warn('call', 'encrypted call signaling rejected', error);
       return refusal('not-authorized');
     }
     if (!isTaken(signalsPlan.calls, opened)) return refusal('item-not-found');
-    return callSignalReply(opened).catch((error) => {
+    return callSignals.reply(opened).catch((error) => {
       appLog.warn('call', 'call signal not answered', error);
       return refusal('internal-server-error');
     });
@@ -60,12 +78,17 @@ export const sealedCallRequest: IqRequestRoute = {
 
 async function open(message: XmlElement): Promise<void> {
   const guard = sessionGuard();
-  try {
-    const opened = await sealedControls.openControl(message);
-    if (opened && guard.current()) isTaken(signalsPlan.controls, opened);
-  } catch (error) {
+  const control = await sealedControls.openControl(message).catch((error) => {
     appLog.warn('omemo', 'unauthenticated custom control rejected', error);
     void runSteps(signalsPlan.unopened, message);
+    return null;
+  });
+  if (!control || !guard.current()) return;
+  const { kind, issuedAt } = control;
+  try {
+    signalsPlan.controls[kind]?.(control.message, serverNow() - issuedAt);
+  } catch (error) {
+    appLog.error('msg', 'control handler crashed', error);
   }
 }
 

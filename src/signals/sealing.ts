@@ -1,75 +1,46 @@
-import { serverNow } from '../chats/server-clock';
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
-import { jidDomain } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
-import type { IqAnswer } from '../session/client';
-import { getLocalJid, getXmpp } from '../session/runtime';
-import { CallSignalSecurity } from './call-signal-security';
-import { CALL_SIGNAL_NS } from './kinds';
-import {
-  createSealedControls,
-  findRoom,
-  ownRoomRoute,
-  resolveControlSender,
-} from './sealed-control';
-import { CallSignalSecurityError } from './signal-tree';
+import { Failure } from '../platform/failure';
+import { getXmpp, requireXmpp } from '../session/runtime';
+import { createCallSignals } from './call-signals';
+import { type ControlType, createSealedControls } from './controls';
+import { CALL_SIGNAL_NS, type ControlKind } from './kinds';
 
 export const sealedControls = createSealedControls(omemoManager);
-
-const callSignalSecurity = new CallSignalSecurity({
-  localJid: getLocalJid,
-  peerIdentity(jid) {
-    if (findRoom(jid)) return resolveControlSender(jid);
-    return jidDomain(jid) === jidDomain(getLocalJid() ?? '') ? jid : null;
-  },
-  localRoomRoute: (jid) => ownRoomRoute(findRoom(jid)),
-  now: serverNow,
-  nonce: () => crypto.randomUUID(),
-  supports: supportsSealedCalls,
-  encrypt: (peer, text) => omemoManager.encryptMessage(peer, text),
-  decrypt: (message) => omemoManager.decryptMessage(message),
-});
-
-const sealCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.seal(iq);
-
-export const openCallSignal = (iq: XmlElement): Promise<XmlElement> => callSignalSecurity.open(iq);
+export const callSignals = createCallSignals(omemoManager, { supports: supportsSealedCalls });
 
 /**
- * For a handler that answers later, or with a signal of its own: a `jingle` element leaves sealed.
- * The sender hears nothing until then.
+ * Seals an element and sends it to a person, to a room, or to somebody in it. `beside` is for the
+ * server to see. Resolves once it has left.
  */
-export function deferCallSignalReply(iq: XmlElement, answer: Promise<IqAnswer>): void {
-  callSignalSecurity.deferReply(
-    iq,
-    answer.then((content) => sealAnswer(iq, content)),
-  );
+export async function sendControl(
+  kind: ControlKind,
+  to: string,
+  type: ControlType,
+  child: XmlElement,
+  beside: readonly XmlElement[] = [],
+): Promise<void> {
+  const client = requireXmpp();
+  const sealed = await sealedControls.sealControl(kind, to, type, child);
+  await client.send(xml('message', { type, to, id: newStanzaId('m') }, ...sealed, ...beside));
 }
-
-async function sealAnswer({ attrs }: XmlElement, answer: IqAnswer): Promise<IqAnswer> {
-  if (typeof answer !== 'object' || answer.is('error')) return answer;
-  const sealed = await sealCallSignal(
-    xml('iq', { type: 'result', to: attrs.from, id: attrs.id }, answer),
-  );
-  return sealed.getChild('call', CALL_SIGNAL_NS);
-}
-
-export const callSignalReply = (iq: XmlElement): Promise<IqAnswer> => callSignalSecurity.reply(iq);
 
 /** Sends a call signal sealed, and gives the answer as its sender sealed it. */
 export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
-  const client = getXmpp();
-  if (!client) throw new CallSignalSecurityError(undefined, 'no_line');
-  const reply = await client.iqCaller.request(await sealCallSignal(iq));
+  const client = requireXmpp();
+  const reply = await client.iqCaller.request(await callSignals.seal(iq));
   if (reply.getChildElements().length === 0) return reply;
   if (!reply.getChild('call', CALL_SIGNAL_NS)) {
-    throw new CallSignalSecurityError('Unencrypted call reply rejected');
+    throw new Failure('call_not_sealed', '', 'Unencrypted call reply rejected');
   }
   // In a room only this says that it answers this very question.
   if (reply.attrs.from !== iq.attrs.to) {
-    throw new CallSignalSecurityError('Call reply of somebody else rejected');
+    throw new Failure('call_not_sealed', '', 'Call reply of somebody else rejected');
   }
-  return openCallSignal(reply);
+  return callSignals.open(reply);
 }
+
+export const deferCallSignalReply = callSignals.deferReply;
 
 /** Asks the very address that the call goes to: for a bare JID the server would answer itself. */
 async function supportsSealedCalls(to: string): Promise<boolean> {

@@ -13,7 +13,7 @@ import { encryptedElement } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
 import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
-import { CONTROL_NS } from '../../signals/sealed-control';
+import { CONTROL_NS } from '../../signals/kinds';
 import { messagingPlan } from '../plan';
 import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';

@@ -5,7 +5,7 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
-import { CONTROL_NS } from '../../signals/sealed-control';
+import { CONTROL_NS } from '../../signals/kinds';
 import { elText } from './stanza-readers';
 
 export const TRANSFER_NS = 'urn:orvanta:history-transfer:0';

@@ -97,11 +97,10 @@ async function readReaction(
   }
   try {
     const opened = await sealedControls.openControl(stanza, { historyReplay, stamp });
-    const change = opened && parseReactions(opened);
-    const origin = opened && sealedControls.controlOrigin(opened);
-    if (!change || !origin) return null;
+    const change = opened && parseReactions(opened.message);
+    if (!change) return null;
     const msg = buildMessage(incoming, options, { body: '', encrypted: true });
-    const { sender: authenticatedSender, issuedAt: ts } = origin;
+    const { sender: authenticatedSender, issuedAt: ts } = opened;
     return {
       msg: { ...msg, authenticatedSender, ts },
       change,

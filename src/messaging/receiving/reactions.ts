@@ -1,5 +1,5 @@
 import { NS, type XmlElement } from '../../chats/stanza';
-import { CONTROL_NS } from '../../signals/sealed-control';
+import { CONTROL_NS } from '../../signals/kinds';
 import type { MessageChange } from '../sending/payloads';
 import { childPreferring, elText } from './stanza-readers';
 

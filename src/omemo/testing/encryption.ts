@@ -7,7 +7,6 @@ const DEVICE = 1;
 
 /** Encryption that anybody can open: it shows what the layers above it check by themselves. */
 export const transparentEncryption: MessageEncryption = {
-  getDeviceId: () => DEVICE,
   encryptMessage: async (_peer, text) => [encryptedWith(text), xml('store', { xmlns: NS.HINTS })],
   decryptMessage: async (message) => textIn(message),
 };

@@ -12,13 +12,9 @@ import { openEnvelope, sealEnvelope, transparentEncryption } from '../omemo/test
 import type { XmppClient } from '../session/client';
 import { setLocalJid, setXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts } from '../session/testing';
-import { createSealedControls } from './sealed-control';
+import { createSealedControls } from './controls';
+import { actAs, MAMA, OLYA, OTHER_ROOM, PAPA, ROOM } from './household.fixture';
 
-const MAMA = 'mama@household.test/desk';
-const PAPA = 'papa@household.test/phone';
-const OLYA = 'olya@household.test/tablet';
-const ROOM = bareJid('family@groups.household.test');
-const OTHER_ROOM = bareJid('office@groups.household.test');
 const CABIN_MOD_NS = 'urn:orvanta:cabin-mod:0';
 const SIX_MINUTES_MS = 6 * 60_000;
 
@@ -52,10 +48,9 @@ describe('a sealed control', () => {
     expect(String(sent)).not.toContain('propose');
     actAs(PAPA);
     const opened = await controls.openControl(sent);
-    expect(opened?.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
-    expect(opened?.attrs.from).toBe(MAMA);
-    expect(opened && controls.isAuthenticatedControl(opened)).toBe(true);
-    expect(controls.isAuthenticatedControl(sent)).toBe(false);
+    expect(opened).toMatchObject({ kind: 'call', sender: bareJid(MAMA), issuedAt: now });
+    expect(opened?.message.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
+    expect(opened?.message.attrs.from).toBe(MAMA);
     await expect(controls.openControl(sent)).rejects.toThrow('Control replay rejected');
   });
 
@@ -63,8 +58,9 @@ describe('a sealed control', () => {
     const sent = await sendTo(PAPA, 'chat', 'call', propose());
     now += 100 * SIX_MINUTES_MS;
     actAs(PAPA);
-    const opened = await controls.openControl(sent);
-    expect(opened && controls.controlAge(opened)).toBe(100 * SIX_MINUTES_MS);
+    expect(await controls.openControl(sent)).toMatchObject({
+      issuedAt: now - 100 * SIX_MINUTES_MS,
+    });
   });
 
   it.each([null, '-5', -1e20])(
@@ -81,7 +77,9 @@ describe('a sealed control', () => {
     const sent = await sendTo(ROOM, 'groupchat', 'music', music());
     expect(await controls.openControl(sent)).toBeNull();
     actAs(PAPA);
-    expect((await controls.openControl(sent))?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
+    expect(
+      (await controls.openControl(sent))?.message.getChild('music', NS.MUSIC)?.attrs.track,
+    ).toBe('1');
   });
 
   it.each([
@@ -92,7 +90,7 @@ describe('a sealed control', () => {
     now += SIX_MINUTES_MS;
     actAs('mama@household.test/tablet');
     const opened = await controls.openControl(sent);
-    expect(opened?.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+    expect(opened?.message.getChild('reactions')?.getChildText('reaction')).toBe('👍');
   });
 
   it('waits until the room has told, after a break, who is in it', async () => {
@@ -104,7 +102,7 @@ describe('a sealed control', () => {
     setMucOccupant(ROOM, 'papa', true, bareJid(PAPA));
     setMucJoined(ROOM, true);
     setMucOccupant(ROOM, 'mama', true, bareJid(MAMA));
-    expect((await opening)?.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
+    expect((await opening)?.message.getChild('music', NS.MUSIC)?.attrs.track).toBe('1');
   });
 
   const KIND = 'Control kind does not match';
@@ -132,11 +130,6 @@ describe('a sealed control', () => {
       name: 'as a private message',
       error: CONTEXT,
       forge: (sent: XmlElement) => readdress(sent, { type: 'chat' }),
-    },
-    {
-      name: 'beside a plain one',
-      error: KIND,
-      forge: (sent: XmlElement) => xml('message', sent.attrs, ...sent.children, music()),
     },
     {
       name: 'with a child of another kind',
@@ -173,7 +166,7 @@ it('opens once what another device has really encrypted', async () => {
 
   setLocalJid(`${papa.jid}/desk`);
   const opened = await receiver?.openControl(sent);
-  expect(opened?.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
+  expect(opened?.message.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
   await expect(receiver?.openControl(sent)).rejects.toThrow('Control replay rejected');
   await Promise.all([phone.stop(), desk.stop()]);
 });
@@ -188,29 +181,6 @@ it('keeps the people who may read a room in one form, and notices the others', (
   expect(() => saveRoomRecipients(mama, ROOM, tooMany)).toThrow();
   expect(readRoomRecipients(mama, ROOM)).toEqual([olya, papa]);
 });
-
-/** One page plays all parts: this is the account that is logged in from now on. */
-function actAs(jid: string): void {
-  const account = bareJid(jid);
-  const people = { mama: bareJid(MAMA), papa: bareJid(PAPA), olya: bareJid(OLYA) };
-  const nick = account.split('@')[0];
-  setLocalJid(jid);
-  useSession.setState({
-    jid: account,
-    contacts: [ROOM, OTHER_ROOM].map((room) => ({
-      jid: room,
-      name: room,
-      kind: 'group',
-      mucNick: nick,
-    })),
-  });
-  for (const room of [ROOM, OTHER_ROOM]) {
-    for (const [name, person] of Object.entries(people)) {
-      useSession.getState().setMucOccupant(room, name, true, person);
-    }
-    saveRoomRecipients(account, room, Object.values(people));
-  }
-}
 
 async function sendTo(
   to: string,

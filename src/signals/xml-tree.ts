@@ -1,61 +1,50 @@
 import { type XmlElement, xml } from '../chats/stanza';
 import { isRecord } from '../common/record';
-import { Failure, type FailureCode } from '../platform/failure';
+import { Failure } from '../platform/failure';
 
 const MAX_ELEMENTS = 4000;
 const MAX_DEPTH = 32;
 const XML_NAME = /^[A-Za-z_][A-Za-z0-9_.:-]*$/;
 
 /** An XML element as it travels inside a sealed text. */
-export interface SignalTree {
+export interface XmlTree {
   name: string;
   attrs: Record<string, string>;
-  children: (SignalTree | string)[];
+  children: (XmlTree | string)[];
 }
 
-/** Why a call could not be signalled safely. */
-export class CallSignalSecurityError extends Failure {
-  override readonly name = 'CallSignalSecurityError';
-
-  constructor(message?: string, code: FailureCode = 'call_not_sealed') {
-    super(code, '', message);
-  }
-}
-
-export function serializeSignalTree(root: XmlElement): SignalTree {
+export function writeTree(root: XmlElement): XmlTree {
   let elements = 0;
 
-  function serialize(element: XmlElement, depth: number): SignalTree {
+  function write(element: XmlElement, depth: number): XmlTree {
     elements += 1;
-    if (elements > MAX_ELEMENTS || depth > MAX_DEPTH) {
-      throw new CallSignalSecurityError('Call signal is too large');
-    }
-    if (!XML_NAME.test(element.name)) throw new CallSignalSecurityError('Invalid call element');
+    if (elements > MAX_ELEMENTS || depth > MAX_DEPTH) throw refused('Call signal is too large');
+    if (!XML_NAME.test(element.name)) throw refused('Invalid call element');
     return {
       name: element.name,
       attrs: readAttributes(element.attrs, 'Invalid call attribute'),
       children: element.children.map((child) =>
-        typeof child === 'string' ? child : serialize(child, depth + 1),
+        typeof child === 'string' ? child : write(child, depth + 1),
       ),
     };
   }
 
-  return serialize(root, 0);
+  return write(root, 0);
 }
 
-/** Fails on anything that `serializeSignalTree` would not have written. */
-export function buildSignalTree(root: unknown): XmlElement {
+/** Fails on anything that `writeTree` would not have written. */
+export function buildElement(root: unknown): XmlElement {
   let elements = 0;
 
   function build(tree: unknown, depth: number): XmlElement {
     elements += 1;
     if (elements > MAX_ELEMENTS || depth > MAX_DEPTH || !isRecord(tree)) {
-      throw new CallSignalSecurityError('Invalid encrypted call tree');
+      throw refused('Invalid encrypted call tree');
     }
     const { name, attrs, children } = tree;
     const isNamed = typeof name === 'string' && XML_NAME.test(name);
     if (!isNamed || !isRecord(attrs) || !Array.isArray(children)) {
-      throw new CallSignalSecurityError('Invalid encrypted call element');
+      throw refused('Invalid encrypted call element');
     }
     return xml(
       name,
@@ -71,10 +60,13 @@ function readAttributes(attrs: Record<string, unknown>, failure: string): Record
   // "__proto__" is a lawful attribute name, and must not reach the prototype.
   const read: Record<string, string> = Object.create(null);
   for (const [name, value] of Object.entries(attrs)) {
-    if (!XML_NAME.test(name) || typeof value !== 'string') {
-      throw new CallSignalSecurityError(failure);
-    }
+    if (!XML_NAME.test(name) || typeof value !== 'string') throw refused(failure);
     read[name] = value;
   }
   return read;
+}
+
+/** The words are for the log. */
+function refused(why: string): Failure {
+  return new Failure('call_not_sealed', '', why);
 }

@@ -2,7 +2,11 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isInRoom } from '../chats/live-rooms';
 import { NS, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
+import { tellRead } from '../messaging/receiving/read-here';
+import { sendChatState } from '../messaging/sending/chat-states';
+import { omemoManager } from '../omemo/manager';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
@@ -47,6 +51,36 @@ it('lets no stranger talk like a room and take the name of a relative', async ()
   const contact = contactOf(stranger.jid);
   expect(contact).toMatchObject({ name: stranger.user });
   expect([contact?.kind, isInRoom(stranger.jid)]).toEqual([undefined, false]);
+  await evil.stop();
+});
+
+it('tells a stranger nothing of the user before the user has answered', async () => {
+  const { mama, stranger } = await householdAccounts();
+  await logIn(mama);
+  const evil = await connectPeer(stranger);
+  const heard: string[] = [];
+  evil.on('stanza', (stanza) => {
+    if (bareJid(stanza.attrs.from ?? '') === mama.jid) heard.push(String(stanza));
+  });
+  const ask = vi.spyOn(getXmpp()?.iqCaller ?? { request() {} }, 'request');
+  const write = async (id: string, content = '<body>Привет</body>') => {
+    const request = `<request xmlns="${NS.RECEIPTS}"/>`;
+    const attributes = `type="chat" to="${mama.jid}" id="${id}"`;
+    await evil.send(parse(`<message ${attributes}>${content}${request}</message>`));
+    await vi.waitFor(() => expect(messagesWith(stranger).at(-1)?.id).toBe(id), LIMIT);
+    await tellRead(stranger.jid);
+    await sendChatState(stranger.jid, 'composing');
+  };
+  await write('1');
+  const key = `<key rid="${omemoManager.getDeviceId()}">AAAA</key><iv>AAAAAAAAAAAAAAAA</iv>`;
+  const sealed = `<header sid="7">${key}</header><payload>AAAA</payload>`;
+  await write('2', `<encrypted xmlns="${NS.OMEMO}">${sealed}</encrypted>`);
+  expect(ask.mock.calls.filter(([iq]) => iq?.attrs.to === stranger.jid)).toEqual([]);
+  expect(heard).toEqual([]);
+
+  void sendChatMessage(stranger.jid, 'Кто это?').catch(() => {});
+  await write('3');
+  await vi.waitFor(() => expect(heard.join()).toMatch(/received.*id="3"/), LIMIT);
   await evil.stop();
 });
 

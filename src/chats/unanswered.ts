@@ -1,5 +1,6 @@
+import type { BareJid } from '../common/jid';
 import { currentAccount } from './account';
-import { isStranger } from './contact-list';
+import { findContact, isStranger } from './contact-list';
 import { useSession } from './store';
 import type { Contact } from './types';
 
@@ -10,4 +11,13 @@ export function isUnanswered(contact: Contact): boolean {
     .getState()
     .messagesWith(contact.jid)
     .some(({ mine }) => mine);
+}
+
+/**
+ * Whether a device may say something to a person by itself. That tells that somebody is there, and at
+ * which device, so strangers hear nothing before the user's own words.
+ */
+export function mayHearOfUser(person: BareJid): boolean {
+  const contact = findContact(useSession.getState().contacts, person);
+  return !isUnanswered(contact ?? { jid: person, name: '' });
 }

@@ -35,6 +35,7 @@ const OPEN_LATER_MS = 5_000;
 interface Received extends Envelope {
   /** The person behind the stanza. */
   sender: BareJid;
+  isGroup: boolean;
   /** null when the message only carries keys. */
   payload: PayloadRef | null;
   historyReplay: boolean;
@@ -47,7 +48,7 @@ interface Received extends Envelope {
 /** Opens messages. One that doesn't open leaves a hint why, under its sender. */
 export function createDecryption(
   login: Login,
-  { keys, trust }: Pick<Surroundings, 'keys' | 'trust'>,
+  { keys, trust, mayHearOfUser }: Pick<Surroundings, 'keys' | 'trust' | 'mayHearOfUser'>,
   parts: {
     lists: DeviceLists;
     pins: PeerPins;
@@ -90,7 +91,7 @@ export function createDecryption(
     const isNew = !historyReplay && stamp === undefined;
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };
-    return { ...envelope, ...content, sender, historyReplay, isNew, stanzaId };
+    return { ...envelope, ...content, sender, isGroup, historyReplay, isNew, stanzaId };
   }
 
   async function open(message: Received): Promise<string> {
@@ -191,7 +192,8 @@ export function createDecryption(
       appLog.warn('omemo', 'decrypt try failed', { sender: message.sender, error });
       const failure = explainFailure(error, { ...message, ...key });
       // A repair that didn't arrive must not call forth another one.
-      if (!failure.lock && !message.historyReplay && message.payload) {
+      const isNews = !failure.lock && !message.historyReplay && message.payload;
+      if (isNews && (message.isGroup || mayHearOfUser(message.sender))) {
         repairs.noteUnopened(message.sender, message.senderDevice);
       }
       throw failure;

@@ -16,6 +16,8 @@ export interface Surroundings {
    * Whether the account has asked to be told of this person's doings. Servers tell of nobody else's.
    */
   follows(jid: BareJid): boolean;
+  /** Whether this person may notice that the account is online. */
+  mayHearOfUser(jid: BareJid): boolean;
   /** Tells the user why nothing is encrypted, and with null that it is again. */
   showProblem(text: string | null): void;
   /** Tells the screens how far the repair of the sessions with somebody is. */

@@ -2,6 +2,7 @@ import { findContact } from '../chats/contact-list';
 import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { MessageLock } from '../chats/types';
+import { mayHearOfUser } from '../chats/unanswered';
 import { type BareJid, bareJid } from '../common/jid';
 import { errorText, Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -252,6 +253,7 @@ export const omemoManager = createOmemoManager({
     const subscription = findContact(useSession.getState().contacts, jid)?.subscription;
     return subscription === 'to' || subscription === 'both';
   },
+  mayHearOfUser,
   showProblem: (text) => useAppStatus.getState().setKeysProblem(text),
   showDevices: showPublishedDevices,
   showRepair: showRepairPhase,

@@ -8,6 +8,7 @@ import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { mayHearOfUser } from '../../chats/unanswered';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
@@ -197,7 +198,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   if (fromArchive && isHeard) applyPendingDisplayedSync();
   if (mine) return;
 
-  if (isRecoverable(msg)) void requestMessageRecovery(peer, id);
+  if (isRecoverable(msg) && mayHearOfUser(peer)) void requestMessageRecovery(peer, id);
   if (parsed.wantsReceipt && parsed.stanzaId && !isGroup) {
     void sendReceipt(peer, parsed.stanzaId);
   }

@@ -3,6 +3,7 @@ import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
+import { mayHearOfUser } from '../../chats/unanswered';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { StanzaTooLong } from '../../session/client';
@@ -35,7 +36,7 @@ const unconfirmed = perAccount(() => new Map<string, BareJid>());
 
 /** Tells the sender that a message has arrived. Never fails. */
 export async function sendReceipt(to: BareJid, messageId: string): Promise<void> {
-  if (!messageId) return;
+  if (!messageId || !mayHearOfUser(to)) return;
   const waiting = unconfirmed();
   waiting.set(messageId, to);
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId });
@@ -85,6 +86,7 @@ export function markChatDisplayed(
   const id = ids.at(-1);
   const last = lastMarkedByPeer().get(peer);
   if (!id || (last?.id === id && last.isSent)) return;
+  if (!options?.group && !mayHearOfUser(peer)) return;
   const mark = { id, options, isSent: true };
   lastMarkedByPeer().set(peer, mark);
   void sendDisplayedMarker(peer, id, options).then((isTaken) => {

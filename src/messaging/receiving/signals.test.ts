@@ -77,6 +77,7 @@ beforeEach(() => {
   session().reset();
   useChatPrefs.setState({ byJid: {}, account: null, parked: {} });
   session().setOnline(`${ME}/desk`);
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   encryptWith({ canEncrypt: () => true, encryptMessage: async () => [sealed] });
 });
 

@@ -5,6 +5,7 @@ import { serverNow } from '../../chats/server-clock';
 import { xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { mayHearOfUser } from '../../chats/unanswered';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { omemoManager } from '../../omemo/manager';
@@ -83,6 +84,7 @@ export function recoverWhileOpen(peer: BareJid): () => void {
 
 async function askForLocked(peer: BareJid, canAsk: () => boolean): Promise<void> {
   await loadChatHistory(peer);
+  if (!mayHearOfUser(peer)) return;
   const locked = useSession.getState().messagesWith(peer).filter(isRecoverable);
   const unasked = locked.filter((message) => getMessageRecoveryState(message) !== 'waiting');
   for (const { id } of unasked.slice(0, ROUND_SIZE)) {

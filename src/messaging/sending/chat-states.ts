@@ -3,6 +3,7 @@ import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatState } from '../../chats/types';
+import { mayHearOfUser } from '../../chats/unanswered';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { appLog } from '../../platform/log';
 import { getXmpp } from '../../session/runtime';
@@ -29,7 +30,7 @@ const lastSent = perAccount(() => new Map<string, { state: ChatState; at: number
 /** Never fails: nobody misses a chat state. */
 export async function sendChatState(to: BareJid, state: ChatState): Promise<void> {
   const client = getXmpp();
-  if (!client) return;
+  if (!client || !mayHearOfUser(to)) return;
   const last = lastSent().get(to);
   const now = Date.now();
   if (last?.state === state && now - last.at < REPEAT_GAP_MS) return;

@@ -41,6 +41,7 @@ export async function startDevice(
     sessionGuard,
     resolveMucOccupantJid: () => null,
     follows: () => true,
+    mayHearOfUser: () => true,
     showProblem: () => {},
     showDevices: () => {},
     showRepair: () => {},

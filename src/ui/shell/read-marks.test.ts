@@ -28,7 +28,8 @@ it('tells the sender that a message was read only when somebody has it in view',
   await connectXmpp(mama);
   await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'));
 
-  const { setActive, addMessage, incrementUnread } = useSession.getState();
+  const { setActive, addMessage, incrementUnread, setContacts } = useSession.getState();
+  setContacts([{ jid: papa.jid, name: 'Папа', subscription: 'both' }]);
   setActive(papa.jid);
   addMessage({ id: 'hello', from: papa.jid, to: mama.jid, body: 'Привет', ts: 1, mine: false });
   incrementUnread(papa.jid);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { errorText } from '../platform/failure';
+import { errorText, Failure } from '../platform/failure';
 import { connectionFailure, isAuthFailure } from './auth-failure';
 import { SaslError } from './sasl/types';
 
@@ -10,6 +10,10 @@ it.each([
   [new Error('stream error: not-authorized'), true],
   [new SaslError('temporary-auth-failure', 'SASL backend is down'), false],
   [new Error('Нет связи с сервером'), false],
+  [
+    new Failure('no_mechanism', '', 'No way to log in: <authentication xmlns="urn:xmpp:sasl:2"/>'),
+    false,
+  ],
   ['text', false],
 ])('tells from %s whether the login itself is refused', (error, isRefused) => {
   expect(isAuthFailure(error)).toBe(isRefused);

@@ -10,7 +10,8 @@ export function isAuthFailure(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   const condition = conditionOf(error);
   if (PASSING_CONDITIONS.includes(condition)) return false;
-  const message = error.message.toLowerCase();
+  // What is thrown here may quote a server that knows other ways to log in.
+  const message = error instanceof Failure ? '' : error.message.toLowerCase();
   return (
     error instanceof SaslError ||
     REFUSED_CONDITIONS.includes(condition) ||

@@ -32,7 +32,7 @@ const PARTS = {
 
 export type ServerPart = keyof typeof PARTS;
 
-/** What each connection has been told, by address; null where nobody has answered. */
+/** What each connection has been told, by address; null without an answer. */
 const told = new WeakMap<XmppClient, Map<string, Promise<readonly string[] | null>>>();
 
 /** What people read where the server lacks this; null when it has it, or when nobody can tell. */
@@ -45,6 +45,7 @@ export async function missingPart(part: ServerPart): Promise<Failure | null> {
   const answer = known.get(address) ?? ask(client, address);
   told.set(client, known.set(address, answer));
   const features = await answer;
+  if (!features) known.delete(address);
   return !features || features.includes(feature) ? null : new Failure(missing);
 }
 

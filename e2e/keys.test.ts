@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
@@ -44,6 +44,14 @@ it('tells that the keys can not be read, and goes on without them when the user 
   const damaged = readFileSync(file).subarray(0, 500);
   writeFileSync(file, damaged);
 
+  // The page has kept a whole copy.
+  const healed = launch({ home: first.home, flags: server.chromiumFlags });
+  await expect.poll(() => readyDevices(healed), LIMIT).toHaveLength(2);
+  expect(new Set(readyDevices(healed)).size).toBe(1);
+  expect(await healed.quit()).toBe(0);
+
+  writeFileSync(file, damaged);
+  rmSync(join(first.data, 'Chromium', 'Default', 'IndexedDB'), { recursive: true });
   const again = launch({ home: first.home, flags: server.chromiumFlags });
   const page = await again.page();
   await page.getByRole('button', { name: 'Подождать' }).click(SLOWLY);
@@ -53,7 +61,7 @@ it('tells that the keys can not be read, and goes on without them when the user 
   await page.getByRole('button', { name: 'Нужно ваше действие' }).waitFor(SLOWLY);
   await page.getByRole('button', { name: 'Что делать' }).click(SLOWLY);
   await page.getByRole('button', { name: 'Это новый аппарат' }).click(SLOWLY);
-  await expect.poll(() => readyDevices(again), LIMIT).toHaveLength(2);
+  await expect.poll(() => readyDevices(again), LIMIT).toHaveLength(3);
   expect(new Set(readyDevices(again)).size).toBe(2);
   await notice.waitFor({ state: 'detached', ...SLOWLY });
   const [aside = ''] = readdirSync(folder).filter((other) => other.includes('.aside-'));

@@ -31,7 +31,10 @@ async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
   });
   if (!loaded.ok) {
     appLog.error('omemo', 'durable store refused', { account, error: loaded.error });
-    throw new KeysUnreadable('OMEMO durable store needs recovery', isStoreRefusal(loaded.error));
+    const isDamaged = isStoreRefusal(loaded.error);
+    const copy = isDamaged ? await takeWholeCopy(account) : null;
+    if (copy) return copy;
+    throw new KeysUnreadable('OMEMO durable store needs recovery', isDamaged);
   }
   const { snapshot, path } = loaded;
   if (!snapshot) return null;
@@ -52,6 +55,17 @@ async function loadFromHost(account: string): Promise<OmemoSnapshot | null> {
     fileSeq: revisionOf(snapshot),
   });
   return local.snap;
+}
+
+/**
+ * Every write goes to the page's own database first, so that has the keys as they were last. The
+ * damaged file is kept aside.
+ */
+async function takeWholeCopy(account: string): Promise<OmemoSnapshot | null> {
+  const copy = await readIndexedSnapshot(account);
+  if (copy.state !== 'whole' || !(await getBridge().omemoSetAside?.(account))?.ok) return null;
+  appLog.warn('omemo', 'damaged file replaced by the copy', { account, ...summaryOf(copy.snap) });
+  return copy.snap;
 }
 
 function isNewerCopy(

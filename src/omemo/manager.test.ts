@@ -17,9 +17,10 @@ import {
 } from './published-keys';
 import { saveRoomRecipients } from './room-recipients';
 import { approve, startDevice, type TestDevice } from './testing/devices';
-import { installHostStore, removeHostStore } from './testing/host-store';
+import { installHostStore, loseKeyCopy, removeHostStore } from './testing/host-store';
 import { createWorkerClient } from './worker-client';
 
+const LIMIT = { timeout: 30_000 };
 const TEXT = 'Ужин в семь';
 const ROOM = bareJid('family@groups.household.test');
 const GHOST = 4242;
@@ -254,7 +255,7 @@ it("asks for the devices of a room's readers as often as needed, whatever the ro
   phone.manager.noteRoomArrival(ROOM, olya.jid);
   const both = [desk.deviceId, laptop.deviceId].sort();
   const shown = () => [...(showDevices.mock.lastCall?.[1] ?? [])].sort();
-  await vi.waitFor(() => expect(shown()).toEqual(both), { timeout: 30_000 });
+  await vi.waitFor(() => expect(shown()).toEqual(both), LIMIT);
   expect(asked.mock.calls.length).toBeLessThan(6);
   expect(new Set(asked.mock.calls.flat())).toEqual(new Set([olya.jid]));
 });
@@ -306,7 +307,7 @@ it('names the disk when it has no room for the keys, with a session or without',
   expect(await phone.manager.decryptMessage(message)).toBeNull();
   expect(phone.manager.getDecryptLock(message)).toBe('no_keys');
   host.failures = 0;
-  await vi.waitFor(() => expect(openKeyless).toHaveBeenCalled(), { timeout: 30_000 });
+  await vi.waitFor(() => expect(openKeyless).toHaveBeenCalled(), LIMIT);
   expect(await phone.manager.decryptMessage(message)).toBe(TEXT);
 });
 
@@ -521,12 +522,11 @@ it('waits for keys that can not be read, and goes on without when the user gives
   await desk.write(account.jid, TEXT);
   const message = await phone.receive();
   const gate = () => useBackupGate.getState().gate;
-  const startsAgain = () =>
-    vi.waitFor(() => expect(manager.canEncrypt()).toBe(true), { timeout: 30_000 });
-  const isAsked = () =>
-    vi.waitFor(() => expect(gate()?.isUnreadable).toBe(true), { timeout: 30_000 });
+  const startsAgain = () => vi.waitFor(() => expect(manager.canEncrypt()).toBe(true), LIMIT);
+  const isAsked = () => vi.waitFor(() => expect(gate()?.isUnreadable).toBe(true), LIMIT);
 
   await manager.forgetLogin();
+  await loseKeyCopy(`${account.jid}#phone`);
   host.refusal = 'EBUSY: resource busy or locked';
   await expect(manager.init(account.jid)).rejects.toThrow('needs recovery');
   expect(showProblem).toHaveBeenLastCalledWith(expect.stringContaining('Не удалось открыть'));
@@ -542,11 +542,17 @@ it('waits for keys that can not be read, and goes on without when the user gives
   expect(manager.getDeviceId()).toBe(deviceId);
   expect(await manager.decryptMessage(message)).toBe(TEXT);
 
-  // It may also happen while they are in use.
+  // While they are in use, the page has a copy that is as new.
   host.refusal = 'OMEMO_STORE_INVALID: malformed snapshot JSON';
-  expect(await manager.encryptMessage(desk.account.jid, TEXT)).toBeNull();
-  expect(manager.getLastEncryptError()).toContain('Не удалось открыть ключи');
-  expect(manager.canEncrypt()).toBe(false);
+  await vi.waitFor(async () => {
+    expect(await manager.encryptMessage(desk.account.jid, TEXT)).not.toBeNull();
+  }, LIMIT);
+  expect(manager.getDeviceId()).toBe(deviceId);
+
+  await manager.forgetLogin();
+  await loseKeyCopy(`${account.jid}#phone`);
+  host.refusal = 'OMEMO_STORE_INVALID: malformed snapshot JSON';
+  manager.init(account.jid).catch(() => {});
   await isAsked();
   resolveBackupGate('new');
   await startsAgain();

@@ -6,7 +6,7 @@ import { bytesToBase64 } from '../common/bytes';
 import type { PublicBundle } from '../common/crypto-requests';
 import { type BareJid, bareJid } from '../common/jid';
 import { sealOmemoPayload } from '../common/omemo-payload';
-import { installHostStore, removeHostStore } from './testing/host-store';
+import { installHostStore, loseKeyCopy, removeHostStore } from './testing/host-store';
 import { createWorkerClient } from './worker-client';
 
 type Client = ReturnType<typeof createWorkerClient>;
@@ -108,7 +108,7 @@ describe('with a host', () => {
     ];
     await mama.client.resetWorker();
     host.files.delete(mama.account);
-    await deleteDatabase('ruredazidar-omemo');
+    await loseKeyCopy(mama.account);
     expect(await restored.client.exportIdentitySnapshot(mama.account)).toBeNull();
     await expect(restored.client.restoreIdentitySnapshot(mama.account, {})).rejects.toThrow(
       'OMEMO restore has no valid identity',
@@ -132,6 +132,11 @@ describe('with a host', () => {
     const before = await mama.client.workerGetPublicBundle(mama.account);
     expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(false);
     expect(await mama.client.workerGetPublicBundle(mama.account)).toEqual(before);
+    host.refusal = 'OMEMO_STORE_INVALID: cut';
+    expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(false);
+    expect(await mama.client.workerGetPublicBundle(mama.account)).toEqual(before);
+    await mama.client.resetWorker();
+    await loseKeyCopy(mama.account);
     host.refusal = 'OMEMO_STORE_INVALID: cut';
     expect(await mama.client.restoreIdentitySnapshot(mama.account, backup)).toBe(true);
     const { deviceId } = await mama.client.workerGetPublicBundle(mama.account);
@@ -222,14 +227,6 @@ async function writeTo(from: Device, to: Device, text: string) {
     (await to.client.workerDecryptPayload(to.account, account, deviceId, body, prekey, payload))
       .text;
   return { open };
-}
-
-function deleteDatabase(name: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const request = indexedDB.deleteDatabase(name);
-    request.onsuccess = () => resolve();
-    request.onerror = () => reject(request.error);
-  });
 }
 
 /** After `hang()`, which resolves at its start, the next worker takes every request in silence. */

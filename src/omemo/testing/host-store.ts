@@ -1,5 +1,6 @@
 import { installSubstitutes } from '../../bridge/bridge';
 import type { OmemoSnapshot } from '../../common/omemo-snapshot';
+import { createIndexedTable } from '../../platform/indexed-table';
 
 /** A host that keeps key stores in memory and fails on demand. */
 export function installHostStore() {
@@ -37,4 +38,9 @@ export function installHostStore() {
 /** The browser build: no host keeps anything. */
 export function removeHostStore(): void {
   installSubstitutes({});
+}
+
+/** Loses the copy that the page itself keeps of an account's keys. */
+export function loseKeyCopy(account: string): Promise<void> {
+  return createIndexedTable('ruredazidar-omemo', 'snap').delete(account);
 }

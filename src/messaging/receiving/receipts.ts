@@ -5,6 +5,7 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { mayHearOfUser } from '../../chats/unanswered';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
+import { isRecord, withoutKey } from '../../common/record';
 import { appLog } from '../../platform/log';
 import { StanzaTooLong } from '../../session/client';
 import { isRepeated, senderInRoom } from '../../session/room-sender';
@@ -29,7 +30,10 @@ interface Mark {
   isSent: boolean;
 }
 
-const lastMarkedByPeer = perAccount(() => new Map<BareJid, Mark>());
+/** The marks that the server isn't known to have, by chat: the program may end before the line is back. */
+const untakenMarks = perAccount(({ record }) => record('orvanta.untakenMarks.v1:', readMarks));
+
+const lastMarkedByPeer = perAccount(() => new Map(Object.entries(untakenMarks().read())));
 
 /** The messages whose receipts may not have reached the server, with their senders. */
 const unconfirmed = perAccount(() => new Map<string, BareJid>());
@@ -51,7 +55,9 @@ export async function sendReceipt(to: BareJid, messageId: string): Promise<void>
  */
 export function repeatReceipts(): void {
   for (const [messageId, to] of unconfirmed()) void sendReceipt(to, messageId);
-  for (const [chat, { options }] of lastMarkedByPeer()) if (!options?.group) repeatMarker(chat);
+  for (const [chat, { options }] of lastMarkedByPeer()) {
+    if (!options?.group) repeatMarker(bareJid(chat));
+  }
 }
 
 /** Tells a chat what was read when it could not hear it. A room hears only who has entered. */
@@ -88,9 +94,13 @@ export function markChatDisplayed(
   if (!id || (last?.id === id && last.isSent)) return;
   if (!options?.group && !mayHearOfUser(peer)) return;
   const mark = { id, options, isSent: true };
+  const untaken = untakenMarks();
   lastMarkedByPeer().set(peer, mark);
+  untaken.write({ ...untaken.read(), [peer]: { ...mark, isSent: false } });
   void sendDisplayedMarker(peer, id, options).then((isTaken) => {
     mark.isSent = isTaken;
+    const kept = untaken.read();
+    if (isTaken && kept[peer]?.id === id) untaken.write(withoutKey(kept, peer));
   });
 }
 
@@ -151,6 +161,15 @@ function isFromOwnDevice(message: XmlElement, meBare: BareJid): boolean {
 function notePeerRead(peer: BareJid, id: string): void {
   const message = useSession.getState().findMessage(peer, id);
   if (message?.mine) useChatPrefs.getState().setReadState(peer, { peerReadUpToTs: message.ts });
+}
+
+function readMarks(stored: unknown): Readonly<Record<string, Mark>> {
+  const marks = Object.entries(isRecord(stored) ? stored : {}).flatMap(([chat, mark]) => {
+    if (!isRecord(mark) || typeof mark.id !== 'string') return [];
+    const options = isRecord(mark.options) ? { group: mark.options.group === true } : undefined;
+    return [[chat, { id: mark.id, options, isSent: false }] as const];
+  });
+  return Object.fromEntries(marks);
 }
 
 /** true once the server has it, or never will. */

@@ -235,6 +235,9 @@ it('tells what was read without a line, people at once and a room when it can he
   markChatDisplayed(PEER, ['2']);
   markChatDisplayed(ROOM, ['3'], { group: true });
   await new Promise((resolve) => setTimeout(resolve));
+  // The program ends, and the line is back at the next start.
+  session().reset();
+  session().setOnline(`${ME}/desk`);
   const sent = connect();
   const told = () => sent.map((mark) => mark.getChild('displayed')?.attrs.id);
   repeatReceipts();

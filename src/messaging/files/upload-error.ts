@@ -9,6 +9,8 @@ export class UploadError extends Failure {
     message: string,
     /** The same file is refused at every further try. */
     readonly permanent = false,
+    /** The server has answered, and may well take another file. */
+    readonly isRefusal = permanent,
   ) {
     super('file_not_sent', message);
   }
@@ -36,7 +38,8 @@ export function uploadErrorFromIq(failure: unknown): UploadError | null {
   }
   // The account's share of this day is used up, or the server's disk is full.
   if (condition === 'resource-constraint') {
-    return new UploadError(reason || 'Сервер пока не берёт больше файлов. Файл уйдёт сам позже.');
+    const words = reason || 'Сервер пока не берёт больше файлов. Файл уйдёт сам позже.';
+    return new UploadError(words, false, true);
   }
   return null;
 }

@@ -60,6 +60,8 @@ export interface OutboxItem extends OutgoingMessage {
   /** How often in a row the line has broken before the server confirmed the text. */
   breaks?: number;
   error?: string;
+  /** The server has no room for its file now. */
+  isRefused?: boolean;
   /** When a waiting one is due; 0 at once. */
   nextAt: number;
   /** From then on a text waits for no more uploads; missing until the line has stood. */
@@ -75,7 +77,8 @@ export function checkLink({ file }: OutgoingMessage, now = Date.now()): void {
 
 /** Makes an item due at once, as if nothing had gone wrong. */
 export function renew(item: OutboxItem, now: number): void {
-  Object.assign(item, { phase: 'waiting', attempts: 0, breaks: 0, error: undefined, nextAt: now });
+  const fresh = { attempts: 0, breaks: 0, error: undefined, isRefused: false };
+  Object.assign(item, fresh, { phase: 'waiting', nextAt: now });
 }
 
 export function noteFailure(item: OutboxItem, now: number, canWait: boolean): void {
@@ -146,7 +149,8 @@ export function nextItems(items: readonly OutboxItem[]): { item: OutboxItem; due
     const place = change ? `${to} ${change.targetId}` : to;
     const held = change && leaving.has(change.targetId) ? 'all' : heldBack.get(place);
     if (phase === 'failed' || phase === 'sent' || held === 'all' || (held && file)) continue;
-    heldBack.set(place, needsUpload(item) ? 'files' : 'all');
+    // A film that is too much for today must not keep the photos behind it waiting.
+    if (!item.isRefused) heldBack.set(place, needsUpload(item) ? 'files' : 'all');
     if (phase === 'waiting') next.push({ item, dueAt: held ? Math.max(nextAt, passesAt) : nextAt });
   }
   return next;

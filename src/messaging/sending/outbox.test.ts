@@ -346,6 +346,15 @@ it('goes on trying an upload, behind which texts wait for a moment and files for
   uploads[0]?.end(new UploadError('слишком большой', true));
   await vi.advanceTimersByTimeAsync(0);
   expect(phase('4')).toBe('failed');
+
+  // The server has had enough of large files for today, and takes the small one.
+  for (const message of [photo('5'), photo('6')]) outbox.enqueue(message);
+  await outbox.flush();
+  uploads[1]?.end(new UploadError('завтра', false, true));
+  await vi.advanceTimersByTimeAsync(0);
+  uploads[2]?.end();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([sentBodies.at(-1), phase('5')]).toEqual(['link to 6', 'retrying']);
 });
 
 it('lets texts pass a long film, but neither a caption its photo nor the film what comes after', async () => {

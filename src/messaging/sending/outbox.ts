@@ -227,6 +227,7 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
 
   function noteError(item: OutboxItem, error: unknown): void {
     item.error = errorText(error);
+    item.isRefused = error instanceof UploadError && error.isRefusal;
     if (error instanceof LinkTooOld) {
       Object.assign(item, { phase: 'waiting', body: '' });
     } else if (isHopeless(error)) {

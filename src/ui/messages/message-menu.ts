@@ -9,7 +9,6 @@ import { correctMessage } from '../../messaging/sending/message-actions';
 import { createPlatform } from '../../platform/services';
 import { downloadFileOf, fileUrlOf, mediaToFile } from '../media/media-files';
 import { isLocalLink } from '../media/useDecryptedMedia';
-import { requestComposerFocus } from '../parts/focus';
 import { useListState } from '../parts/list-state';
 import { useReply } from '../parts/reply';
 import type { ChatFacts } from './chat-facts';
@@ -120,10 +119,12 @@ async function copy(text: string): Promise<void> {
   if (!ok) showToast('Не удалось скопировать');
 }
 
-function editMessage({ id, body }: ChatMessage, chat: ChatFacts): void {
+/** What can't be sent comes back with the words that were written. */
+function editMessage(message: ChatMessage, chat: ChatFacts, written = message.body): void {
+  const { id, body } = message;
   showPrompt({
     title: 'Изменить сообщение',
-    initial: body,
+    initial: written,
     multiline: true,
     submitLabel: 'Сохранить',
     async onSubmit(text) {
@@ -132,7 +133,7 @@ function editMessage({ id, body }: ChatMessage, chat: ChatFacts): void {
         await correctMessage(chat.jid, id, text);
       } catch (error) {
         showError(error);
-        requestComposerFocus();
+        editMessage(message, chat, text);
       }
     },
   });

@@ -1,4 +1,6 @@
 import { type AccountRecord, accountRecord } from '../chats/account-record';
+import { isRoom } from '../chats/contact-list';
+import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 
@@ -22,6 +24,24 @@ export function saveRoomRecipients(account: BareJid, room: BareJid, jids: Recipi
   }
   if (!recipientsOf(account, room).write(recipients)) {
     throw new Failure('members_not_saved');
+  }
+  window.dispatchEvent(new Event(ROOM_RECIPIENTS_EVENT));
+}
+
+/** For each room on the list, as a record for another device. */
+export function allRoomRecipients(account: BareJid): Record<string, Recipients> {
+  const rooms = useSession.getState().contacts.filter(isRoom);
+  const lists = rooms.map(({ jid }) => [jid, readRoomRecipients(account, jid)] as const);
+  return Object.fromEntries(lists.filter(([, recipients]) => recipients.length > 0));
+}
+
+/** Takes over such a record. What the user has decided on this device counts more. */
+export function restoreRoomRecipients(account: BareJid, stored: Record<string, unknown>): void {
+  for (const [address, recipients] of Object.entries(stored)) {
+    const room = bareJid(address);
+    if (!isRecipientList(recipients) || !isBareJidSyntax(room)) continue;
+    const record = recipientsOf(account, room);
+    if (record.read().length === 0) record.write(recipients.map(bareJid));
   }
   window.dispatchEvent(new Event(ROOM_RECIPIENTS_EVENT));
 }

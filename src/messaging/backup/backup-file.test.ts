@@ -2,8 +2,10 @@ import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { type BareJid, bareJid } from '../../common/jid';
 import { accountNotes } from '../../notes/notes-store';
 import { EMPTY_VAULT } from '../../notes/vault';
+import { saveRoomRecipients, unapprovedRoomMembers } from '../../omemo/room-recipients';
 import { removeHostStore } from '../../omemo/testing/host-store';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { initLocalHistory } from '../archive/history';
@@ -85,6 +87,25 @@ it('keeps keys and chats, and opens with the password and nothing else', async (
     `Файл от ${ME}, а вход как ${PEERS[0]}. Сначала тот же аккаунт.`,
   );
   expect(session().messages).toEqual({});
+});
+
+it('spares the user confirming the people of each group again', async () => {
+  await cryptoWorker.workerEnsureIdentity(ME);
+  const [family, school] = ['family', 'school'].map((name) =>
+    bareJid(`${name}@groups.household.test`),
+  ) as [BareJid, BareJid];
+  const readers = [ME, ...PEERS.slice(0, 2)].map(bareJid);
+  const rooms = [family, school].map((jid) => ({ jid, name: jid, kind: 'group' as const }));
+  session().setContacts(rooms);
+  for (const room of [family, school]) saveRoomRecipients(bareJid(ME), room, readers);
+  const file = formatBackupFile(await buildBackupFile(PASSWORD));
+
+  // The other computer, on which somebody has been taken out of one group.
+  localStorage.clear();
+  saveRoomRecipients(bareJid(ME), school, readers.slice(0, 2));
+  await restoreBackup(await reopen(PASSWORD, file));
+  expect(unapprovedRoomMembers(bareJid(ME), family, readers)).toEqual([]);
+  expect(unapprovedRoomMembers(bareJid(ME), school, readers)).toEqual([readers[2]]);
 });
 
 it('refuses what is no such file, or was made to do harm', async () => {

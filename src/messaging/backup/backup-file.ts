@@ -5,6 +5,7 @@ import { type OmemoSnapshot, snapshotHasIdentity } from '../../common/omemo-snap
 import { isRecord } from '../../common/record';
 import { accountNotes } from '../../notes/notes-store';
 import { type NotesVault, parseVault } from '../../notes/vault';
+import { allRoomRecipients } from '../../omemo/room-recipients';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -17,11 +18,15 @@ import type { BackupSealedPart } from './sealed-part';
 const MAX_KEYS_BYTES = 2 ** 26;
 const MAX_NOTES_BYTES = 2 ** 26;
 const MAX_HISTORY_BYTES = 2 ** 30;
+const MAX_ROOMS_BYTES = 2 ** 24;
 /** More than anybody has; the page would stand still over a million. */
 const MAX_CHATS = 10_000;
 const MESSAGES_AT_ONCE = 100;
 /** The lists of a history stand in the record of its chats. */
 const HISTORY_DEPTH = 2;
+
+/** By room. */
+type RoomReaders = Readonly<Record<string, unknown>>;
 
 /** An opened key file. */
 export interface BackupContents {
@@ -30,6 +35,8 @@ export interface BackupContents {
   identity: OmemoSnapshot;
   chats: Readonly<Record<string, readonly ChatMessage[]>>;
   notes: NotesVault | 'none' | 'broken';
+  /** Whom the user lets read each group. */
+  readers: RoomReaders;
 }
 
 /** Keys, chats and notes of the account that is logged in, as they are now. */
@@ -48,7 +55,8 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
     throw new Failure('backup_unchecked');
   const hist = await sealHistory(password, chats);
   const syn = await sealNotes(password, notes);
-  return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn });
+  const rooms = await sealReaders(password, allRoomRecipients(account));
+  return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn, rooms });
 }
 
 async function sealHistory(
@@ -69,6 +77,14 @@ async function sealNotes(
   return sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES);
 }
 
+async function sealReaders(
+  password: string,
+  readers: RoomReaders,
+): Promise<BackupSealedPart | undefined> {
+  if (Object.keys(readers).length === 0) return undefined;
+  return sealBackupPart(password, [JSON.stringify(readers)], MAX_ROOMS_BYTES);
+}
+
 /**
  * Reads the whole file before anything is done with it. A small one can take minutes to unpack, so it
  * can be given up.
@@ -82,7 +98,8 @@ async function openAll(opening: Opening, file: BackupFile): Promise<BackupConten
   if (!snapshotHasIdentity(identity)) throw new Failure('backup_without_key');
   const chats = file.hist ? await openHistory(opening, file.hist) : {};
   const notes = file.syn ? await openNotes(opening, file.syn) : 'none';
-  return { account: file.account, identity, chats, notes };
+  const rooms = file.rooms && (await openWhole(opening, file.rooms, MAX_ROOMS_BYTES));
+  return { account: file.account, identity, chats, notes, readers: isRecord(rooms) ? rooms : {} };
 }
 
 /** Keys and chats don't wait for notes that can't be read. */

@@ -30,12 +30,14 @@ export interface BackupFile {
   hist?: BackupSealedPart;
   /** The notes. */
   syn?: BackupSealedPart;
+  /** Who may read each group. */
+  rooms?: BackupSealedPart;
 }
 
 /** In the order in which all clients write it. */
 export function newBackupFile(parts: Omit<BackupFile, 'v' | 'kind' | 'exportedAt'>): BackupFile {
-  const { account, deviceId, id, hist, syn } = parts;
-  return { v: 1, kind: KIND, account, exportedAt: Date.now(), deviceId, id, hist, syn };
+  const { account, deviceId, id, hist, syn, rooms } = parts;
+  return { v: 1, kind: KIND, account, exportedAt: Date.now(), deviceId, id, hist, syn, rooms };
 }
 
 export function formatBackupFile(file: BackupFile): Blob {
@@ -64,7 +66,7 @@ export async function parseBackupFile(file: Blob): Promise<BackupFile> {
   if (!isRecord(record) || record.v !== 1 || record.kind !== KIND || !record.id) {
     throw new Failure('backup_foreign_file');
   }
-  const { account, exportedAt, deviceId, id, hist, syn } = record;
+  const { account, exportedAt, deviceId, id, hist, syn, rooms } = record;
   if (typeof account !== 'string' || !account.trim()) throw new Failure('backup_without_account');
   return {
     v: 1,
@@ -75,6 +77,7 @@ export async function parseBackupFile(file: Blob): Promise<BackupFile> {
     id: readPart(id, sealed),
     ...(hist ? { hist: readPart(hist, sealed) } : {}),
     ...(syn ? { syn: readPart(syn, sealed) } : {}),
+    ...(rooms ? { rooms: readPart(rooms, sealed) } : {}),
   };
 }
 

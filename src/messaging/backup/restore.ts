@@ -3,6 +3,7 @@ import { accountNotes } from '../../notes/notes-store';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
 import { peopleWithSessions } from '../../omemo/restored-keys';
+import { restoreRoomRecipients } from '../../omemo/room-recipients';
 import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -31,6 +32,7 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   if (isRestored) noteTakeover();
   await importHistory(contents.chats);
   if (!account.isCurrent()) throw new Failure('backup_account_changed');
+  restoreRoomRecipients(account.jid, contents.readers);
   if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));
   const notes = await restoreNotes(contents.notes);
   return {

@@ -20,6 +20,7 @@ import type { HeldMessages } from './held-messages';
 import { createLastingTask } from './lasting-task';
 import type { Login, Surroundings } from './login';
 import type { DecryptOptions } from './message-encryption';
+import type { OlderKeys } from './older-keys';
 import { payloadCacheAddress } from './payload-address';
 import type { PeerPins } from './peer-pins';
 import { omemoPlan } from './plan';
@@ -39,8 +40,8 @@ interface Received extends Envelope {
   /** null when the message only carries keys. */
   payload: PayloadRef | null;
   historyReplay: boolean;
-  /** It has just been written, so it can't be this device's own from before a return to old keys. */
-  isNew: boolean;
+  /** When it was written; null when that was just now. */
+  sentAt: number | null;
   stanzaId: string;
   trace: string;
 }
@@ -56,9 +57,10 @@ export function createDecryption(
     publication: Publication;
     startUp: StartUp;
     repairs: Repairs;
+    olderKeys: OlderKeys;
   },
 ) {
-  const { lists, pins, held, publication, startUp, repairs } = parts;
+  const { lists, pins, held, publication, startUp, repairs, olderKeys } = parts;
   const hints = new Map<string, string>();
   /** Messages whose key had been used before. Many are opened at the same time. */
   const spent = new WeakSet<XmlElement>();
@@ -88,10 +90,10 @@ export function createDecryption(
     const hash = payloadB64 && payloadCacheAddress(context);
     const payload = hash && { ivB64, payloadB64, hash, messageId: stableIdOf(stanza) };
     const trace = omemoTraceId(stanza);
-    const isNew = !historyReplay && stamp === undefined;
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };
-    return { ...envelope, ...content, sender, isGroup, historyReplay, isNew, stanzaId };
+    const facts = { historyReplay, sentAt: stamp ?? null, stanzaId };
+    return { ...envelope, ...content, ...facts, sender, isGroup };
   }
 
   async function open(message: Received): Promise<string> {
@@ -105,7 +107,7 @@ export function createDecryption(
       noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
-    checkForTwin(message);
+    checkAuthorship(message);
     // Not for the past: it says nothing about the devices that people have now.
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
     const key = ownKeyIn(message);
@@ -127,10 +129,19 @@ export function createDecryption(
     return text;
   }
 
-  /** Of what this device has written itself it has the keys, or the id. */
-  function checkForTwin({ sender, senderDevice, isNew, stanzaId }: Received): void {
+  /**
+   * Of what this device has written itself it has the keys, or the id. If not, another one has written
+   * it with the same keys, or this one did before it came back to old ones.
+   */
+  function checkAuthorship(message: Received): void {
+    const { sender, senderDevice, sentAt, stanzaId, payload, historyReplay } = message;
     const isFromHere = sender === login.account && senderDevice === login.deviceId;
-    if (isFromHere && isNew && !login.ownTransports.has(stanzaId)) startUp.noteTwin();
+    if (!isFromHere || historyReplay) return;
+    if (sentAt !== null) {
+      if (payload) olderKeys.noteUnknown(sentAt);
+    } else if (!login.ownTransports.has(stanzaId)) {
+      startUp.noteTwin();
+    }
   }
 
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */

@@ -479,6 +479,37 @@ it('goes on after one side has come back with old keys, as from a backup', async
   expect(await exchange(phone, desk)).toBe(TEXT);
 });
 
+it('begins anew before it writes, once an archive shows that its own keys are old', async () => {
+  const host = installHostStore();
+  const { phone, desk } = await startCouple();
+  const { jid } = phone.account;
+  const name = `${jid}#phone`;
+  const write = async (text: string) => {
+    const sealed = await phone.manager.encryptMessage(desk.account.jid, text);
+    const message = xml('message', { type: 'chat', from: jid, to: desk.account.jid }, sealed ?? []);
+    await phone.client.send(message);
+    return message;
+  };
+  await write(TEXT);
+  expect(await desk.read()).toBe(TEXT);
+  await desk.write(jid, TEXT);
+  expect(await phone.read()).toBe(TEXT);
+  const backup = structuredClone(host.files.get(name) ?? {});
+  const lost = await write('Завтра');
+  expect(await desk.read()).toBe('Завтра');
+  expect(await phone.manager.decryptMessage(lost, { stamp: Date.now() })).toBe('Завтра');
+
+  await phone.manager.forgetLogin();
+  host.files.set(name, backup);
+  await phone.manager.init(jid);
+  await phone.manager.decryptMessage(lost, { stamp: Date.now() });
+  expect(phone.manager.isReady()).toBe(false);
+  await vi.waitFor(() => expect(phone.manager.isReady()).toBe(true), { timeout: 30_000 });
+  await write('Я снова тут');
+  const read = async (): Promise<string> => (await desk.read()) || read();
+  expect(await read()).toBe('Я снова тут');
+});
+
 it('tells of another device with the same keys, and never of its own messages', async () => {
   const host = installHostStore();
   const showProblem = vi.fn();

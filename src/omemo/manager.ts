@@ -22,6 +22,7 @@ import { createHeldMessages } from './held-messages';
 import { KeyTrouble } from './key-trouble';
 import { createLogin, type Login, type Surroundings } from './login';
 import type { DecryptOptions, EncryptOptions } from './message-encryption';
+import { createOlderKeys } from './older-keys';
 import { createPeerPins } from './peer-pins';
 import { createPublication } from './publication';
 import { readDeviceListEvent } from './published-keys';
@@ -228,13 +229,7 @@ export function createOmemoManager(surroundings: Surroundings) {
 
     /** After a restore: people go on with the old sessions until they hear of new ones. */
     async renewSessions(people: readonly string[]): Promise<void> {
-      const account = current;
-      if (!account) return;
-      await account.startUp.start();
-      const renewals = people.map((jid) => account.repairs.repairPeer(bareJid(jid)));
-      for (const renewal of await Promise.allSettled(renewals)) {
-        if (renewal.status === 'rejected') appLog.warn('omemo', 'not renewed', renewal.reason);
-      }
+      await current?.olderKeys.renewSessions(people);
     },
 
     async retryPendingMucDecrypt(): Promise<void> {
@@ -278,6 +273,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });
   const repairSession = createSessionRepair(login, surroundings, { sessions, publication });
   const repairs = createRepairs(login, surroundings, { lists, repairSession });
+  const olderKeys = createOlderKeys(login, surroundings, { startUp, repairs });
   const decryption = createDecryption(login, surroundings, {
     lists,
     pins,
@@ -285,6 +281,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
     publication,
     startUp,
     repairs,
+    olderKeys,
   });
   return {
     diagnoseAndFix,
@@ -297,6 +294,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
     held,
     encryptFor,
     repairs,
+    olderKeys,
     decryption,
   };
 }

@@ -164,6 +164,21 @@ export function createStartUp(
     return begin();
   }
 
+  /** The same after a change of the keys; from this moment on nothing is encrypted with the old ones. */
+  function restartWith(change: () => Promise<void>): Promise<void> {
+    isReady = false;
+    const earlier = running?.done.catch(() => {});
+    const done = (async () => {
+      // Otherwise it would end in the middle of the change, and allow everything again.
+      await earlier;
+      isReady = false;
+      await change().catch((error) => appLog.warn('omemo', 'keys not changed', error));
+      await restart();
+    })();
+    running = { guard: login.captureOperation(), done };
+    return done;
+  }
+
   function endWait(): void {
     waitForKeys?.end();
     waitForKeys = null;
@@ -189,6 +204,7 @@ export function createStartUp(
 
     /** Other keys have taken the place of the old ones. */
     restart,
+    restartWith,
 
     /** The keys have been damaged while they were in use: from now on nothing can be done. */
     noteUnreadable(error: unknown): void {

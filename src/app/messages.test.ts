@@ -156,6 +156,21 @@ it('opens what came while the keys could not be read, as soon as they can', asyn
   await phone.stop();
 });
 
+it('asks for no comparison under a text that can not open even after it', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(messagesWith(papa)).toHaveLength(1), LIMIT);
+  const other = { id: 'locked', from: papa.jid, to: mama.jid, ts: 1, mine: false };
+  const body = 'Сверьте устройство';
+  useSession.getState().addMessage({ ...other, body, lock: 'new_device', omemoError: true });
+  openApproved();
+  await vi.waitFor(() => expect(messagesWith(papa)[0]?.lock).toBeUndefined(), LIMIT);
+  expect(messagesWith(papa)[0]?.body).not.toBe(body);
+  await phone.stop();
+});
+
 it('lets nothing leave in the clear, with keys or without', async () => {
   const server = await startServer();
   const { mama, papa, stranger } = await householdAccounts(server);

@@ -50,6 +50,14 @@ export function hasNoDevices(jid: BareJid): boolean {
   return ownValue(usePublished.getState(), jid)?.length === 0;
 }
 
+/** Whether the user has looked at all devices of somebody; false while nobody knows these. */
+export function isEveryDeviceChecked(jid: BareJid): boolean {
+  const devices = ownValue(usePublished.getState(), jid);
+  const isChecked = (id: number) =>
+    resolveDeviceTrust(jid, id, { recordUnknown: false }).reason === undefined;
+  return devices?.every(isChecked) ?? false;
+}
+
 function useTrustSettings(): void {
   useSettings(({ omemoDeviceTrust }) => omemoDeviceTrust);
   useSettings(({ omemoBlindTrust }) => omemoBlindTrust);

@@ -4,6 +4,8 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
+import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
+import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readPastAgain } from '../archive/chat-pages';
@@ -18,6 +20,12 @@ const unfinished = perAccount(() => new Set<Kind>());
 const opening = createQueues();
 
 const isForApprovedDevice: Kind = ({ lock }) => isForApproval(lock);
+
+/** Its lock asks for what the user has done already. */
+const isForCheckedDevice: Kind = (message) =>
+  isForApprovedDevice(message) &&
+  omemoManager.isReady() &&
+  isEveryDeviceChecked(bareJid(message.author ?? message.from));
 
 /** The user has approved a device: opens what waited for that, in every chat. */
 export function openApproved(): void {
@@ -47,7 +55,7 @@ async function openChats(kind: Kind): Promise<void> {
     const peer = bareJid(mine ? to : from);
     try {
       await readPastAgain(peer, ts);
-      if (kind === isWithoutKeys) giveUpKeyless(peer);
+      giveUp(peer, kind === isWithoutKeys ? isWithoutKeys : isForCheckedDevice);
       if (isViewed(peer)) void tellRead(peer);
     } catch (error) {
       appLog.info('msg', 'chat with locked messages not read again', { peer, error });
@@ -59,9 +67,9 @@ async function openChats(kind: Kind): Promise<void> {
 }
 
 /** What has not opened with the keys there are was sealed for others, which are gone. */
-function giveUpKeyless(peer: BareJid): void {
+function giveUp(peer: BareJid, isHopeless: Kind): void {
   const { messagesWith, replaceMessage } = useSession.getState();
-  for (const message of messagesWith(peer).filter(isWithoutKeys)) {
+  for (const message of messagesWith(peer).filter(isHopeless)) {
     replaceMessage(peer, message, { ...message, lock: undefined, body: lostText(message.ts) });
   }
 }

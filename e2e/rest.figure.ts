@@ -8,17 +8,18 @@ import { setup } from './build';
 const MEGABYTE = 1024 * 1024;
 /** Longer than a window waits before it rests. */
 const UNTOUCHED_MS = 15_000;
-const WATCHED_MS = 10_000;
-
-type App = ReturnType<typeof launch>;
+const WATCHED_MS = 30_000;
 
 let removeBuild = () => {};
-const apps = new Map<string, App>();
+/** What each window takes while nobody touches it; all are watched at the same time. */
+const shares = new Map<string, number>();
+const memoryMb = new Map<string, number>();
 
 beforeAll(async () => {
   removeBuild = setup();
   const server = await startServer(['mama', 'papa']);
   await server.addContacts('mama', [{ jid: `papa@${server.domain}`, name: 'Папа' }]);
+  const apps = new Map<string, ReturnType<typeof launch>>();
   const open = async (name: string, prepare: (page: Page) => Promise<unknown>) => {
     const app = launch({ flags: server.chromiumFlags });
     const page = await app.page();
@@ -41,6 +42,14 @@ beforeAll(async () => {
     await page.getByRole('button', { name: /, паспорт$/ }).click();
   });
   await sleep(UNTOUCHED_MS);
+  await Promise.all(
+    [...apps].map(async ([name, app]) => {
+      const [startedAt, before] = [performance.now(), app.processorMs()];
+      await sleep(WATCHED_MS);
+      shares.set(name, (100 * (app.processorMs() - before)) / (performance.now() - startedAt));
+      memoryMb.set(name, app.memoryBytes() / MEGABYTE);
+    }),
+  );
 }, 300_000);
 
 afterAll(async () => {
@@ -48,32 +57,13 @@ afterAll(async () => {
   removeBuild();
 }, 60_000);
 
-/** The share of a core that the application takes while nobody touches it, against an empty window. */
+/** The share of a core that the application takes at rest, against an empty window. */
 for (const name of ['login', 'chat', 'passport']) {
-  figure(`rest.${name}`, {
-    unit: '%',
-    rounds: 1,
-    baseline: () => processorShare('nothing'),
-    value: () => processorShare(name),
-  });
+  declare(`rest.${name}`, '%', shares, name);
 }
+declare('memory', 'MB', memoryMb, 'chat');
 
-figure('memory', {
-  unit: 'MB',
-  rounds: 1,
-  baseline: () => appOf('nothing').memoryBytes() / MEGABYTE,
-  value: () => appOf('chat').memoryBytes() / MEGABYTE,
-});
-
-async function processorShare(name: string): Promise<number> {
-  const app = appOf(name);
-  const [startedAt, before] = [performance.now(), app.processorMs()];
-  await sleep(WATCHED_MS);
-  return (100 * (app.processorMs() - before)) / (performance.now() - startedAt);
-}
-
-function appOf(name: string): App {
-  const app = apps.get(name);
-  if (!app) throw new Error(`not started: ${name}`);
-  return app;
+function declare(name: string, unit: string, watched: Map<string, number>, app: string): void {
+  const read = (from: string) => () => watched.get(from) ?? Number.NaN;
+  figure(name, { unit, rounds: 1, baseline: read('nothing'), value: read(app) });
 }

@@ -6,8 +6,8 @@ import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 import { setup } from './build';
 
 const MEGABYTE = 1024 * 1024;
-/** Longer than a window waits before it rests. */
-const UNTOUCHED_MS = 15_000;
+/** Longer than a window waits before it rests, and than a login has work to do. */
+const UNTOUCHED_MS = 40_000;
 const WATCHED_MS = 30_000;
 
 let removeBuild = () => {};

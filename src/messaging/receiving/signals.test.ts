@@ -238,6 +238,7 @@ it('tells what was read without a line, people at once and a room when it can he
   // The program ends, and the line is back at the next start.
   session().reset();
   session().setOnline(`${ME}/desk`);
+  session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   const sent = connect();
   const told = () => sent.map((mark) => mark.getChild('displayed')?.attrs.id);
   repeatReceipts();

@@ -48,7 +48,7 @@ const Row = memo(function Row({ id, title, isSelected, onSelect }: RowProps) {
   return (
     <li>
       <button type="button" aria-current={isSelected} onClick={() => onSelect(id)}>
-        {title || UNTITLED}
+        {title.trim() || UNTITLED}
       </button>
     </li>
   );

@@ -6,6 +6,8 @@ import type { Note } from './vault';
 const CENTRE = { x: 140, y: 160 };
 const RADIUS = { x: 90, y: 100 };
 const TITLE_LENGTH = 16;
+/** With more of them the titles cover each other, and cost more than all the rest. */
+const MOST_TITLES = 24;
 
 interface NotesGraphProps {
   notes: readonly Note[];
@@ -13,24 +15,40 @@ interface NotesGraphProps {
   onSelect: (id: string) => void;
 }
 
-/** The notes on a ring, and what leads where. */
+interface Node {
+  id: string;
+  title: string;
+  x: number;
+  y: number;
+}
+
+/** The notes on a ring, and what leads where. Many notes show only the titles about the open one. */
 export const NotesGraph = memo(function NotesGraph({ notes, selected, onSelect }: NotesGraphProps) {
-  const { nodes, lines } = useMemo(() => layOut(notes), [notes]);
+  const { nodes, links } = useMemo(() => layOut(notes), [notes]);
+  const lines = useMemo(() => draw(links), [links]);
+  const own = links.filter((link) => link.some(({ id }) => id === selected));
+  const near = new Set([selected, ...own.flat().map(({ id }) => id)]);
+  const titled = nodes.length > MOST_TITLES ? nodes.filter(({ id }) => near.has(id)) : nodes;
   return (
     <svg className="notes-graph" viewBox="0 0 280 320" role="img" aria-label="Граф заметок">
       <path d={lines} />
-      {nodes.map(({ id, x, y, title }) => (
+      <path className="selected" d={draw(own)} />
+      {nodes.map(({ id, x, y }) => (
         // biome-ignore lint/a11y/noStaticElementInteractions: the list beside it takes the keyboard
-        <g
+        <circle
           key={id}
           className={id === selected ? 'selected' : undefined}
+          cx={x}
+          cy={y}
+          r={id === selected ? 7 : 4.5}
           onClick={() => onSelect(id)}
-        >
-          <circle cx={x} cy={y} r={id === selected ? 7 : 4.5} />
-          <text x={x + 10} y={y + 4}>
-            {title}
-          </text>
-        </g>
+        />
+      ))}
+      {titled.map(({ id, title, x, y }) => (
+        // biome-ignore lint/a11y/noStaticElementInteractions: as above
+        <text key={id} x={x + 10} y={y + 4} onClick={() => onSelect(id)}>
+          {title}
+        </text>
       ))}
     </svg>
   );
@@ -38,23 +56,25 @@ export const NotesGraph = memo(function NotesGraph({ notes, selected, onSelect }
 
 function layOut(notes: readonly Note[]) {
   const spread = notes.length < 2 ? 0 : 1;
-  const nodes = notes.map(({ id, title }, index) => {
+  const nodes = notes.map(({ id, title }, index): Node => {
     const angle = (2 * Math.PI * index) / Math.max(notes.length, 1) - Math.PI / 2;
     return {
       id,
-      title: [...(title || UNTITLED)].slice(0, TITLE_LENGTH).join(''),
+      title: [...(title.trim() || UNTITLED)].slice(0, TITLE_LENGTH).join(''),
       x: CENTRE.x + spread * RADIUS.x * Math.cos(angle),
       y: CENTRE.y + spread * RADIUS.y * Math.sin(angle),
     };
   });
   const places = new Map(nodes.map((node) => [node.id, node]));
   const titles = indexTitles(notes);
-  const lines = notes.flatMap((note) => {
-    const from = places.get(note.id);
-    return noteLinkTargets(note, titles).map((id) => {
-      const to = places.get(id);
-      return `M${from?.x} ${from?.y}L${to?.x} ${to?.y}`;
-    });
-  });
-  return { nodes, lines: lines.join('') };
+  const links = notes.flatMap((note) =>
+    noteLinkTargets(note, titles).map((id) =>
+      [note.id, id].flatMap((end) => places.get(end) ?? []),
+    ),
+  );
+  return { nodes, links };
+}
+
+function draw(links: readonly (readonly Node[])[]): string {
+  return links.map((link) => `M${link.map(({ x, y }) => `${x} ${y}`).join('L')}`).join('');
 }

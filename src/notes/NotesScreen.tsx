@@ -1,4 +1,5 @@
-import { useDeferredValue, useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { currentAccount } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
 import { Button } from '../kit/Button';
@@ -10,7 +11,7 @@ import { UNTITLED } from './export';
 import { LegacyQuestion } from './LegacyQuestion';
 import { NoteList } from './NoteList';
 import { NotesGraph } from './NotesGraph';
-import { NotesTools } from './NotesTools';
+import { type NotesPanel, NotesTools } from './NotesTools';
 import { accountNotes, useNotes } from './notes-store';
 import { SaveProblem } from './SaveProblem';
 import { editNote, type Note, newNote, restoreNote, TRASH_DAYS, trashNote } from './vault';
@@ -26,10 +27,14 @@ export function NotesScreen() {
   const isUnread = useNotes((state) => !state.isLoaded && state.problem !== null);
   const shownNotes = useDeferredValue(vault.notes);
   const [chosen, setChosen] = useState('');
-  const [isTrashOpen, setTrashOpen] = useState(false);
+  const [panel, setPanel] = useState<NotesPanel>('list');
+  /** A new list has no search, which could hide a new note. */
+  const [listNumber, setListNumber] = useState(0);
   /** On a phone the note covers the list. */
   const [isOpen, setOpen] = useState(false);
-  const selected = vault.notes.find(({ id }) => id === chosen) ?? vault.notes[0];
+  // What is typed on must not land in another note when this one has gone, in whatever window.
+  const selected = chosen ? vault.notes.find(({ id }) => id === chosen) : vault.notes[0];
+  const titleRef = useRef<HTMLInputElement>(null);
   const { change, refresh, flush } = accountNotes();
 
   useEffect(() => {
@@ -61,9 +66,15 @@ export function NotesScreen() {
 
   function create(): void {
     const note = newNote(serverNow());
-    change({ ...vault, notes: [note, ...vault.notes] });
-    setTrashOpen(false);
-    select(note.id);
+    flushSync(() => {
+      change({ ...vault, notes: [note, ...vault.notes] });
+      setPanel('list');
+      setListNumber(listNumber + 1);
+      select(note.id);
+    });
+    // Its maker goes on writing, and begins with the name.
+    titleRef.current?.focus();
+    titleRef.current?.select();
   }
 
   function edit(note: Note, fields: Partial<Note>): void {
@@ -72,12 +83,14 @@ export function NotesScreen() {
 
   function throwAway({ id }: Note): void {
     change(trashNote(vault, id, serverNow()));
+    setChosen('');
     setOpen(false);
   }
 
   if (!isLoaded) {
     return <p role="status">{isUnread ? errorText(new Failure('notes_unread')) : 'Открываем…'}</p>;
   }
+  const list = { notes: shownNotes, selected: selected?.id, onSelect: select };
   return (
     <div className={isOpen ? 'notes open' : 'notes'}>
       <p className="notes-lead">
@@ -101,16 +114,19 @@ export function NotesScreen() {
         <NotesTools
           notes={vault.notes}
           trashed={vault.trash.length}
-          isTrashOpen={isTrashOpen}
-          onTrash={() => setTrashOpen(!isTrashOpen)}
+          panel={panel}
+          onPanel={(wanted) => setPanel(wanted === panel ? 'list' : wanted)}
           onNew={create}
         />
-        {isTrashOpen ? (
+        {panel === 'graph' && <NotesGraph {...list} />}
+        {panel !== 'trash' ? (
+          <NoteList key={listNumber} {...list} />
+        ) : (
           <ul className="notes-trash" aria-label="Корзина">
             {vault.trash.length === 0 && <li>Корзина пуста</li>}
             {vault.trash.map(({ id, title }) => (
               <li key={id}>
-                <span>{title || UNTITLED}</span>
+                <span>{title.trim() || UNTITLED}</span>
                 <Button
                   onClick={() => {
                     change(restoreNote(vault, id, serverNow()));
@@ -122,8 +138,6 @@ export function NotesScreen() {
               </li>
             ))}
           </ul>
-        ) : (
-          <NoteList notes={shownNotes} selected={selected?.id} onSelect={select} />
         )}
       </aside>
       {selected ? (
@@ -136,6 +150,7 @@ export function NotesScreen() {
               onClick={() => setOpen(false)}
             />
             <input
+              ref={titleRef}
               aria-label="Название"
               placeholder="Название"
               value={selected.title}
@@ -151,9 +166,13 @@ export function NotesScreen() {
           />
         </article>
       ) : (
-        <p className="notes-empty">Пока пусто. Создайте первую заметку.</p>
+        <p className="notes-empty">
+          {vault.notes.length > 0
+            ? 'Этой заметки больше нет. Выберите другую.'
+            : 'Пока пусто. Создайте первую заметку.'}
+        </p>
       )}
-      <NotesGraph notes={shownNotes} selected={selected?.id} onSelect={select} />
+      <NotesGraph {...list} />
     </div>
   );
 }

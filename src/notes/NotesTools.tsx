@@ -5,15 +5,18 @@ import { savedPlace, saveFile } from '../platform/save-file';
 import type { ExportKind } from './export';
 import type { Note } from './vault';
 
+/** What stands beside the note. */
+export type NotesPanel = 'list' | 'trash' | 'graph';
+
 interface NotesToolsProps {
   notes: readonly Note[];
   trashed: number;
-  isTrashOpen: boolean;
-  onTrash: () => void;
+  panel: NotesPanel;
+  onPanel: (panel: NotesPanel) => void;
   onNew: () => void;
 }
 
-export function NotesTools({ notes, trashed, isTrashOpen, onTrash, onNew }: NotesToolsProps) {
+export function NotesTools({ notes, trashed, panel, onPanel, onNew }: NotesToolsProps) {
   const [isExportOpen, setExportOpen] = useState(false);
   const [hasFailed, setFailed] = useState(false);
 
@@ -36,8 +39,15 @@ export function NotesTools({ notes, trashed, isTrashOpen, onTrash, onNew }: Note
       <Button kind="primary" icon="edit" onClick={onNew}>
         Новая
       </Button>
-      <Button aria-pressed={isTrashOpen} onClick={onTrash}>
+      <Button aria-pressed={panel === 'trash'} onClick={() => onPanel('trash')}>
         {trashed > 0 ? `Корзина · ${trashed}` : 'Корзина'}
+      </Button>
+      <Button
+        className="notes-graph-button"
+        aria-pressed={panel === 'graph'}
+        onClick={() => onPanel('graph')}
+      >
+        Граф
       </Button>
       <Button
         aria-expanded={isExportOpen}

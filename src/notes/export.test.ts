@@ -47,5 +47,5 @@ it('packs what other programs unpack', async () => {
 
 it('puts all notes into one text', () => {
   const text = bundleMarkdown([note('План', 'Вишня\n\n'), note(' ', '')]);
-  expect(text).toBe('# План\n\nВишня\n---\n\n# без названия\n');
+  expect(text).toBe('# План\n\nВишня\n\n---\n\n# без названия\n');
 });

@@ -39,7 +39,8 @@ export function bundleMarkdown(notes: readonly Note[]): string {
   const blocks = notes.map(({ title, body }) =>
     `# ${title.trim() || UNTITLED}\n\n${body}`.trimEnd(),
   );
-  return `${blocks.join('\n---\n\n')}\n`;
+  // Directly under a text the line would make a heading of it.
+  return `${blocks.join('\n\n---\n\n')}\n`;
 }
 
 export function noteToMarkdown(note: Note): string {

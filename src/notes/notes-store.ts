@@ -119,7 +119,9 @@ function openNotes({ jid, isCurrent }: Account) {
       windows.postMessage(null);
     } catch (error) {
       appLog.warn('notes', 'notes not saved yet', error);
-      const isFull = error instanceof DOMException && error.name === 'QuotaExceededError';
+      // On a full disk Chromium says one or the other.
+      const isFull =
+        error instanceof DOMException && ['QuotaExceededError', 'DataError'].includes(error.name);
       // The small record alone is no safe place: a full disk doesn't take it either.
       store.setState({ problem: isFull ? 'quota' : 'error' });
     }

@@ -1,6 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { beforeAll } from 'vitest';
+import { page } from 'vitest/browser';
 import { figure } from '../../bench/figure';
 import { enterAccount } from '../chats/account';
 import { bareJid } from '../common/jid';
@@ -21,6 +22,8 @@ const notes = Array.from({ length: NOTES }, (_, index): Note => {
 });
 
 beforeAll(async () => {
+  // With the graph beside them.
+  await page.viewport(1180, 760);
   enterAccount(bareJid('mama@household.test'));
   await accountNotes().merge({ v: 1, notes, trash: [] });
 });

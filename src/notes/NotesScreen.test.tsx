@@ -1,0 +1,62 @@
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { enterAccount } from '../chats/account';
+import { bareJid } from '../common/jid';
+import { NotesScreen } from './NotesScreen';
+import { accountNotes } from './notes-store';
+import { trashNote } from './vault';
+
+let stop = () => {};
+
+beforeEach(async () => {
+  await page.viewport(720, 560);
+  enterAccount(bareJid(`mama${crypto.randomUUID()}@household.test`));
+  const element = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(element);
+  root.render(<NotesScreen />);
+  stop = () => {
+    root.unmount();
+    element.remove();
+  };
+  await expect.element(button('Новая')).toBeVisible();
+});
+afterEach(() => stop());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+const titles = () =>
+  accountNotes()
+    .store.getState()
+    .vault.notes.map(({ title }) => title);
+
+it('lets whoever makes a note write at once, and loses nothing of it to another note', async () => {
+  await button('Новая').click();
+  await userEvent.keyboard('Рынок по субботам');
+  await button('Новая').click();
+  await userEvent.keyboard('Купить хлеб');
+  expect(titles()).toEqual(['Купить хлеб', 'Рынок по субботам']);
+
+  // Another window throws the note away in the middle of a sentence.
+  await field('Текст').fill('И молоко');
+  const { store, change } = accountNotes();
+  const { vault } = store.getState();
+  change(trashNote(vault, vault.notes[0]?.id ?? '', Date.now()));
+  await expect.element(page.getByText('Этой заметки больше нет')).toBeVisible();
+  await userEvent.keyboard(', и сыр');
+  expect(store.getState().vault.notes).toMatchObject([{ title: 'Рынок по субботам', body: '' }]);
+});
+
+it('shows in a small window where the links lead', async () => {
+  await button('Новая').click();
+  await userEvent.keyboard('Пирог');
+  await button('Новая').click();
+  await userEvent.keyboard('Рынок');
+  await field('Текст').fill('Вишня для [[Пирог]]');
+  await button('Граф').click();
+  const graph = page.getByRole('img', { name: 'Граф заметок' });
+  await expect.element(graph).toBeVisible();
+  expect(graph.element().querySelector('path')?.getAttribute('d')).toMatch(/^M.+L/);
+  await graph.getByText('Пирог').click();
+  await expect.element(field('Название')).toHaveValue('Пирог');
+});

@@ -28,6 +28,11 @@ it('shows a guest the services and a passport, and says what an account is for',
   await expect.element(page.getByRole('heading', { name: 'Гость' })).toBeVisible();
   await expect.element(page.getByText('Сеть: нет связи')).toBeVisible();
   await expect.element(page.getByText('Всё в порядке')).toBeVisible();
+  await button(/^ОРВ/).click();
+  await page.getByLabelText('Вопрос ОРВ').fill('где мои заметки');
+  await userEvent.keyboard('{Enter}');
+  await button(/^Открыть: Zerorev/).click();
+  await expect.element(page.getByLabelText('Текст')).toHaveValue('Молоко');
   await button('Чаты').click();
   await expect.element(page.getByText(/Войдите в аккаунт семьи/)).toBeVisible();
 

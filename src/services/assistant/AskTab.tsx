@@ -3,7 +3,6 @@ import { create, useStore } from 'zustand';
 import { perAccount } from '../../chats/account';
 import { Button } from '../../kit/Button';
 import { openSettings, useSettings } from '../../platform/settings';
-import type { ScreenId } from '../registry';
 import { useBindingOffered } from '../relay/relay';
 import { type HelpTarget, type HelpTopic, helpTopicsFor } from './knowledge';
 import { type HelpAnswer, jokeLine, matchHelpAnswer } from './match';
@@ -17,17 +16,16 @@ const conversation = perAccount(() =>
 );
 
 export interface AskTabProps {
-  /** Help leads only to screens that this application has. */
-  hasScreen: (screen: ScreenId) => boolean;
+  /** Help leads only to what its reader has here. */
+  isThere: (target: HelpTarget) => boolean;
 }
 
-export function AskTab({ hasScreen }: AskTabProps) {
+export function AskTab({ isThere }: AskTabProps) {
   const { answer, counter } = useStore(conversation());
   const [question, setQuestion] = useState('');
   const orv = useSettings((settings) => settings.orv);
-  const topics = helpTopicsFor(useBindingOffered()).filter(
-    ({ target }) => target.kind === 'settings' || hasScreen(target.screen),
-  );
+  const topics = helpTopicsFor(useBindingOffered()).filter(({ target }) => isThere(target));
+  const hasRooms = isThere({ kind: 'screen', screen: 'rooms' });
 
   function say(next: HelpAnswer | null): void {
     if (!next) return;
@@ -61,7 +59,7 @@ export function AskTab({ hasScreen }: AskTabProps) {
                 <i>{answer.aside}</i>
               </p>
             )}
-            {answer.topic && <OpenTopic topic={answer.topic} />}
+            {answer.topic && isThere(answer.topic.target) && <OpenTopic topic={answer.topic} />}
           </div>
         )}
       </div>
@@ -73,7 +71,7 @@ export function AskTab({ hasScreen }: AskTabProps) {
       >
         <input
           aria-label="Вопрос ОРВ"
-          placeholder={`Например: ${hasScreen('rooms') ? 'как войти в каюту?' : 'где мои заметки?'}`}
+          placeholder={`Например: ${hasRooms ? 'как войти в каюту?' : 'где мои заметки?'}`}
           maxLength={MAX_QUESTION}
           autoComplete="off"
           value={question}

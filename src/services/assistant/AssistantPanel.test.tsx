@@ -14,7 +14,7 @@ it('shows the answer in a low window, gives the focus back, and shows nobody els
   root.render(
     <>
       <AssistantLauncher variant="chrome" />
-      <AssistantPanel hasScreen={() => true} />
+      <AssistantPanel isThere={() => true} />
     </>,
   );
   const launcher = page.getByRole('button', { name: /^ОРВ/ });
@@ -47,7 +47,7 @@ it('stays below a phone’s own bar when there is more to show than room', async
   root.render(
     <>
       <AssistantLauncher variant="chrome" />
-      <AssistantPanel hasScreen={() => true} />
+      <AssistantPanel isThere={() => true} />
     </>,
   );
   await page.getByRole('button', { name: /^ОРВ/ }).click();

@@ -30,7 +30,7 @@ export function AssistantPanel(props: AskTabProps) {
   return isOpen && <OpenPanel {...props} />;
 }
 
-function OpenPanel({ hasScreen }: AskTabProps) {
+function OpenPanel({ isThere }: AskTabProps) {
   const { tab, speaking } = useAssistantPanel();
   const panelRef = useRef<HTMLElement>(null);
   const headingId = useId();
@@ -67,7 +67,7 @@ function OpenPanel({ hasScreen }: AskTabProps) {
         onChange={(id) => useAssistantPanel.setState({ tab: id })}
       />
       <div className="assistant-content" role="tabpanel" aria-label={TAB_NAMES[tab]}>
-        {tab === 'ask' && <AskTab hasScreen={hasScreen} />}
+        {tab === 'ask' && <AskTab isThere={isThere} />}
         {tab === 'look' && <LookControls compact />}
         {tab === 'sound' && <SoundTab />}
         {tab === 'character' && <CharacterTab />}

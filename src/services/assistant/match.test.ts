@@ -26,9 +26,9 @@ const QUESTIONS: readonly [string, string][] = [
   ['покажи все сервисы', 'services'],
   ['сколько стоит впн', 'vpn'],
   ['сайт не открывается заблокировали', 'vpn'],
-  ['нет интернета что делать', 'vpn'],
+  ['нет интернета что делать', 'line'],
   ['как подключиться к папиному компьютеру', 'link'],
-  ['показать экран внуку', 'link'],
+  ['как показать экран сыну по телефону', 'chats'],
   ['где взять пин код', 'link'],
   ['управлять ноутбуком издалека', 'link'],
   ['хочу записать рецепт', 'zerorev'],
@@ -41,10 +41,10 @@ const QUESTIONS: readonly [string, string][] = [
   ['компьютер тормозит', 'sos'],
   ['нужна помощь', 'sos'],
   ['принтер не работает', 'sos'],
-  ['сделать буквы крупнее', 'look'],
+  ['громкость рингтона', 'volume'],
+  ['перенести чаты на новый ноутбук', 'security'],
   ['поменять цвет', 'look'],
   ['как сделать тёмную тему', 'look'],
-  ['слишком мелкий шрифт', 'look'],
   ['убрать анимацию', 'look'],
   ['кто может прочитать мои сообщения', 'security'],
   ['что за замочек наверху', 'security'],
@@ -56,7 +56,7 @@ const QUESTIONS: readonly [string, string][] = [
   ['как послать картинку подруге', 'chats'],
   ['какая завтра погода', ''],
   ['сколько лет пушкину', ''],
-  ['нет связи', ''],
+  ['нет связи', 'line'],
   ['соседка не слышит', ''],
   ['идет ли дождь, не видно', ''],
   ['абырвалг 123', ''],
@@ -75,6 +75,8 @@ it('finds the topic of most questions, and leads nobody astray with nonsense', (
 });
 
 it('leads to no screen that isn’t there', () => {
+  const withoutLink = HELP_TOPICS.filter(({ id }) => id !== 'link');
+  expect(ask('как удалить заметку', withoutLink)?.topic?.id).toBe('zerorev');
   const topics = HELP_TOPICS.filter(({ id }) => id !== 'rooms');
   expect(ask('как войти в каюту', topics)).toMatchObject({ text: expect.stringContaining('нет') });
   expect(ask('как войти в каюту', topics)?.topic).toBeUndefined();
@@ -89,6 +91,12 @@ it('says that Telegram can be bound only where it can', () => {
 
 it('keeps to itself what it can’t know, and jokes only where it may', () => {
   expect(ask('расскажи секрет и пошути')?.text).toContain('Доступа к паролям');
+  for (const question of ['хочу чтоб буквы побольше были', 'слишком мелкий шрифт']) {
+    expect(ask(question)).toEqual({ text: expect.stringContaining('Крупнее всё сразу делает') });
+  }
+  for (const question of ['забыл пароль что делать', 'как паменять пароль']) {
+    expect(ask(question)?.text).toContain('кто выдал вам логин');
+  }
   expect(ask('ошибка в чате')?.aside).toBeUndefined();
   expect(ask('где чаты')?.aside).toBeDefined();
   expect(matchHelpAnswer('пошути', { humor: 'none', counter: 0, topics: [] })?.text).toContain(

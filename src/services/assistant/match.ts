@@ -1,5 +1,12 @@
 import type { AssistantPrefs } from '../../platform/assistant-prefs';
-import { HELP_TOPICS, type HelpTopic } from './knowledge';
+import { SUPPORT_CHAT_URL } from '../../platform/build';
+import {
+  HELP_TOPICS,
+  type HelpTopic,
+  SMALL_LETTERS,
+  SMALL_LETTERS_ANSWER,
+  SPECIAL_TOPICS,
+} from './knowledge';
 
 type Humor = AssistantPrefs['humor'];
 
@@ -24,6 +31,9 @@ export const HUMOR_LINES: Readonly<Record<Humor, readonly string[]>> = {
 
 const PRIVACY_ANSWER =
   'Я помогаю по справке приложения. Доступа к паролям, ключам и перепискам у меня нет.';
+const PASSWORD_ANSWER = SUPPORT_CHAT_URL
+  ? 'Паролей я не знаю и менять их не умею. Новый задаст тот, кто выдал вам логин, а если его не найти, поможет поддержка.'
+  : 'Паролей я не знаю и менять их не умею. Новый задаст тот, кто выдал вам логин.';
 const NO_JOKES_ANSWER = 'Сейчас выбран режим «Только по делу». Изменить – во вкладке «Характер».';
 const VOICE_ANSWER = 'Мой голос – во вкладке «Звук»: тембр, громкость или тишина.';
 const NO_MATCH_ANSWER =
@@ -35,6 +45,10 @@ const SECRETS = [
 ];
 const JOKES = ['шут', 'пошут', 'юмор', 'анекдот'];
 const VOICE = ['твой голос', 'громк', 'голос орв', 'звук орв', 'орв'];
+const PASSWORD = [
+  ...['забыл', 'не помн', 'помен', 'памен', 'смен', 'измен', 'сброс', 'восстан', 'потер'],
+  ...['новый парол', 'другой парол'],
+];
 /** Nobody who asks about these is in the mood. */
 const SERIOUS = ['оплат', 'деньг', 'опасн', 'потер', 'ошиб', 'безопас', 'удал', 'не работает'];
 
@@ -65,16 +79,22 @@ export function matchHelpAnswer(question: string, options: HelpOptions): HelpAns
   if (!words.trim()) return null;
   const has = (beginnings: readonly string[]) => beginnings.some((start) => begins(words, start));
   const joke = jokeLine(humor, counter);
+  if (has(['парол']) && has(PASSWORD)) return { text: PASSWORD_ANSWER };
   if (has(SECRETS)) return { text: PRIVACY_ANSWER };
   if (has(JOKES)) return { text: joke ?? NO_JOKES_ANSWER };
+  if (has(SMALL_LETTERS)) return { text: SMALL_LETTERS_ANSWER };
+  const special = SPECIAL_TOPICS.find(({ keywords }) => has(keywords));
+  if (special) return { text: special.answer, topic: special };
   if (has(VOICE)) return { text: VOICE_ANSWER };
 
   let best: HelpTopic | undefined;
   let bestScore = 0;
+  const isThere = ({ id }: HelpTopic) => topics.some((topic) => topic.id === id);
   // All topics take part: a question about something else isn't answered by the next best.
   for (const topic of HELP_TOPICS) {
     const score = topic.keywords.filter((keyword) => begins(words, keyword)).length;
-    if (score > bestScore) [best, bestScore] = [topic, score];
+    const isBetter = score === bestScore && best && !isThere(best) && isThere(topic);
+    if (score > bestScore || isBetter) [best, bestScore] = [topic, score];
   }
   const topic = topics.find(({ id }) => id === best?.id);
   if (!topic) return { text: NO_MATCH_ANSWER };

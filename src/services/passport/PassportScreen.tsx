@@ -53,7 +53,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
       <article className="passport-card">
         <header>
           <p className="passport-kicker">ORVANTA · ПАСПОРТ</p>
-          {jid && <AssistantLauncher variant="hero" />}
+          <AssistantLauncher variant="hero" />
         </header>
         <h2>{displayName || 'Без имени'}</h2>
         {address && (

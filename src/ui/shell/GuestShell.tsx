@@ -1,4 +1,6 @@
 import { useEffect, useLayoutEffect } from 'react';
+import { AssistantPanel } from '../../services/assistant/AssistantPanel';
+import { closeAssistant } from '../../services/assistant/voice';
 import { HOME_SCREEN, type ScreenId } from '../../services/registry';
 import { SpaceBackdrop } from '../../visuals/backdrop/SpaceBackdrop';
 import { useNavigation } from '../parts/navigation';
@@ -7,7 +9,7 @@ import { FamilyNeeded, LinkNeedsAccount } from './GuestPlaces';
 import { MobileBottomBar } from './MobileBottomBar';
 import { NavRail } from './NavRail';
 import { ShellOverlays } from './ShellOverlays';
-import { findScreen } from './screens';
+import { findScreen, hasScreen } from './screens';
 
 /** The services and a passport, for people without an account. */
 export function GuestShell() {
@@ -16,7 +18,10 @@ export function GuestShell() {
   // Before anything is painted.
   useLayoutEffect(() => {
     show('services');
-    return () => show(HOME_SCREEN);
+    return () => {
+      show(HOME_SCREEN);
+      closeAssistant();
+    };
   }, [show]);
 
   const Place = findScreen(screen)?.Guest ?? FamilyNeeded;
@@ -33,6 +38,8 @@ export function GuestShell() {
         {isPhone && <MobileBottomBar {...navigation} />}
       </div>
       <ShellOverlays />
+      {/* Whoever has no account has no settings either. */}
+      <AssistantPanel isThere={(to) => to.kind === 'screen' && hasScreen(to.screen)} />
     </>
   );
 }

@@ -5,6 +5,7 @@ import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
 import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
+import { useGuestMode } from '../../services/guest-mode';
 import { isListAway, useNavigation } from '../parts/navigation';
 import { hasScreen } from './screens';
 import './WindowChrome.css';
@@ -31,13 +32,14 @@ export function WindowChrome() {
 
 function TitleBar() {
   const isSignedIn = useSession((session) => Boolean(session.jid));
+  const isGuest = useGuestMode();
   const isMaximized = useMaximized();
   const { windowMinimize, windowToggleMaximize, windowClose } = getBridge();
   return (
     <div className="window-chrome" role="toolbar" aria-label="Окно">
       <WindowTitle />
       <div className="window-chrome-drag" />
-      {isSignedIn && <AssistantLauncher variant="chrome" />}
+      {(isSignedIn || isGuest) && <AssistantLauncher variant="chrome" />}
       {isSignedIn && <PaneToggles />}
       <ChromeButton title="В трей" glyph="M1 6H11" onClick={() => void windowMinimize?.()} />
       <ChromeButton

@@ -68,7 +68,7 @@ export const SCREENS: readonly Screen[] = [
 export const WINDOWS: readonly ComponentType[] = [
   ShellOverlays,
   CallWindow,
-  () => <AssistantPanel hasScreen={hasScreen} />,
+  () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
   SettingsDialog,
   BackupGateDialog,
 ];

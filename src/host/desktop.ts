@@ -178,6 +178,12 @@ export function registerOpenAtLogin(openAtLogin: boolean, log: (text: string) =>
   return effective;
 }
 
+/** Whether the user has switched the registered start off in the system's own list. */
+export function isRefusedAtLogin(): boolean {
+  const { launchItems = [] } = app.getLoginItemSettings(thisProgram());
+  return launchItems.some(({ enabled }) => !enabled);
+}
+
 function isOpenAtLogin(): boolean {
   return app.getLoginItemSettings(thisProgram()).openAtLogin;
 }

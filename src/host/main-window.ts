@@ -1,13 +1,14 @@
 import { join } from 'node:path';
-import { app, BrowserWindow, shell } from 'electron';
+import { app, BrowserWindow, screen, shell } from 'electron';
 import { redactLogText } from '../common/redact';
+import { setUpEditMenu } from './edit-menu';
 import { findAppIcon } from './icons';
 import { confineLinkWindow, isLinkWindow, linkWindowOptions } from './link-window';
 import { isOpenableExternalUrl, isSamePage } from './links';
 import type { HostLog } from './log';
 import { loadPage } from './page';
 import { sendEvent } from './serve-bridge';
-import { setUpSpelling } from './spelling-menu';
+import { fitWindow } from './window-size';
 
 const RELOAD_GAP_MS = 10_000;
 
@@ -34,10 +35,7 @@ export function createMainWindow({
 
   async function open({ isHidden = false } = {}): Promise<void> {
     const window = new BrowserWindow({
-      width: 1180,
-      height: 760,
-      minWidth: 720,
-      minHeight: 560,
+      ...fitWindow(screen.getPrimaryDisplay().workAreaSize),
       title,
       backgroundColor: '#0f1419',
       show: false,
@@ -54,7 +52,7 @@ export function createMainWindow({
       },
     });
     main = window;
-    setUpSpelling(window, log.main);
+    setUpEditMenu(window, log.main);
     window.setMenuBarVisibility(false);
     window.on('close', (event) => {
       if (!onClose(window)) event.preventDefault();

@@ -14,7 +14,13 @@ import {
   type Tray,
 } from 'electron';
 import { savedAccountJid } from '../common/jid';
-import { AT_LOGIN_FLAG, clipboardHandlers, createDesktop, registerOpenAtLogin } from './desktop';
+import {
+  AT_LOGIN_FLAG,
+  clipboardHandlers,
+  createDesktop,
+  isRefusedAtLogin,
+  registerOpenAtLogin,
+} from './desktop';
 import { createDisplayCapture } from './display-capture';
 import { createHistory } from './files/history';
 import { createKeptFiles } from './files/kept-files';
@@ -191,7 +197,8 @@ function attempt<Result>(step: () => Result): Result | undefined {
 function applySettings(): void {
   const settings = profile.readSettings();
   if (typeof settings.closeToTray === 'boolean') closeToTray.on = settings.closeToTray;
-  if (typeof settings.openAtLogin === 'boolean') {
+  // To register it again would overrule the user. The application's own switch may.
+  if (typeof settings.openAtLogin === 'boolean' && !isRefusedAtLogin()) {
     registerOpenAtLogin(settings.openAtLogin, log.main);
   }
 }

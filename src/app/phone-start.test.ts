@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startPhone } from '../bridge/testing/phone';
+import { warnOfSilentCalls } from '../calls/android/readiness';
 import { storedText } from '../platform/stored-text';
 import { logoutXmpp } from '../session/logout';
 import { householdAccounts } from '../session/testing';
@@ -54,9 +55,12 @@ it('lets the phone run the app from login to logout, and asks its user one thing
 
   await logoutXmpp();
   await vi.waitFor(() => expect(asked.slice(4)).toEqual(['online false', 'stop']));
-  diagnosis.fullScreenIntent = true;
+  document.querySelector('#toast-root')?.replaceChildren();
   await logIn(mama);
   await vi.waitFor(() => expect(asked.slice(6)).toEqual(['online true', 'start']));
+  // Nor is the same warning repeated with every connection.
+  await warnOfSilentCalls();
+  expect(toast()).toBe('');
 });
 
 it.each([

@@ -97,22 +97,50 @@ export interface FileContent {
   encoding?: `${Encoding}`;
 }
 
-/** What concerns routes answers with a report of them, whose form is checked. */
+export type PhoneRoute = 'bt' | 'wired' | 'earpiece' | 'speaker';
+
+/** Where a call is heard, where it could be, and what the user has picked. */
+export interface RouteReport {
+  current: PhoneRoute;
+  available: PhoneRoute[];
+  user: PhoneRoute | null;
+}
+
+/** As everywhere here, the page checks the form of an answer before it counts. */
 export interface CallAudioService {
   requestCallPermissions(options: { video: boolean }): Promise<CapturePermissions>;
   openAppSettings(): Promise<unknown>;
   keepMusicPlaying(): Promise<unknown>;
   /** With `mix` other sound goes on beside the call. */
-  start(options: { speaker: boolean; mix: boolean }): Promise<unknown>;
-  stop(): Promise<unknown>;
-  setSpeaker(options: { on: boolean }): Promise<unknown>;
-  setMix(options: { mix: boolean }): Promise<unknown>;
+  start(options: { speaker: boolean; mix: boolean }): Promise<RouteReport>;
+  stop(): Promise<RouteReport>;
+  setSpeaker(options: { on: boolean }): Promise<RouteReport>;
+  setMix(options: { mix: boolean }): Promise<RouteReport>;
   /** The call films, or doesn't any more. */
   setCamera(options: { on: boolean }): Promise<unknown>;
-  addListener(event: 'route', callback: (report: unknown) => void): Promise<PluginListenerHandle>;
+  /** With every change, also one that the phone has made by itself. */
+  addListener(
+    event: 'route',
+    callback: (report: RouteReport) => void,
+  ): Promise<PluginListenerHandle>;
 }
 
-/** Without an answer the facades of the client take a neutral one. */
+/**
+ * Without an answer the client takes a neutral one.
+ *
+ * The plugin also speaks first, through the page's window:
+ * - `orvanta-open-chat`, its detail the chat whose notice was pressed. `takeOpenChat` names that chat
+ *   once, also to a page that the press has started.
+ * - `orvanta-call-intent` with the detail "accept", and `orvanta-call-decline`, when the user has
+ *   answered on the notice of a call. `takeCallAction` says which call.
+ * - `__orvantaPushWake()`, a function to call when a push has come: the page sees after its line.
+ *
+ * A push is a data message. Its `kind` is "message", which says only that something waits, or "call",
+ * with `from`, `sid` and `media` as the caller's client has told them to the gateway. A call has to
+ * ring as with `showIncomingCall` although the page sleeps or is gone. Android hands every push to one
+ * service only, and the official push plugin brings that one: the service of this plugin extends it,
+ * passes everything on to it, and takes its place in the manifest.
+ */
 export interface KeepAliveService {
   /** The service that keeps the app running while nobody looks at it. */
   start(): Promise<unknown>;
@@ -139,14 +167,14 @@ export interface KeepAliveService {
   }): Promise<unknown>;
   hideIncomingCall(): Promise<unknown>;
   /** What the user has pressed on the last notice of a call; asked again, it has forgotten. */
-  takeCallAction(): Promise<unknown>;
+  takeCallAction(): Promise<CallAction | null>;
   /** A file of the app, for calls that come while the page sleeps. */
   setCallSound(options: { asset: string }): Promise<unknown>;
-  callDiagnostics(): Promise<unknown>;
+  callDiagnostics(): Promise<CallDiagnostics>;
   /** Where the user allows calls to cover the lock screen. */
   openFullScreenIntentSettings(): Promise<unknown>;
-  telecomStatus(): Promise<unknown>;
-  setTelecomEnabled(choice: { enabled: boolean }): Promise<unknown>;
+  telecomStatus(): Promise<TelecomStatus>;
+  setTelecomEnabled(choice: { enabled: boolean }): Promise<TelecomStatus>;
   /** The phone's address for pushes, once it has one. */
   pushToken(): Promise<{ token?: string } | null>;
   lockscreenState(): Promise<{ overLockscreen?: boolean }>;
@@ -155,6 +183,13 @@ export interface KeepAliveService {
   lastCrash(): Promise<{ text?: string } | null>;
   /** What the system's bars cover of the page. */
   screenInsets(): Promise<Partial<ScreenInsets> | null>;
+}
+
+export interface CallAction {
+  action: 'accept' | 'decline';
+  /** As `showIncomingCall` or the push has named them. */
+  sid: string;
+  from: string;
 }
 
 export interface MessageNotice {
@@ -208,7 +243,10 @@ export interface RadarService {
  * One snapshot per account, in files of the app that no backup takes along. A snapshot is on the disk,
  * flushed, before `save` answers, and until then the older one stays whole. Refused are other keys or
  * another device than the stored ones, a lower revision, and the same revision with other content.
- * Answers are records with `ok`, and `error` when something is wrong.
+ * Answers are records with `ok`. One that refuses also has an `error`, which the user's way out of it
+ * depends on: "OMEMO_STORE_INVALID" for what can't be read or isn't a snapshot,
+ * "OMEMO_STORE_RECOVERY_REQUIRED" where there is something of one but none whole, "OMEMO_STORE_REVISION_CONFLICT" for
+ * a revision that isn't newer, and "OMEMO_STORE_IDENTITY_CHANGED" for other keys.
  */
 interface OmemoStoreService {
   /** Also answers `snapshot`, null only where the account has never had one. */

@@ -11,10 +11,10 @@ const LEAST = { width: 720, height: 560 };
  * it reach over the edge, with the field for messages outside.
  */
 export function fitWindow(room: Size): Size & { minWidth: number; minHeight: number } {
-  const fit = ({ width, height }: Size): Size => ({
+  const within = ({ width, height }: Size): Size => ({
     width: Math.min(width, room.width),
     height: Math.min(height, room.height),
   });
-  const least = fit(LEAST);
-  return { ...fit(WANTED), minWidth: least.width, minHeight: least.height };
+  const least = within(LEAST);
+  return { ...within(WANTED), minWidth: least.width, minHeight: least.height };
 }

@@ -21,7 +21,10 @@ export async function getCallDiagnostics(): Promise<CallDiagnostics | null> {
   }
 }
 
-/** Online step: whoever can't be called should know it before somebody tries. */
+/** What the user has been told of in this run. */
+let warning = '';
+
+/** Online step: whoever can't be called should know it before somebody tries, and hear it once. */
 export async function warnOfSilentCalls(): Promise<void> {
   const found = await getCallDiagnostics();
   if (!found) return;
@@ -30,12 +33,14 @@ export async function warnOfSilentCalls(): Promise<void> {
     !notificationsEnabled && 'уведомления запрещены',
     !fullScreenIntent && 'окно звонка поверх замка запрещено',
   ].filter(Boolean);
-  if (problems.length === 0) return;
+  const reason = problems.join(', ');
+  if (reason === warning) return;
+  warning = reason;
+  if (!reason) return;
   const more = needsAutostart(manufacturer) ? 'На вашем телефоне нужен ещё «Автозапуск». ' : '';
-  showToast(
-    `Звонки работать не будут: ${problems.join(', ')}. ${more}Параметры – Телефон – Звонки.`,
-    { topic: 'silent-calls' },
-  );
+  showToast(`Звонки работать не будут: ${reason}. ${more}Параметры – Телефон – Звонки.`, {
+    topic: 'silent-calls',
+  });
 }
 
 export function needsAutostart(manufacturer: string): boolean {

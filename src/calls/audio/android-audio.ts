@@ -1,16 +1,10 @@
-import type { CallAudioService } from '../../bridge/phone-plugins';
+import type { CallAudioService, RouteReport } from '../../bridge/phone-plugins';
 import { isRecord } from '../../common/record';
 import { appLog } from '../../platform/log';
 import { type Headset, type NativeRoute, nextRecentHeadset } from './routes';
 import { type CallAudio, showRoute } from './state';
 
 const ROUTES: readonly unknown[] = ['bt', 'wired', 'earpiece', 'speaker'] satisfies NativeRoute[];
-
-interface RouteReport {
-  current: NativeRoute;
-  available: NativeRoute[];
-  user: NativeRoute | null;
-}
 
 /** A phone itself sends a call's sound where it belongs, and tells where that is. */
 export function createAndroidAudio(service: CallAudioService): CallAudio {

@@ -1,5 +1,7 @@
+import type { PhoneRoute } from '../../bridge/phone-plugins';
+
 /** Where a call sounds, as the Android shell names it. */
-export type NativeRoute = 'bt' | 'wired' | 'earpiece' | 'speaker';
+export type NativeRoute = PhoneRoute;
 export type CallRoute = 'ear' | 'bt' | 'wired' | 'speaker';
 export type Headset = 'bt' | 'wired';
 

@@ -2,6 +2,7 @@ import { phonePlugin } from '../../bridge/mobile';
 import { currentAccount, perAccount } from '../../chats/account';
 import { isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
+import { wakeFromPush } from '../connection';
 import { gatewayJid } from './gateway';
 import {
   announceAddress,
@@ -76,6 +77,7 @@ async function startPhonePush(): Promise<void> {
     }),
     phone.addListener('pushNotificationReceived', ({ data }) => {
       appLog.info('push', 'push received', data);
+      wakeFromPush();
     }),
   ]);
   await listening;

@@ -90,12 +90,17 @@ function bodyOf(text, base64) {
   return text === undefined ? null : Buffer.from(text);
 }
 
-/** Each byte tells its position. */
+const PATTERN = Buffer.alloc(
+  PIECE_BYTES + 256,
+  Uint8Array.from({ length: 256 }, (_, byte) => byte),
+);
+
+/** Each byte tells its position. It may be longer than any memory. */
 function patternOf(size) {
-  return Buffer.alloc(
-    size,
-    Uint8Array.from({ length: 256 }, (_, byte) => byte),
-  );
+  return {
+    length: size,
+    subarray: (start, end) => PATTERN.subarray(start % 256, (start % 256) + end - start),
+  };
 }
 
 async function* pieces(body, start, { silentAt, endsAt, gapMs = 0 }) {

@@ -159,7 +159,7 @@ function start(): void {
     log.main(`app ready hostname=${hostname()} ${files}`);
   });
   tray = createTray({ window, show: showMainWindow, quit: () => app.quit(), log: log.main });
-  const updates = { isDevelopmentRun, hostLog: log, startAgain };
+  const updates = { folder: folders.data, isDevelopmentRun, hostLog: log, startAgain };
   if (!isPreviewMode) updater = attempt(() => startUpdater(updates)) ?? null;
   serveBridge(
     {

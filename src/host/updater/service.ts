@@ -16,8 +16,8 @@ export interface InstallingService extends UpdateService {
   /** Whether the downloaded file is still there. */
   isDownloaded(): boolean;
   /**
-   * Hands over to the installer, which waits for the end of this process. False when it couldn't
-   * be started.
+   * Hands over to the installer, which waits for the end of this process. False when that is known
+   * to have failed; on Windows nobody hears whether the installer has begun.
    */
   install(isRestart: boolean): boolean;
 }

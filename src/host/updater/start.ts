@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import { app, BrowserWindow, net, powerMonitor } from 'electron';
 import type { HostHandlers } from '../../common/bridge';
 import { UPDATE_SOURCE } from '../../common/build';
 import type { HostLog } from '../log';
 import { sendEvent } from '../serve-bridge';
+import { createInstallNote } from './installing';
 import { canInstallUpdates, createUpdateService } from './service';
 import { createUpdater } from './updater';
 
@@ -13,6 +15,8 @@ export interface StartedUpdater {
 }
 
 interface StartOptions {
+  /** Where this copy keeps its data. */
+  folder: string;
   isDevelopmentRun: boolean;
   hostLog: HostLog;
   /** Starts the application anew once this process has ended. */
@@ -29,6 +33,7 @@ const DEVELOPMENT_HANDLERS = {
 
 /** The updater of this copy, or null where nobody publishes updates for it. */
 export function startUpdater({
+  folder,
   isDevelopmentRun,
   hostLog,
   startAgain,
@@ -52,6 +57,7 @@ export function startUpdater({
     },
     quit: () => app.quit(),
     isOnline: () => net.isOnline(),
+    note: createInstallNote(join(folder, 'installing'), app.getVersion()),
     log,
   });
   powerMonitor.on('resume', updater.handleResume);

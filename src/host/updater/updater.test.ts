@@ -1,8 +1,13 @@
+import { rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { UpdateState } from '../../common/bridge';
+import { createInstallNote } from './installing';
 import { createUpdater } from './updater';
 
 const MINUTE_MS = 60_000;
+const noteFile = join(tmpdir(), `installing-${process.pid}`);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -11,10 +16,11 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  rmSync(noteFile, { force: true });
 });
 
 /** A service that offers, refuses and delivers what the test says. */
-function makeUpdater() {
+function makeUpdater({ running = '0.6.13' } = {}) {
   const server = { offers: null as string | null, checkFails: false, downloadFails: false };
   const network = { isOnline: true };
   const states: UpdateState[] = [];
@@ -43,6 +49,7 @@ function makeUpdater() {
     publish: (state) => states.push(state),
     quit,
     isOnline: () => network.isOnline,
+    note: createInstallNote(noteFile, running),
     log: () => {},
   });
   const start = performance.now() / 1000;
@@ -127,4 +134,17 @@ it('installs what is downloaded at every quit, and starts again only when asked 
   expect(quit).toHaveBeenCalledOnce();
   updater.finish();
   expect(installed).toEqual([false, true]);
+});
+
+it('says after the next start, once, that the installer has done nothing', async () => {
+  const { updater, server } = makeUpdater();
+  server.offers = '0.7.0';
+  await updater.handlers.updateCheck();
+  await updater.handlers.updateDownload();
+  updater.finish();
+  const stateOf = (running: string) => makeUpdater({ running }).updater.handlers.updateGetState();
+  expect(stateOf('0.6.13')).toMatchObject({ message: expect.stringContaining('0.7.0') });
+  expect(stateOf('0.6.13')).toEqual({ status: 'idle' });
+  updater.finish();
+  expect(stateOf('0.7.0')).toEqual({ status: 'idle' });
 });

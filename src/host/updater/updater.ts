@@ -1,5 +1,6 @@
 import type { Done, HostHandlers, UpdateState } from '../../common/bridge';
 import { createUpdateCycle } from '../../common/update-cycle';
+import type { InstallNote } from './installing';
 import type { InstallingService } from './service';
 
 const FIRST_UPDATE_CHECK_MS = 25_000;
@@ -13,6 +14,7 @@ interface UpdaterOptions {
   publish: (state: UpdateState) => void;
   quit: () => void;
   isOnline: () => boolean;
+  note: InstallNote;
   log: (text: string) => void;
 }
 
@@ -20,7 +22,7 @@ interface UpdaterOptions {
  * Keeps an installed application current: checks by itself, downloads only when the user has asked
  * for it, and installs when the application ends.
  */
-export function createUpdater({ service, publish, quit, isOnline, log }: UpdaterOptions) {
+export function createUpdater({ service, publish, quit, isOnline, note, log }: UpdaterOptions) {
   // The first check waits until the start is over, though the new window gains focus at once.
   let lastUpdateCheckAt = Date.now();
   let isRestartWanted = false;
@@ -45,6 +47,14 @@ export function createUpdater({ service, publish, quit, isOnline, log }: Updater
       return () => clearInterval(poll);
     },
   });
+  const failed = note.takeFailed();
+  if (failed) {
+    log(`версия ${failed} не установилась`);
+    updates.publish({
+      status: 'error',
+      message: `Версия ${failed} не установилась, работает прежняя. Установщик мог остановить антивирус`,
+    });
+  }
   const timers = [
     setTimeout(updates.check, FIRST_UPDATE_CHECK_MS),
     setInterval(updates.check, UPDATE_CHECK_INTERVAL_MS),
@@ -105,7 +115,9 @@ export function createUpdater({ service, publish, quit, isOnline, log }: Updater
      * application has to start itself again, because an installation that should do it has failed.
      */
     finish(): boolean {
-      if (updates.downloaded() === null) return false;
+      const version = updates.downloaded();
+      if (version === null) return false;
+      note.write(version);
       return !service.install(isRestartWanted) && isRestartWanted;
     },
   };

@@ -82,7 +82,10 @@ export function watchHostUpdates(): () => void {
   updateGetState?.().then(
     (update) => {
       useAppStatus.setState({ hasUpdater: true });
-      if (isAnswerWanted) applyUpdateState(update);
+      if (!isAnswerWanted) return;
+      applyUpdateState(update);
+      // At the start that can only be an installation that came to nothing.
+      if (update.status === 'error') showToast(update.message, { topic: 'update' });
     },
     // The host has no updater: this copy isn't one that could be replaced, or nobody publishes.
     () => appLog.info('app', 'no updates for this copy'),

@@ -4,6 +4,7 @@ import type { NotifyRequest } from '../common/bridge';
 import { detectPlatform } from '../platform/detect';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
+import { isPhoneAgent } from '../visuals/motion';
 import {
   areNoticesAllowed,
   initLocalNotifications,
@@ -16,7 +17,7 @@ interface Forceable {
 }
 
 let wasAsked = false;
-/** The host can't say beforehand whether the system shows its notifications. */
+/** The system may show none although it could. */
 let hasHostRefused = false;
 
 export function notificationsEnabled(): boolean {
@@ -65,14 +66,27 @@ export function flashWindow(on = true, { force }: Forceable = {}): void {
 }
 
 /** What system or browser say to notifications; "default" when nobody has been asked. */
-export async function notificationLeave(): Promise<NotificationPermission> {
+export async function notificationLeave(): Promise<NotificationPermission | 'impossible'> {
   if (isNativeAndroid()) return (await areNoticesAllowed()) ? 'granted' : 'denied';
-  if (getHostBridge()?.notifyShow) return hasHostRefused ? 'denied' : 'granted';
-  return typeof Notification === 'undefined' ? 'denied' : Notification.permission;
+  const host = getHostBridge();
+  if (host?.notifyShow) {
+    if ((await host.notifyIsSupported?.()) === false) return 'impossible';
+    return hasHostRefused ? 'denied' : 'granted';
+  }
+  if (typeof Notification === 'undefined') return 'impossible';
+  // A phone's browser shows only what the worker of an installed page gives it.
+  const needsWorker = isPhoneAgent() && Notification.permission === 'granted';
+  const hasWorker = !needsWorker || (await navigator.serviceWorker?.getRegistration());
+  return hasWorker ? Notification.permission : 'impossible';
 }
 
-/** What to do when they are refused. */
-export function wayToAllowNotifications(): string {
+/** What to do when none is shown. */
+export async function wayToNotifications(): Promise<string> {
+  if ((await notificationLeave()) === 'impossible') {
+    return getHostBridge()
+      ? 'Система не показывает уведомлений. Пока программа работает, слышен звук.'
+      : 'Этот браузер не показывает уведомлений со страницы. Пока она открыта, слышен звук.';
+  }
   return detectPlatform() === 'web' && !getHostBridge()
     ? 'Разрешите уведомления этой странице: значок слева от её адреса.'
     : 'Разрешите уведомления для OrvantaKinvora в настройках системы.';

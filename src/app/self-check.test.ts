@@ -4,7 +4,9 @@ import { useSession } from '../chats/store';
 import { composeIceServers } from '../media/peer/ice-servers';
 import { leaveMuc } from '../messaging/rooms/join';
 import { resolveBackupGate, useBackupGate } from '../omemo/backup-gate';
+import { useStorageTrouble } from '../platform/page-storage';
 import { useSettings } from '../platform/settings';
+import { setGuestMode } from '../services/guest-mode';
 import { selfCheckText } from '../services/self-check/report';
 import { runSelfCheck } from '../services/self-check/self-check';
 import { connectXmpp } from '../session/connection';
@@ -104,14 +106,36 @@ it('tells a missing relay from one that is closed or refuses', async () => {
   expect(await check(name)).toMatch(/^bad: реле не ответило за \d с \(нашли: .*\) → /);
 });
 
+it('names a refused camera and refused storage, and misses no line for a guest', async () => {
+  setGuestMode(true);
+  expect((await runSelfCheck()).map(({ name, level }) => `${name}: ${level}`)).toEqual([
+    'Аккаунт: skip',
+    'Микрофон и камера: ok',
+    expect.stringMatching('Уведомления'),
+    'Память устройства: ok',
+  ]);
+  await setPermission('camera', 'denied');
+  expect(await check('Микрофон и камера')).toMatch(/^warn: доступ к камере запрещён/);
+  await setPermission('camera', 'granted');
+  useStorageTrouble.setState({ trouble: 'refused' });
+  expect(await check('Память устройства')).toMatch(
+    /^bad: .* → Ключи, переписка и заметки пропадут/,
+  );
+  useStorageTrouble.setState({ trouble: null });
+  setGuestMode(false);
+});
+
 it.each([
   ['denied', /^bad: запрещены → Разрешите .* этой странице/],
   ['prompt', /^warn: .* → Нажмите «Тест»/],
   ['granted', /^ok: разрешены/],
 ] as const)('knows that notifications are %s', async (setting, expected) => {
-  const { targetInfo } = await cdp().send('Target.getTargetInfo');
-  const { browserContextId } = targetInfo;
-  const permission = { name: 'notifications' };
-  await cdp().send('Browser.setPermission', { permission, setting, browserContextId });
+  await setPermission('notifications', setting);
   expect(await check('Уведомления')).toMatch(expected);
 });
+
+async function setPermission(name: string, setting: 'denied' | 'prompt' | 'granted') {
+  const { targetInfo } = await cdp().send('Target.getTargetInfo');
+  const { browserContextId } = targetInfo;
+  await cdp().send('Browser.setPermission', { permission: { name }, setting, browserContextId });
+}

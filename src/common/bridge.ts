@@ -46,6 +46,8 @@ export const BRIDGE_MEMBERS = {
   keptWrite: request<[accountBare: string, name: string, bytes: Uint8Array<ArrayBuffer>], Done>(),
   keptDelete: request<[accountBare: string, names: readonly string[]], Done>(),
 
+  /** Whether the system could show one at all. */
+  notifyIsSupported: request<[], boolean>(),
   notifyShow: request<[notice: NotifyRequest], { ok: boolean }>(),
   /** Takes the notification of a chat away. */
   notifyClose: request<[peerJid: string], { ok: boolean }>(),

@@ -18,6 +18,7 @@ const MOST_NOTIFICATIONS = 100;
 const REFUSAL_LIMIT_MS = 500;
 
 type DesktopMember =
+  | 'notifyIsSupported'
   | 'notifyShow'
   | 'notifyClose'
   | 'windowFlash'
@@ -52,6 +53,8 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
   }
 
   return {
+    notifyIsSupported: () => Notification.isSupported(),
+
     async notifyShow(request) {
       if (!Notification.isSupported()) {
         log('Notification unsupported');

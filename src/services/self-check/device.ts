@@ -1,7 +1,7 @@
 import {
   notificationLeave,
   notificationsEnabled,
-  wayToAllowNotifications,
+  wayToNotifications,
 } from '../../alerts/notifications';
 import { useSession } from '../../chats/store';
 import { listMediaDevices } from '../../media/own/devices';
@@ -9,6 +9,7 @@ import { findAddresses } from '../../media/peer/ice-check';
 import { composeIceServers, hasTurn } from '../../media/peer/ice-servers';
 import { isMobileShell, isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
+import { type StorageTrouble, useStorageTrouble } from '../../platform/page-storage';
 import { openSettings } from '../../platform/settings';
 import { webPushDiagnostics } from '../../session/push/start';
 import type { SelfCheckItem } from './report';
@@ -26,11 +27,16 @@ export async function checkMediaDevices(): Promise<SelfCheckItem> {
       const advice = `Подключите микрофон. Если он есть, ${allow.toLowerCase()}`;
       return { name, level: 'bad', detail: 'микрофон не найден', advice };
     }
-    if (await isMicrophoneDenied()) {
+    if (await isDenied('microphone')) {
       return { name, level: 'bad', detail: 'доступ к микрофону запрещён', advice: allow };
     }
     const cameras = devices.filter(({ kind }) => kind === 'videoinput');
     const detail = `микрофонов ${countDevices(microphones)}, камер ${countDevices(cameras)}`;
+    if (await isDenied('camera')) {
+      const advice =
+        'Вас будут только слышать. Разрешите доступ к камере в настройках системы или браузера.';
+      return { name, level: 'warn', detail: 'доступ к камере запрещён', advice };
+    }
     if (microphones.some(({ label }) => label)) return { name, level: 'ok', detail };
     return {
       name,
@@ -100,13 +106,15 @@ export async function checkNotifications(): Promise<SelfCheckItem> {
     return { name, level: 'warn', detail: trouble, advice };
   }
   switch (await notificationLeave()) {
-    case 'denied':
+    case 'impossible':
       return {
         name,
-        level: 'bad',
-        detail: 'запрещены',
-        advice: wayToAllowNotifications(),
+        level: 'warn',
+        detail: 'их некому показать',
+        advice: await wayToNotifications(),
       };
+    case 'denied':
+      return { name, level: 'bad', detail: 'запрещены', advice: await wayToNotifications() };
     case 'default':
       return {
         name,
@@ -122,17 +130,32 @@ export async function checkNotifications(): Promise<SelfCheckItem> {
   }
 }
 
+const STORAGE_ADVICE: Record<StorageTrouble, string> = {
+  refused:
+    'Ключи, переписка и заметки пропадут, когда вы закроете страницу. Разрешите ей хранить данные, или откройте её не в приватном окне.',
+  'files refused': 'Фото, которые не успеют уйти, пропадут, когда вы закроете страницу.',
+  full: 'Новое может не сохраниться. Освободите место на устройстве.',
+};
+
+export function checkStorage(): SelfCheckItem {
+  const name = 'Память устройства';
+  const { trouble } = useStorageTrouble.getState();
+  if (!trouble) return { name, level: 'ok', detail: 'переписка и ключи сохраняются' };
+  const detail = trouble === 'full' ? 'место закончилось' : 'браузер не разрешает хранить данные';
+  return { name, level: 'bad', detail, advice: STORAGE_ADVICE[trouble] };
+}
+
 /** The browser lists the system's own choice as a device more. */
 function countDevices(entries: readonly MediaDeviceInfo[]): number {
   return new Set(entries.map(({ groupId }) => groupId)).size;
 }
 
-async function isMicrophoneDenied(): Promise<boolean> {
+async function isDenied(name: 'microphone' | 'camera'): Promise<boolean> {
   try {
-    const { state } = await navigator.permissions.query({ name: 'microphone' });
+    const { state } = await navigator.permissions.query({ name });
     return state === 'denied';
   } catch (error) {
-    appLog.debug('media', 'microphone permission is unknown', error);
+    appLog.debug('media', 'permission is unknown', { name, error });
     return false;
   }
 }

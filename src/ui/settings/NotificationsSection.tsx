@@ -1,7 +1,7 @@
 import {
   ensureNotifyPermission,
   showTrialNotification,
-  wayToAllowNotifications,
+  wayToNotifications,
 } from '../../alerts/notifications';
 import {
   CALL_SOUNDS,
@@ -27,7 +27,7 @@ export function NotificationsSection() {
 
   async function changeNotifications(on: boolean) {
     settings.patch({ showNotifications: on });
-    if (on && !(await ensureNotifyPermission())) showToast(wayToAllowNotifications());
+    if (on && !(await ensureNotifyPermission())) showToast(await wayToNotifications());
   }
 
   function changeGreeting(on: boolean) {
@@ -171,5 +171,5 @@ async function test() {
       ? 'Уведомления включены – так приходят новые сообщения'
       : 'Тест (принудительно). Сейчас тосты выключены – обычные сообщения не будут всплывать.',
   );
-  if (!isShown) showToast(`Уведомление не показано. ${wayToAllowNotifications()}`);
+  if (!isShown) showToast(`Уведомление не показано. ${await wayToNotifications()}`);
 }

@@ -86,6 +86,28 @@ it('shows cameras and screens of both sides, one after the other and at once', a
   await callController.hangup();
 });
 
+it('sees a camera go off and on though the line that would tell of it is down', async () => {
+  const server = await startServer();
+  const { mama, papa } = await householdAccounts(server);
+  const link = await server.openLink();
+  const { client: other } = await openClientFrame();
+  await Promise.all([logIn({ ...mama, wsUrl: link.wsUrl }), other.logIn(papa)]);
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await other.callController.acceptIncoming();
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  await callController.video?.setCamera(true);
+  const isSeen = () => other.callController.current?.remoteVideo;
+  await vi.waitFor(() => expect(isSeen()).toBe(true), LIMIT);
+  await link.cut();
+  for (const isOn of [false, true]) {
+    await callController.video?.setCamera(isOn).catch(() => {});
+    await vi.waitFor(() => expect(isSeen()).toBe(isOn), LIMIT);
+  }
+  await link.restore();
+  await callController.hangup();
+});
+
 it('shows a screen with its sound, whatever happens to microphone and camera meanwhile', async () => {
   const { papa, other } = await twoPeople();
   const loudspeaker = Object.assign(new Audio(), { autoplay: true });

@@ -17,7 +17,7 @@ export interface CallSession {
   /** What this side shows. */
   readonly isCameraOn?: boolean;
   readonly isScreenOn?: boolean;
-  /** Whether the other side shows something, as far as it has said so. */
+  /** Whether the other side shows something, as far as that is known. */
   readonly remoteVideo?: boolean;
   /** What the user is to do now. */
   readonly note?: string;

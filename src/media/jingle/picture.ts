@@ -10,6 +10,10 @@ import { contentMedia } from './to-sdp';
 /** Whoever doesn't answer can't show pictures. */
 const ROOM_LIMIT_MS = 12_000;
 const MOST_QUESTIONS = 3;
+/** What arrives is looked at over five seconds, and may be a moment later than the word about it. */
+const WORD_HOLDS_MS = 6_000;
+/** After a break of the path sound comes back first. */
+const EMPTY_LOOKS = 2;
 
 /**
  * What each side of a session may show at any time. Mostly there is room for it from the start, and
@@ -17,6 +21,8 @@ const MOST_QUESTIONS = 3;
  */
 export class Picture {
   private peerShows = false;
+  private toldAt = Number.NEGATIVE_INFINITY;
+  private emptyLooks = 0;
   /** The name of the room that the other device is asked for. */
   private asked: string | null = null;
 
@@ -45,7 +51,21 @@ export class Picture {
     const content = modify.getChildren('content').find(({ attrs }) => attrs.name === mid);
     if (!content) return undefined;
     this.peerShows = sendsUnder(content.attrs.senders, otherRole(this.session.options.role));
+    this.toldAt = performance.now();
     return this.peerShows;
+  }
+
+  /**
+   * What arrives tells the same as the other device's word, which is lost when its line to the server
+   * is down. Says whether that is news.
+   */
+  takeEvidence(isArriving: boolean): boolean {
+    this.emptyLooks = isArriving ? 0 : this.emptyLooks + 1;
+    const isSure = isArriving || this.emptyLooks >= EMPTY_LOOKS;
+    const isSettled = performance.now() - this.toldAt > WORD_HOLDS_MS;
+    if (!isSure || !isSettled || isArriving === this.peerShows) return false;
+    this.peerShows = isArriving;
+    return true;
   }
 
   /** The other device asks for room. */

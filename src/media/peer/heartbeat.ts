@@ -17,8 +17,16 @@ export async function sampleStats(engine: MediaEngine | undefined): Promise<Call
   return stats ? digestCallStats(stats) : null;
 }
 
-/** Writes into the report how a connected call fares, until `life` ends. */
-export function reportHeartbeat(engine: MediaEngine, life: AbortSignal, log: LogStep): void {
+/**
+ * Writes into the report how a connected call fares, until `life` ends. While sound arrives, it also
+ * says whether a picture does.
+ */
+export function reportHeartbeat(
+  engine: MediaEngine,
+  life: AbortSignal,
+  log: LogStep,
+  onPicture: (isArriving: boolean) => void,
+): void {
   let last: CallStats | null = null;
   let path = '';
   let silentTicks = 0;
@@ -31,7 +39,9 @@ export function reportHeartbeat(engine: MediaEngine, life: AbortSignal, log: Log
     notePath(stats);
     if (!before) return;
     const packets = grown(stats.audioPacketsRecv, before.audioPacketsRecv);
-    noteSilence(packets < 5 && grown(stats.videoBytesRecv, before.videoBytesRecv) < 200, stats);
+    const videoBytes = grown(stats.videoBytesRecv, before.videoBytesRecv);
+    noteSilence(packets < 5 && videoBytes < 200, stats);
+    if (packets >= 5) onPicture(videoBytes > 0);
     const lost = grown(stats.audioPacketsLost, before.audioPacketsLost);
     const loss = packets + lost > 0 ? Math.round((lost / (packets + lost)) * 100) : 0;
     const { rttMs = 0 } = stats;

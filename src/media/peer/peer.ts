@@ -38,7 +38,7 @@ export interface PeerOptions extends Pick<MediaEngineOptions, 'certificate' | 'l
   log: LogStep;
   recovery: Recovery;
   onRemoteStream(stream: MediaStream): void;
-  /** Whether the other side shows something, as far as it has said so. */
+  /** Whether the other side shows something: by its own word, or by what arrives. */
   onRemoteVideo?(isShown: boolean): void;
   onIceState?(state: RTCIceConnectionState): void;
 }
@@ -65,7 +65,9 @@ export class Peer {
         report.onConnectionState(state);
         if (state === 'connected' && !this.wasConnected) {
           this.wasConnected = true;
-          reportHeartbeat(this.engine, life, log);
+          reportHeartbeat(this.engine, life, log, (isArriving) => {
+            if (this.picture.takeEvidence(isArriving)) this.notePicture(isArriving);
+          });
         }
         recovery(state);
       },
@@ -97,7 +99,7 @@ export class Peer {
   /** What the other side says while the session goes on. */
   async take(jingle: XmlElement): Promise<void> {
     const { session, picture } = this;
-    const { log, onRemoteVideo } = this.options;
+    const { log } = this.options;
     switch (jingle.attrs.action) {
       case 'session-accept':
         log('ok', 'собеседник прислал ответ медиа (session-accept)');
@@ -112,9 +114,7 @@ export class Peer {
         return picture.takeContentAnswer(jingle);
       case 'content-modify': {
         const isShown = picture.takeModification(jingle);
-        if (isShown === undefined) return;
-        log('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
-        return onRemoteVideo?.(isShown);
+        return isShown === undefined ? undefined : this.notePicture(isShown);
       }
       case 'transport-replace':
         log('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
@@ -142,6 +142,12 @@ export class Peer {
   /** Tells the other side that it is over; resolves once it knows, or can't be told. */
   sayGoodbye(reason: string): Promise<void> {
     return sendTerminate(this.options.to, this.options.sid, reason);
+  }
+
+  private notePicture(isShown: boolean): void {
+    const { log, onRemoteVideo } = this.options;
+    log('info', isShown ? 'собеседник включил видео' : 'собеседник выключил видео');
+    onRemoteVideo?.(isShown);
   }
 
   private async send(action: string, children: readonly XmlElement[]): Promise<void> {

@@ -182,6 +182,25 @@ it('rings where the app is opened again, and tells whoever opens it later', asyn
   phone.remove();
 });
 
+it('lets somebody call back whose program has ended in the middle of a talk', async () => {
+  const { mama, papa } = await householdAccounts(await startServer());
+  const phone = await openClientFrame();
+  await Promise.all([logIn(mama), phone.client.logIn(papa)]);
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(phone.client, 'ringing');
+  await phone.client.callController.acceptIncoming();
+  await reach(here, 'active');
+  await phone.restart();
+  await phone.client.logIn(papa);
+  await phone.client.callController.startOutgoing(mama.jid, ['audio']);
+  await reach(here, 'ringing');
+  await callController.acceptIncoming();
+  await Promise.all([reach(phone.client, 'active'), reach(here, 'active')]);
+  await callController.hangup();
+  await reach(phone.client, undefined);
+  phone.remove();
+});
+
 it('tells whoever was talking that somebody else has called', async () => {
   const server = await startServer();
   const { mama, papa, stranger: baba } = await householdAccounts(server);

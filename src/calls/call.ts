@@ -51,6 +51,8 @@ export class Call {
   private readonly line: CallLine;
   /** The other side counts on this device. */
   private hasProceeded = false;
+  /** The two have heard each other. */
+  hasTalked = false;
   private hasOffer = false;
   /** What the device that has answered said of its certificate; older ones say nothing. */
   private pledge: string | undefined;
@@ -75,7 +77,10 @@ export class Call {
       onLocalStream: (stream) => emit({ type: 'local-stream', stream }),
       onRemoteStream: (stream) => emit({ type: 'remote-stream', stream }),
       onIceState: (iceState) => this.update({ iceState }),
-      onConnected: () => this.update({ state: 'active', error: undefined }),
+      onConnected: () => {
+        this.hasTalked = true;
+        this.update({ state: 'active', error: undefined });
+      },
       onInterrupted: () => this.update({ state: 'connecting' }),
       onOwnVideo: ({ isCameraOn, isScreenOn, track }) => {
         emit({ type: 'local-video', track });

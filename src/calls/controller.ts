@@ -280,6 +280,8 @@ class CallController {
       going.end('ended');
       // Those of his devices that he can't tell himself stop ringing, too.
       void sendCallNotice(peerJid, 'accept', going.session.id);
+    } else if (going && isOverThere(going, device)) {
+      void going.leave();
     } else if (going && this.hasRungEnough(going) && going.session.peerJid !== peerJid) {
       this.lateCalls.add(going.session.id, going.session.peerJid);
       going.turnAway();
@@ -336,6 +338,13 @@ class CallController {
 }
 
 export const callController = new CallController();
+
+/** Nobody calls whom he hears: his program has ended, or he tries again from another device. */
+function isOverThere(call: Call, caller: string): boolean {
+  const { peerJid, state } = call.session;
+  if (!call.hasTalked || peerJid !== bareJid(caller)) return false;
+  return state === 'connecting' || call.isWith(caller);
+}
 
 function newSession(
   id: string,

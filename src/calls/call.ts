@@ -213,12 +213,6 @@ export class Call {
     await Promise.all([tellMyDevices('reject', id), sendCallNotice(this.device, 'reject', id)]);
   }
 
-  /** Somebody else rings in its place. */
-  turnAway(): void {
-    void sendCallNotice(this.device, 'busy', this.session.id);
-    this.end('ended');
-  }
-
   /** Ends it on both sides; resolves once the other one knows. */
   async leave(error?: string): Promise<void> {
     const goodbye = this.sayGoodbye('success');

@@ -58,8 +58,15 @@ it('lets others ring when nobody has answered the first, who rings again and aga
   expect(tell(MAMA, 'propose', 'once more')).toBe('another');
   const { calls } = vi.mocked(sendCallNotice).mock;
   const busy = calls.flatMap(([, signal, id]) => (signal === 'busy' ? id : []));
-  expect(busy).toEqual(['other', 'again', 'once more']);
+  expect(busy).toEqual(['other', 'once more']);
   tell(baba, 'retract', 'another');
+
+  // Whoever was answered on another device hasn't rung in vain.
+  tell(MAMA, 'propose', 'taken');
+  tell(MAMA, 'accept', 'taken');
+  expect(tell(MAMA, 'propose', 'forgot something')).toBe('forgot something');
+  expect(tell(baba, 'propose', 'later')).toBe('forgot something');
+  tell(MAMA, 'retract', 'forgot something');
 });
 
 it('tells only contacts that this device is there', () => {

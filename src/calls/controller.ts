@@ -34,6 +34,8 @@ const SIGNS_OF_LIFE = ['session-initiate', 'session-accept', 'transport-replace'
 /** The end of account or program doesn't wait for a slow line. */
 const GOODBYE_LIMIT_MS = 1_500;
 
+const NOBODY = { peerJid: '', endedAt: 0 };
+
 type Listener = (event: CallControllerEvent) => void;
 
 /** The calls of this device: one at a time. */
@@ -41,7 +43,7 @@ class CallController {
   private call: Call | null = null;
   private isMinimized = false;
   private repeatedAt = 0;
-  private lastUnanswered = { peerJid: '', endedAt: 0 };
+  private lastUnanswered = NOBODY;
   private readonly lateCalls = createLateCalls();
   private readonly listeners = new Set<Listener>();
 
@@ -212,6 +214,7 @@ class CallController {
     if (signal === 'accept') {
       call.log('ok', 'трубку взяли на другом вашем устройстве');
       call.end('ended', 'Ответили на другом устройстве');
+      this.lastUnanswered = NOBODY;
     }
     if (signal === 'reject') {
       call.log('warn', 'звонок отклонили на другом вашем устройстве');
@@ -284,7 +287,8 @@ class CallController {
       void going.leave();
     } else if (going && this.hasRungEnough(going) && going.session.peerJid !== peerJid) {
       this.lateCalls.add(going.session.id, going.session.peerJid);
-      going.turnAway();
+      // He isn't told: a device that was off before still rings for him, and may turn away the other.
+      going.end('ended');
     } else if (going) {
       void sendCallNotice(device, 'busy', id);
       this.lateCalls.add(id, peerJid);
@@ -326,6 +330,7 @@ class CallController {
     this.call = null;
     const { peerJid } = call.session;
     if (call.isOffered) this.lastUnanswered = { peerJid, endedAt: Date.now() };
+    else if (!call.isOutgoing) this.lastUnanswered = NOBODY;
     if (call.session.state === 'failed') {
       this.emit({ type: 'state', session: { ...call.session, state: 'ended' } });
     }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge } from '../bridge/bridge';
 import type { CallSession } from '../calls/types';
 import { NS, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { soundAlone } from '../media/own/one-sound';
 import { callReportLines } from '../media/peer/report';
 import { logoutXmpp } from '../session/logout';
@@ -199,6 +200,23 @@ it('lets somebody call back whose program has ended in the middle of a talk', as
   await callController.hangup();
   await reach(phone.client, undefined);
   phone.remove();
+});
+
+it('answers as soon as a line is back that has broken while it rang', async () => {
+  const server = await startServer();
+  const { mama, papa } = await householdAccounts(server);
+  const link = await server.openLink();
+  const { client: other } = await openClientFrame();
+  await Promise.all([logIn({ ...mama, wsUrl: link.wsUrl }), other.logIn(papa)]);
+  await other.callController.startOutgoing(mama.jid, ['audio']);
+  await reach(here, 'ringing');
+  await link.cut();
+  await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'));
+  const answered = callController.acceptIncoming();
+  await link.restore();
+  await answered;
+  await Promise.all([reach(here, 'active'), reach(other, 'active')]);
+  await callController.hangup();
 });
 
 it('tells whoever was talking that somebody else has called', async () => {

@@ -87,7 +87,6 @@ export async function reenterRoom(room: BareJid): Promise<void> {
   if (!(await enterRoom(room, sessionGuard()))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
-  useChatPrefs.getState().setArchived(room, false);
 }
 
 async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptions) {

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -140,7 +141,8 @@ async function writeBookmark(
     extras,
   );
   await writeStorage(client, [...entries.filter((other) => other !== known), entry]);
-  notedRooms().add(room);
+  // Perhaps it had been left before, and put away.
+  if (notedRooms().add(room)) useChatPrefs.getState().setArchived(room, false);
   appLog.info('xmpp', 'bookmark saved', { room, name });
   if (autojoin) tellOwnDevices(client, xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room }));
 }

@@ -6,7 +6,12 @@ export const notedRooms = perAccount(({ record }) => {
   const stored = record('orvanta.rooms.noted.v1:', readRooms);
   const othersThan = (room: BareJid) => (stored.read() ?? []).filter((other) => other !== room);
   return {
-    add: (room: BareJid) => stored.write([...othersThan(room), room]),
+    /** Tells whether it is a new one. */
+    add(room: BareJid): boolean {
+      const isNew = !stored.read()?.includes(room);
+      if (isNew) stored.write([...othersThan(room), room]);
+      return isNew;
+    },
     drop: (room: BareJid) => stored.write(othersThan(room)),
 
     /** These are all of them now. Gives what was known before, null when nothing was. */

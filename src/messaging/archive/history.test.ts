@@ -300,8 +300,9 @@ it('merges lists without losing what either knows', () => {
 it('writes at once when nobody sees the application any more', async () => {
   await logIn();
   session().addMessage(message('1'));
-  vi.spyOn(document, 'hidden', 'get').mockReturnValueOnce(true);
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
+  hidden.mockRestore();
   await vi.waitFor(() => expect(host.chat(ME, CHAT)).toHaveLength(1), { timeout: 500 });
 });
 

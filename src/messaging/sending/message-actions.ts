@@ -47,10 +47,7 @@ export async function correctMessage(
  * the request.
  */
 export function retractMessage(peer: BareJid, messageId: string): Promise<void> {
-  const outbox = textOutbox();
-  return outbox.hold(messageId, async (hasLeft) => {
-    // Where it has not arrived yet, it won't any more.
-    outbox.drop(messageId);
+  return textOutbox().hold(messageId, async (hasLeft) => {
     if (hasLeft) sendChange(peer, { v: 1, kind: 'retract', targetId: messageId });
     else useSession.getState().deleteMessageLocal(peer, messageId);
   });

@@ -118,12 +118,13 @@ export function shownAs({ id, change }: OutgoingMessage): string {
   return change?.targetId ?? id;
 }
 
-/** An older choice that has not left yet; nobody needs to hear of it any more. */
+/** Nobody needs what was deleted since, nor an older choice that has not left yet. */
 export function isReplacedBy(item: OutboxItem, { to, change }: OutgoingMessage): boolean {
-  const isSame = item.to === to && item.change?.targetId === change?.targetId;
+  if (!change || item.to !== to) return false;
+  if (item.id === change.targetId) return change.kind === 'retract';
   const isWaiting = item.phase === 'waiting' || item.phase === 'failed';
-  const isOfKind = item.change?.kind === change?.kind || change?.kind === 'retract';
-  return change !== undefined && isSame && isWaiting && isOfKind;
+  const isOfKind = item.change?.kind === change.kind || change.kind === 'retract';
+  return item.change?.targetId === change.targetId && isWaiting && isOfKind;
 }
 
 export function needsUpload({ file, body }: OutgoingMessage): boolean {

@@ -313,8 +313,8 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
       if (!account.jid) return;
       own.add(message.id);
       const item: OutboxItem = { ...message, phase: 'waiting', attempts: 0, nextAt: 0 };
-      const kept = items.filter((other) => other.id !== item.id && !isReplacedBy(other, item));
-      items = [...kept, item];
+      remove(items.filter((other) => isReplacedBy(other, item)));
+      items = [...items.filter(({ id }) => id !== item.id), item];
       const [first] = items;
       if (first && items.length > OUTBOX_MAX_ITEMS) {
         remove([first]);

@@ -60,13 +60,24 @@ export async function buildClient() {
       },
     },
   });
-  await writeFile(join(folder, 'index.html'), '<!doctype html><title>client</title>');
+  const script = "import * as client from './client.js'; globalThis.client = client;";
+  await writeFile(
+    join(folder, 'index.html'),
+    `<!doctype html><title>client</title><script type="module">${script}</script>`,
+  );
   return { folder, remove: () => rm(folder, { recursive: true, force: true }) };
 }
 
 /**
  * Plays one run. Gives what differs in the end, in words; nothing when all agree. `log` is told what
  * the people do, `keep` what each device has logged.
+ *
+ * @param {object} run
+ * @param {string} run.folder where the client was built
+ * @param {number} run.seed
+ * @param {number} run.steps
+ * @param {(line: string) => void} [run.log]
+ * @param {(device: string, lines: string[]) => void} [run.keep]
  */
 export async function playRun({ folder, seed, steps, log = () => {}, keep = () => {} }) {
   const chance = createChance(seed);
@@ -162,11 +173,8 @@ async function openDevice({ browser, server, folder, user, kind, log }) {
   async function load() {
     await page.goto(`${ORIGIN}/index.html`);
     await page.evaluate(
-      async ([module, hasHost]) => {
-        globalThis.client = await import(module);
-        globalThis.client.start(hasHost ? globalThis.askHost : undefined);
-      },
-      ['./client.js', host !== null],
+      (hasHost) => globalThis.client.start(hasHost ? globalThis.askHost : undefined),
+      host !== null,
     );
   }
 

@@ -61,6 +61,8 @@ it('says in plain Russian why the server or a broken line lets nothing come of i
   await vi.waitFor(() => expect(useSession.getState().conn).toBe('reconnecting'), 20_000);
   await answerTo(addPerson('anna'));
   await answerTo(makeGroup('Семья'));
-  await answerTo(chooseFor('Ужин в семь', 'Реакция'));
   await answerTo(deleteForAll('Буду'));
+  // Nothing fails here: it is seen at once, and goes when the line is back.
+  await chooseFor('Ужин в семь', 'Реакция');
+  await expect.element(page.getByRole('log').getByText('👍')).toBeVisible();
 });

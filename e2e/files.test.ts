@@ -38,7 +38,7 @@ it('lets go of everything that a page has left open', async () => {
   const page = await app.page();
   saveAs(page, join(folder, 'film.mp4'));
   await page.evaluate(async (url) => {
-    await ruredazidar.fileFetchOpen(`${url}/film`);
+    await ruredazidar.fileFetchOpen(`${url}/film`, 0);
     const file = await ruredazidar.fileSaveOpen('film.mp4');
     if (file.ok) await ruredazidar.fileSaveWrite(file.id, new Uint8Array(1_000));
   }, files.url);

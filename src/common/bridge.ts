@@ -77,7 +77,7 @@ export const BRIDGE_MEMBERS = {
   saveFile: request<[request: SaveFileRequest], SaveFileResult>(),
   // The same two in pieces, for files of any size. What a page leaves open ends with the page.
   /** `start`: so many bytes are here already. A server that doesn't care answers with the whole. */
-  fileFetchOpen: request<[url: string, start?: number], OpenedFetch | FetchRefusal>(),
+  fileFetchOpen: request<[url: string, start: number], OpenedFetch | FetchRefusal>(),
   fileFetchRead: request<[id: number], FetchedPiece | Failure>(),
   fileFetchClose: message<[id: number]>(),
   fileSaveOpen: request<[fileName: string], { ok: true; id: number } | UnsavedFile>(),

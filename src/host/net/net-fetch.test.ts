@@ -47,7 +47,7 @@ function makeFetch({ maxBytes, request = createRequest(() => FLAGS) }: FetchOpti
     page,
     netFetch: (url: string, responseType?: string) =>
       members.netFetch(signal, { url, responseType }),
-    open: (url: string, start?: unknown) => members.fileFetchOpen(signal, url, start),
+    open: (url: string, start: unknown = 0) => members.fileFetchOpen(signal, url, start),
     read: (id: number, asker = signal) => members.fileFetchRead(asker, id),
   };
 }

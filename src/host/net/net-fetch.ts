@@ -89,7 +89,7 @@ export function createNetFetch({
       }
     },
 
-    async fileFetchOpen(page, url, start = 0) {
+    async fileFetchOpen(page, url, start) {
       const address = publicAddress(url);
       if (!address || !isPosition(start)) {
         return { ok: false, problem: 'refused', error: 'URL not allowed' };

@@ -11,7 +11,7 @@ export async function fetchThroughHost(
   url: string,
   options: FetchFileOptions,
 ): Promise<FetchedFile> {
-  const { signal, start } = options;
+  const { signal, start = 0 } = options;
   const opening = host.fileFetchOpen(url, start);
   try {
     const opened = await heard(abortable(opening, signal), signal);

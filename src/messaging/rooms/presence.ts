@@ -6,6 +6,7 @@ import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
+import { ownValue } from '../../common/record';
 import { showToast } from '../../kit/toast';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
@@ -158,8 +159,8 @@ const DENIALS: Readonly<Record<string, Absence>> = {
 
 function noteDenial({ room, presence }: Occupant): void {
   const names = presence.getChild('error')?.getChildElements() ?? [];
-  const condition = names.map((child) => child.getName()).find((name) => name in DENIALS);
-  const why = DENIALS[condition ?? ''] ?? 'failed';
+  const condition = names.map((child) => child.getName()).find((name) => ownValue(DENIALS, name));
+  const why = ownValue(DENIALS, condition ?? '') ?? 'failed';
   appLog.warn('xmpp', 'muc join denied', { room, condition, why });
   noteOutside(room, why);
   if (why === 'password') tellMucDenied(room, 'pin');

@@ -24,6 +24,8 @@ it('adds the page’s own members to a frozen host on another system', async () 
 it('serves a plain browser without a host', async () => {
   setHost(undefined);
   installSubstitutes({});
+  // Another test of this browser may have allowed them.
+  vi.stubGlobal('Notification', { permission: 'denied' });
   expect(getHostBridge()).toBeNull();
   expect(getBridge().platform).toBe('web');
   expect(await getBridge().notifyShow?.({ title: 'Мама', body: 'Привет' })).toEqual({ ok: false });

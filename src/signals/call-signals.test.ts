@@ -4,7 +4,7 @@ import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { openEnvelope, sealEnvelope, transparentEncryption } from '../omemo/testing/encryption';
 import { createCallSignals } from './call-signals';
-import { actAs, MAMA, PAPA, ROOM } from './household.fixture';
+import { actAs, MAMA, OLYA, PAPA, ROOM } from './household.fixture';
 
 const encryption = { ...transparentEncryption };
 const supports = vi.fn(async () => true);
@@ -81,6 +81,22 @@ it('knows people in a room by who has the name now', async () => {
   useSession.getState().setMucOccupant(ROOM, 'papa', true, bareJid('olya@household.test'));
   supports.mockResolvedValueOnce(false);
   await expect(signals.seal(sessionInitiate(`${ROOM}/papa`))).rejects.toThrow('обновите');
+});
+
+it('takes an answer only from the person who was asked', async () => {
+  const to = `${ROOM}/papa`;
+  const answerAs = (jid: string) => async () => {
+    actAs(jid);
+    const [accept] = sessionInitiate().getChildElements();
+    const answer = xml('iq', { type: 'result', to: `${ROOM}/mama`, id: 'j1' }, accept);
+    const sealed = await signals.seal(answer);
+    actAs(MAMA);
+    useSession.getState().setMucOccupant(ROOM, 'papa', true, bareJid(jid));
+    return xml('iq', { type: 'result', id: 'j1', from: to }, ...sealed.children);
+  };
+  const answer = await signals.ask(sessionInitiate(to), answerAs(PAPA));
+  expect(answer.getChild('jingle', NS.JINGLE)).toBeDefined();
+  await expect(signals.ask(sessionInitiate(to), answerAs(OLYA))).rejects.toThrow('somebody else');
 });
 
 function sessionInitiate(to = PAPA, content: XmlElement[] = []): XmlElement {

@@ -84,42 +84,57 @@ export function createCallSignals(
     return (await seal(iq)).getChild('call', CALL_SIGNAL_NS);
   }
 
+  /** The IQ with the signal that was sealed in it. Fails on every mismatch. */
+  async function open(iq: XmlElement): Promise<XmlElement> {
+    const ownJid = requireOwnJid();
+    const { type, from, id } = iq.attrs;
+    const encrypted = readEncrypted(iq);
+    if (!isCallType(type) || !isJid(from) || !id) throw refused('Unauthenticated call signal');
+    const peer = callablePerson(from, ownJid);
+    if (!peer) throw refused('Unknown encrypted call identity');
+    // Read before waiting: it was sent to the name that this device had in the room until now.
+    const room = findRoom(from);
+    const route = ownRoomRoute(room);
+    const isOfRoad = (envelope: Envelope): envelope is CallEnvelope => {
+      const told = envelope as Partial<CallEnvelope> & Envelope;
+      return (
+        told.type === type &&
+        bareJid(told.recipient) === bareJid(ownJid) &&
+        // A room gives each request an id of its own on the way.
+        (room
+          ? told.routeTo === route
+          : told.id === id && isJid(told.routeTo) && bareJid(told.routeTo) === bareJid(ownJid))
+      );
+    };
+    const { jingle } = await envelopes.open({
+      message: xml('message', { from: peer, to: ownJid, id, type: 'chat' }, encrypted),
+      sender: peer,
+      isMeant: isOfRoad,
+    });
+    const signal = buildElement(jingle);
+    if (!signal.is('jingle', NS.JINGLE) || !signal.attrs.sid || !signal.attrs.action) {
+      throw refused('Invalid encrypted Jingle');
+    }
+    clients().set(clientKey(from, peer), Promise.resolve(true));
+    return xml('iq', iq.attrs, signal);
+  }
+
   return {
     seal,
+    open,
 
-    /** The IQ with the signal that was sealed in it. Fails on every mismatch. */
-    async open(iq: XmlElement): Promise<XmlElement> {
-      const ownJid = requireOwnJid();
-      const { type, from, id } = iq.attrs;
-      const encrypted = readEncrypted(iq);
-      if (!isCallType(type) || !isJid(from) || !id) throw refused('Unauthenticated call signal');
-      const peer = callablePerson(from, ownJid);
-      if (!peer) throw refused('Unknown encrypted call identity');
-      // Read before waiting: it was sent to the name that this device had in the room until now.
-      const room = findRoom(from);
-      const route = ownRoomRoute(room);
-      const isOfRoad = (envelope: Envelope): envelope is CallEnvelope => {
-        const told = envelope as Partial<CallEnvelope> & Envelope;
-        return (
-          told.type === type &&
-          bareJid(told.recipient) === bareJid(ownJid) &&
-          // A room gives each request an id of its own on the way.
-          (room
-            ? told.routeTo === route
-            : told.id === id && isJid(told.routeTo) && bareJid(told.routeTo) === bareJid(ownJid))
-        );
-      };
-      const { jingle } = await envelopes.open({
-        message: xml('message', { from: peer, to: ownJid, id, type: 'chat' }, encrypted),
-        sender: peer,
-        isMeant: isOfRoad,
-      });
-      const signal = buildElement(jingle);
-      if (!signal.is('jingle', NS.JINGLE) || !signal.attrs.sid || !signal.attrs.action) {
-        throw refused('Invalid encrypted Jingle');
+    /** Sends a signal sealed, and gives the answer as the one who was asked has sealed it. */
+    async ask(iq: XmlElement, request: (sealed: XmlElement) => Promise<XmlElement>) {
+      const { to = '' } = iq.attrs;
+      const asked = callablePerson(to, requireOwnJid());
+      const reply = await request(await seal(iq));
+      if (reply.getChildElements().length === 0) return reply;
+      if (!reply.getChild('call', CALL_SIGNAL_NS)) throw refused('Unencrypted call reply rejected');
+      // In a room only this says that it answers this question, and a name there may be another's now.
+      if (reply.attrs.from !== to || callablePerson(to, requireOwnJid()) !== asked) {
+        throw refused('Call reply of somebody else rejected');
       }
-      clients().set(clientKey(from, peer), Promise.resolve(true));
-      return xml('iq', iq.attrs, signal);
+      return open(reply);
     },
 
     /** For a handler that answers later, or with a signal of its own: a `jingle` leaves sealed. */

@@ -1,6 +1,5 @@
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { omemoManager } from '../omemo/manager';
-import { Failure } from '../platform/failure';
 import { getXmpp, requireXmpp } from '../session/runtime';
 import { createCallSignals } from './call-signals';
 import { type ControlType, createSealedControls } from './controls';
@@ -28,16 +27,7 @@ export async function sendControl(
 /** Sends a call signal sealed, and gives the answer as its sender sealed it. */
 export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
   const client = requireXmpp();
-  const reply = await client.iqCaller.request(await callSignals.seal(iq));
-  if (reply.getChildElements().length === 0) return reply;
-  if (!reply.getChild('call', CALL_SIGNAL_NS)) {
-    throw new Failure('call_not_sealed', '', 'Unencrypted call reply rejected');
-  }
-  // In a room only this says that it answers this very question.
-  if (reply.attrs.from !== iq.attrs.to) {
-    throw new Failure('call_not_sealed', '', 'Call reply of somebody else rejected');
-  }
-  return callSignals.open(reply);
+  return callSignals.ask(iq, (sealed) => client.iqCaller.request(sealed));
 }
 
 export const deferCallSignalReply = callSignals.deferReply;

@@ -266,3 +266,15 @@ function readLogs(folder: string): string {
     return '';
   }
 }
+
+export async function openChat(page: Page, name: string): Promise<void> {
+  await page.locator('.chat-row').filter({ hasText: name }).click();
+}
+
+/** Holds the microphone's button for two seconds of the test microphone's beeps. */
+export async function speak(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Записать голосовое' }).hover();
+  await page.mouse.down();
+  await page.locator('.voice-clock', { hasText: '0:02' }).waitFor();
+  await page.mouse.up();
+}

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
 import { findChromium, QUIET_BROWSER_FLAGS } from '../scripts/chromium.mjs';
-import { endAll, LIMIT, launch, logInAsNew, makeHome, startServer } from './app';
+import { endAll, LIMIT, launch, logInAsNew, makeHome, openChat, speak, startServer } from './app';
 import { APP_FOLDER } from './build';
 
 const fixture = (name: string) => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
@@ -80,18 +80,6 @@ async function openBrowser(home: string, flags: readonly string[]): Promise<Page
   page.setDefaultTimeout(LIMIT.timeout);
   await page.goto(`file://${APP_FOLDER}/dist/index.html`);
   return page;
-}
-
-async function openChat(page: Page, name: string): Promise<void> {
-  await page.locator('.chat-row').filter({ hasText: name }).click();
-}
-
-/** Holds the microphone's button for two seconds of the test microphone's beeps. */
-async function speak(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Записать голосовое' }).hover();
-  await page.mouse.down();
-  await page.locator('.voice-clock', { hasText: '0:02' }).waitFor();
-  await page.mouse.up();
 }
 
 /** The photo is drawn, the film plays, and so does the voice. */

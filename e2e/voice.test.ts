@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
-import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { endAll, LIMIT, launch, logInAsNew, openChat, speak, startServer } from './app';
 
 afterEach(endAll);
 
@@ -50,18 +50,6 @@ async function start(flags: readonly string[], home?: string) {
   const page = await app.page();
   page.setDefaultTimeout(LIMIT.timeout);
   return { app, page };
-}
-
-async function openChat(page: Page, name: string): Promise<void> {
-  await page.locator('.chat-row').filter({ hasText: name }).click();
-}
-
-/** Holds the microphone's button for two seconds of the test microphone's beeps. */
-async function speak(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Записать голосовое' }).hover();
-  await page.mouse.down();
-  await page.locator('.voice-clock', { hasText: '0:02' }).waitFor();
-  await page.mouse.up();
 }
 
 /** Plays the last voice message and measures what there is to hear, from 0 to 1. */

@@ -29,3 +29,24 @@ export function withoutKey<T>(record: Readonly<Record<string, T>>, key: string) 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/**
+ * What two have made of one value at the same time, each without knowing of the other. `mine` counts
+ * where `theirs` is still as `before`; in records that goes for each entry.
+ */
+export function mergeChanges(before: unknown, mine: unknown, theirs: unknown): unknown {
+  if (isSame(before, mine)) return theirs;
+  if (isSame(before, theirs)) return mine;
+  if (!isRecord(mine) || !isRecord(theirs)) return theirs;
+  const old = isRecord(before) ? before : {};
+  const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
+  const entries = [...keys].map(
+    (key) =>
+      [key, mergeChanges(ownValue(old, key), ownValue(mine, key), ownValue(theirs, key))] as const,
+  );
+  return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  return Object.is(a, b) || JSON.stringify(a) === JSON.stringify(b);
+}

@@ -145,6 +145,29 @@ it('that are new to this client never replace what only the profile has', async 
   expect(host.profile.motion).toBe('off');
 });
 
+it('of two tabs stay together when both change some in the same moment', async () => {
+  const { store, patch } = await start();
+  patch({ omemoDeviceTrust: { a: 'blind' }, motion: 'full' });
+  const otherTab = document.body.appendChild(document.createElement('iframe'));
+  const key = 'ruredazidar-settings';
+  const theirs = JSON.parse(localStorage.getItem(key) ?? '');
+  Object.assign(theirs.state, {
+    nickColor: '#123456',
+    omemoDeviceTrust: { a: 'blind', b: 'blind' },
+  });
+
+  patch({ omemoDeviceTrust: { a: 'untrusted' }, motion: 'off' });
+  otherTab.contentWindow?.localStorage.setItem(key, JSON.stringify(theirs));
+  const both = {
+    nickColor: '#123456',
+    motion: 'off',
+    omemoDeviceTrust: { a: 'untrusted', b: 'blind' },
+  };
+  await expect.poll(() => store.getState()).toMatchObject(both);
+  expect(JSON.parse(localStorage.getItem(key) ?? '').state).toMatchObject(both);
+  otherTab.remove();
+});
+
 describe('a stored value', () => {
   const cases: [SettingsRecord, SettingsRecord][] = [
     [

@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
+import { mergeChanges } from '../common/record';
 import { createDelayedWrite } from './delayed-write';
 import { readProfileSettings, saveSettingsToDisk } from './profile';
 import { setRadarEnabled } from './radar';
@@ -30,6 +31,14 @@ export { normalizeCabinPeople, normalizeNoiseSuppression } from './setting-value
 export type { Settings } from './settings-table';
 
 const MIRROR_DELAY_MS = 300;
+/** Until another tab has heard of a change, it may store its own settings over it. */
+const HEARD_AFTER_MS = 1_000;
+
+interface Change {
+  before: Settings;
+  after: Settings;
+  at: number;
+}
 
 export interface SettingsStore extends Settings {
   /** Whether the settings dialog is open, and on which section; not stored. */
@@ -51,6 +60,7 @@ export function createSettingsStore() {
   let mirroring = Promise.resolve();
   /** What is on its way to the profile. */
   let underWay: Settings | null = null;
+  let unheard: Change[] = [];
   const mirror = createDelayedWrite(() => {
     mirroring = sendMirror();
   }, MIRROR_DELAY_MS);
@@ -66,7 +76,9 @@ export function createSettingsStore() {
       const keys = Object.keys(changed) as SettingKey[];
       for (const key of keys) unmirrored.add(key);
       if ('openAtLogin' in changes || 'startMinimized' in changes) decideAutostart();
+      const before = get();
       set(changed);
+      unheard = [...unheard.filter(isUnheard), { before, after: get(), at: Date.now() }];
       // What client storage must not hold is safe only with the host.
       if (keys.some(isSecret)) mirror.now();
       else mirror.afterLast();
@@ -132,15 +144,30 @@ export function createSettingsStore() {
     persist();
   }
 
+  /** What another tab has stored, and this one's last changes where it hadn't heard of them. */
+  function withUnheard(stored: SettingsRecord): SettingsRecord {
+    return unheard.filter(isUnheard).reduce((theirs, { before, after }) => {
+      const [old, mine] = [before, after].map((state) => writeSettings(state, () => true));
+      return mergeChanges(old, mine, theirs) as SettingsRecord;
+    }, stored);
+  }
+
   let isStored = false;
   store.subscribe((state, before) => {
     if (!isStored && !sameSettings(state, before)) persist();
   });
   followStoredSettings(() => {
-    isStored = true;
     const { radarEnabled } = store.getState();
-    store.setState(readSettings(readStoredSettings() ?? {}));
+    const stored = readStoredSettings() ?? {};
+    const merged = withUnheard(stored);
+    isStored = true;
+    store.setState(readSettings(merged));
     isStored = false;
+    if (JSON.stringify(merged) !== JSON.stringify(stored)) {
+      // Once: two tabs that mean it differently must not go on for ever.
+      unheard = [];
+      persist();
+    }
     // Each tab measures for itself.
     const now = store.getState().radarEnabled;
     if (now !== radarEnabled) void setRadarEnabled(now);
@@ -172,6 +199,10 @@ export function openSettings(section: string): void {
  */
 export function resolveTelegramBotToken(override = ''): string {
   return usableBotToken(override.trim() || useSettings.getState().telegramBotToken);
+}
+
+function isUnheard({ at }: Change): boolean {
+  return Date.now() - at < HEARD_AFTER_MS;
 }
 
 /** The host seals secrets; where there is none, client storage is their only place. */

@@ -301,6 +301,7 @@ it('gets along with an archive that repeats itself and dates messages ahead', as
   await logIn(mama);
   const { iqCaller } = getXmpp() as XmppClient;
   const to = useSession.getState().jid;
+  let asked = 0;
   vi.spyOn(iqCaller, 'request').mockImplementation(async (iq) => {
     const queryid = iq.getChild('query', NS.MAM)?.attrs.queryid;
     const delay = xml('delay', { xmlns: NS.DELAY, stamp: '2099-01-01T00:00:00Z' });
@@ -309,11 +310,14 @@ it('gets along with an archive that repeats itself and dates messages ahead', as
     const heard = new Promise((resolve) => getXmpp()?.on('stanza', resolve));
     await server.deliver(String(xml('message', { from: mama.jid, to }, result)));
     await heard;
-    const set = xml('set', { xmlns: NS.RSM }, xml('last', null, '1'));
+    asked += 1;
+    const set = xml('set', { xmlns: NS.RSM }, xml('last', null, `${asked % 3}`));
     return xml('iq', null, xml('fin', { xmlns: NS.MAM }, set));
   });
-  const page = await queryArchive({ max: 1, after: '1' }, sessionGuard());
-  expect(page.isComplete).toBe(true);
+  const walk = { max: 1, visited: new Set<string>() };
+  let page = await queryArchive(walk, sessionGuard());
+  while (!page.isComplete) page = await queryArchive({ ...walk, after: page.last }, sessionGuard());
+  expect(asked).toBe(4);
   expect(page.items).toHaveLength(1);
   expect(page.items[0]?.ts).toBeLessThan(Date.now() + 60_000);
 });

@@ -14,6 +14,7 @@ import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
 import {
+  approveDevices,
   leave,
   logIn,
   messagesWith,
@@ -154,6 +155,25 @@ it('opens what came while the keys could not be read, as soon as they can', asyn
   letGo();
   await vi.waitFor(() => expect(bodies()).toEqual([lock.body, 'Первый', 'Второй']), LIMIT);
   await phone.stop();
+});
+
+it('opens what a new device has written once it is compared, however much was said since', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый']), LIMIT);
+  const tablet = await startDevice(papa, 'tablet');
+  await tablet.write(mama.jid, 'С планшета');
+  await vi.waitFor(() => expect(messagesWith(papa)[1]?.lock).toBe('new_device'), LIMIT);
+  const later = Array.from({ length: 45 }, (_, index) => `${index}`);
+  for (const text of later) await phone.write(mama.jid, text);
+  await vi.waitFor(() => expect(bodies()).toHaveLength(47), LIMIT);
+  await approveDevices(papa.jid);
+  openApproved();
+  await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'С планшета', ...later]), LIMIT);
+  await Promise.all([phone.stop(), tablet.stop()]);
 });
 
 it('asks for no comparison under a text that can not open even after it', async () => {

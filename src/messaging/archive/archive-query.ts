@@ -41,6 +41,8 @@ export interface ArchiveQuery {
   start?: number;
   /** "" asks for the newest page. */
   before?: string;
+  /** Where the pages before this one ended, of whoever goes on from page to page. */
+  visited?: Set<string>;
 }
 
 interface RunningQuery {
@@ -99,13 +101,17 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
     checkCurrent(guard);
     const fin = answer.getChild('fin', NS.MAM) ?? answer.getChild('query', NS.MAM)?.getChild('fin');
     const set = fin?.getChild('set', NS.RSM);
+    const first = set?.getChildText('first') || undefined;
     const last = set?.getChildText('last') || undefined;
-    // Whoever went on after a page that leads nowhere would get it again for ever.
-    const isStuck = last !== undefined && last === query.after;
+    const end = query.before === undefined ? last : first;
+    // Whoever went on after a page that leads nowhere, or back, would go in a circle for ever.
+    const { after, visited = new Set() } = query;
+    const isCircle = end !== undefined && (end === after || visited.has(end));
+    if (end !== undefined) visited.add(end);
     return {
       items: running.items,
-      isComplete: isStuck || ['true', '1'].includes(fin?.attrs.complete ?? ''),
-      first: set?.getChildText('first') || undefined,
+      isComplete: isCircle || ['true', '1'].includes(fin?.attrs.complete ?? ''),
+      first,
       last,
     };
   } catch (error) {

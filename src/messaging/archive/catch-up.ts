@@ -66,6 +66,7 @@ interface CatchUp {
   /** Up to where everything has been taken in. */
   point: MamSyncPoint;
   cursor: string | undefined;
+  visited: Set<string>;
   /** A message did not open and may do so later, so the next connection begins before it. */
   isFrozen: boolean;
   /** The time of the last message in each chat, in the archive's order. */
@@ -95,6 +96,7 @@ export async function catchUpArchive(): Promise<void> {
     missingFrom: (isPastHere && start.lastTs) || firstDay,
     point: start,
     cursor: isPastHere ? start.lastId : undefined,
+    visited: new Set(),
     isFrozen: false,
     lastTs: new Map(),
     pages: 0,
@@ -103,7 +105,8 @@ export async function catchUpArchive(): Promise<void> {
   if (!isPastHere && start.lastId) {
     // Two weeks are read once more here, and what is new comes before them.
     const { lastId: cursor, lastTs: missingFrom = firstDay } = start;
-    await takePages({ ...catchUp, isBeforeStart: false, cursor, missingFrom, lastTs: new Map() });
+    const fresh = { visited: new Set<string>(), lastTs: new Map<string, number>() };
+    await takePages({ ...catchUp, isBeforeStart: false, cursor, missingFrom, ...fresh });
     applyPendingDisplayedSync();
   }
   await goOn(catchUp);
@@ -155,8 +158,9 @@ async function takePages(catchUp: CatchUp): Promise<number | null> {
   }
 }
 
-function requestPage({ cursor, missingFrom, guard }: CatchUp): Promise<ArchivePage> {
-  return queryArchive({ max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: missingFrom }, guard);
+function requestPage({ cursor, missingFrom, visited, guard }: CatchUp): Promise<ArchivePage> {
+  const range = { max: MAM_CATCHUP_PAGE_SIZE, after: cursor, start: missingFrom };
+  return queryArchive({ ...range, visited }, guard);
 }
 
 async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise<void> {

@@ -11,7 +11,13 @@ import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from '../receiving/known-message';
-import { type ArchiveItem, checkCurrent, MamQueryCancelled, queryArchive } from './archive-query';
+import {
+  type ArchiveItem,
+  type ArchiveQuery,
+  checkCurrent,
+  MamQueryCancelled,
+  queryArchive,
+} from './archive-query';
 import { createArchiveReader } from './archived-message';
 import { loadChatHistory } from './history';
 import { timeBefore } from './message-times';
@@ -58,9 +64,10 @@ export async function loadOlderMam(jid: BareJid): Promise<boolean> {
 export async function readPastAgain(jid: BareJid, since: number): Promise<void> {
   const { contacts, setMamMeta } = useSession.getState();
   const { mamLoaded, mamComplete, mamFirstId } = findContact(contacts, jid) ?? {};
-  let page = await loadPage(jid, undefined);
+  const visited = new Set<string>();
+  let page = await loadPage(jid, undefined, visited);
   while (!page.isComplete && page.firstTs > since - CLOCK_TOLERANCE_MS) {
-    page = await loadPage(jid, page.firstId);
+    page = await loadPage(jid, page.firstId, visited);
   }
   // Whoever scrolls up goes on from where they were.
   if (mamLoaded) setMamMeta(jid, { mamLoaded, mamComplete, mamFirstId });
@@ -70,7 +77,7 @@ function isLoading(jid: BareJid): boolean {
   return running().get(jid)?.current() === true;
 }
 
-async function loadPage(jid: BareJid, before: string | undefined) {
+async function loadPage(jid: BareJid, before: string | undefined, visited?: Set<string>) {
   const peer = jid;
   const guard = sessionGuard();
   const pages = running();
@@ -78,7 +85,7 @@ async function loadPage(jid: BareJid, before: string | undefined) {
   pages.set(peer, guard);
   setMamLoading(peer, true);
   try {
-    return await takePage(peer, before, guard);
+    return await takePage(peer, { max: PAGE_SIZE, before: before ?? '', visited }, guard);
   } catch (error) {
     if (error instanceof MamQueryCancelled) {
       appLog.info('mam', 'history query cancelled after account or connection change', { peer });
@@ -96,12 +103,12 @@ async function loadPage(jid: BareJid, before: string | undefined) {
   }
 }
 
-async function takePage(peer: BareJid, before: string | undefined, guard: SessionGuard) {
+async function takePage(peer: BareJid, range: ArchiveQuery, guard: SessionGuard) {
+  const { before } = range;
   const { contacts, findMessage, prependMessages, addMessage, setMamMeta } = useSession.getState();
   const contact = findContact(contacts, peer);
   const { jid: me } = currentAccount();
   const room = isRoom(contact) ? peer : undefined;
-  const range = { max: PAGE_SIZE, before: before ?? '' };
   const page = await queryArchive(room ? { ...range, room } : { ...range, with: peer }, guard);
   await loadChatHistory(peer);
   checkCurrent(guard);
@@ -143,7 +150,7 @@ async function takePage(peer: BareJid, before: string | undefined, guard: Sessio
     isComplete,
     hasMessages: messages.length > 0,
     hasGap: hasGap && !isComplete,
-    firstId: mamFirstId,
+    firstId: first,
     firstTs: page.items[0]?.ts ?? 0,
   };
 }

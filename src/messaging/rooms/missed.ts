@@ -36,8 +36,9 @@ export async function takeMissed(room: BareJid, guard: SessionGuard): Promise<vo
     let hasMore = ts > 0;
     const ids = new Set<string>();
     fetched().set(room, ids);
+    const visited = new Set<string>();
     while (hasMore) {
-      const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts }, guard);
+      const page = await queryArchive({ room, max: PAGE_SIZE, after, start: ts, visited }, guard);
       for (const { archiveId, message } of page.items) {
         ids.add(archiveId);
         takeChatMessage(message);

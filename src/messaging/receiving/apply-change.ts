@@ -8,7 +8,10 @@ import type { MessageChange } from '../sending/payloads';
 
 /** Many archives know whole seconds only, and a live edit has the time of this device. */
 const SAME_TIME_MS = 2000;
-const MAX_EARLY = 300;
+/** In characters, of all changes that wait together: other records need the storage too. */
+const MOST_EARLY = 300_000;
+/** Of a change besides what it says. */
+const EARLY_SIZE = 500;
 
 /** What somebody proven has done to a message. */
 export interface ProvenChange {
@@ -32,11 +35,28 @@ useSession.subscribe(({ messages }, before) => {
 
 /** Changes a message, now or when it comes. An older change never wins over a newer one. */
 export function applyChange(proven: ProvenChange): void {
-  const { id, peer, change } = proven;
+  const { id, peer, author, change } = proven;
   if (apply(proven) || isForgotten(peer, change.targetId)) return;
-  const waiting = early().read();
-  const others = waiting.filter((other) => other.id !== id);
-  early().write([...others, proven].slice(-MAX_EARLY), true);
+  const isSame = (other: ProvenChange) =>
+    other.id === id && other.author === author && other.peer === peer;
+  const others = early()
+    .read()
+    .filter((other) => !isSame(other));
+  early().write(withinReason([...others, proven]), true);
+}
+
+/** When it gets too much, the oldest goes of whoever has said most: nobody crowds out the others. */
+function withinReason(waiting: readonly ProvenChange[]): readonly ProvenChange[] {
+  const sizes = new Map<BareJid, number>();
+  for (const { author, change } of waiting) {
+    const size = EARLY_SIZE + JSON.stringify(change).length;
+    sizes.set(author, (sizes.get(author) ?? 0) + size);
+  }
+  const [[most, size] = [], ...others] = [...sizes].sort(([, a], [, b]) => b - a);
+  const total = others.reduce((sum, [, other]) => sum + other, size ?? 0);
+  if (total <= MOST_EARLY) return waiting;
+  const oldest = waiting.findIndex(({ author }) => author === most);
+  return withinReason(waiting.toSpliced(oldest, 1));
 }
 
 function applyEarly(): void {

@@ -83,6 +83,25 @@ it('keeps what comes before its message, also over a restart', () => {
   expect(find('2')?.retracted).toBe(true);
 });
 
+it('lets nobody crowd out what others have changed, nor fill the storage', () => {
+  const OLYA = bareJid('olya@household.test');
+  change(1, retract('1'));
+  // Others know the id of a change.
+  change(1, retract('2'), { authenticatedSender: OLYA });
+  for (let second = 2; second < 22; second++) {
+    change(second, edit(`none${second}`, 'x'.repeat(30_000)), { authenticatedSender: OLYA });
+  }
+  expect(JSON.stringify({ ...localStorage }).length).toBeLessThan(400_000);
+  session().prependMessages(PEER, [message('1')]);
+  expect(find('1')?.retracted).toBe(true);
+});
+
+it('lets nobody take away what somebody else has written and does not open yet', () => {
+  session().addMessage(message('c1', { mine: true, from: ME, to: PEER, omemoError: true }));
+  change(1, retract('none'));
+  expect(find('c1')?.omemoError).toBe(true);
+});
+
 it('leaves nothing of an edit that opened only later, and nothing of it where a newer one stands', () => {
   session().addMessage(message('1'));
   session().addMessage(message('c2', { omemoError: true, body: '🔒', ts: 2000 }));

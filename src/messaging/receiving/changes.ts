@@ -25,10 +25,11 @@ export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void 
  * A change that did not open at first looked like a message, and would stand there locked forever.
  * Gives the time when such a change came first; null for one that opened at once.
  */
-function dropPlaceholder(peer: BareJid, { id, mucNick }: ChatMessage): number | null {
+function dropPlaceholder(peer: BareJid, { id, mine, mucNick }: ChatMessage): number | null {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
-  if (!placeholder?.omemoError || placeholder.mucNick !== mucNick) return null;
+  if (!placeholder?.omemoError) return null;
+  if (placeholder.mine !== mine || placeholder.mucNick !== mucNick) return null;
   // The user has deleted nothing: somebody else's message of this id may still be on its way.
   deleteMessageLocal(peer, id, { isForgotten: false });
   return placeholder.ts;

@@ -142,8 +142,12 @@ export function messageActions(
     if (chat) change({ messages: replaceOne(chat, message, withFields(message, fields)) });
   }
 
-  function tellFileDeleted(peer: BareJid, { mediaUrl }: ChatMessage): void {
-    if (mediaUrl) void runSteps(chatsPlan.fileDeleted, peer, mediaUrl);
+  /** To be called once the messages are changed: another one may still show the same file. */
+  function tellFilesGone(peer: BareJid, changed: readonly ChatMessage[]): void {
+    for (const { mediaUrl } of changed) {
+      const isShown = () => messagesIn(get(), peer).some((other) => other.mediaUrl === mediaUrl);
+      if (mediaUrl && !isShown()) void runSteps(chatsPlan.fileDeleted, peer, mediaUrl);
+    }
   }
 
   return {
@@ -277,6 +281,7 @@ export function messageActions(
       const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
       const corrected = withFields(message, { ...media, body, edited: true, editedAt });
       store(replaceOne(chat, message, corrected), peer, corrected);
+      tellFilesGone(peer, [message]);
     },
 
     markMessageRetracted(peer, messageId) {
@@ -292,9 +297,9 @@ export function messageActions(
         mime: undefined,
         reactions: undefined,
       });
-      tellFileDeleted(peer, message);
       const messages = replaceOne(chat, message, retracted);
       store(messages, peer, messages[chat]?.at(-1));
+      tellFilesGone(peer, [message]);
     },
 
     deleteMessageLocal(peer, messageId, { isForgotten } = { isForgotten: true }) {
@@ -307,7 +312,6 @@ export function messageActions(
         .filter((message) => message.id === messageId || message.originId === messageId);
       if (gone.length === 0) return;
       if (isForgotten) forgotten().forgetMessages(gone);
-      for (const message of gone) tellFileDeleted(peer, message);
       const kept = (messages[chat] ?? []).filter((message) => !gone.includes(message));
       const last = kept.at(-1);
       const ts = last?.ts ?? serverNow();
@@ -316,6 +320,7 @@ export function messageActions(
         messages: { ...messages, [chat]: kept },
         contacts: withNewestMessage(get(), peer, newest, removed),
       });
+      tellFilesGone(peer, gone);
       mirrorToPrefs((prefs) => prefs.touchChat(peer, ts));
     },
 

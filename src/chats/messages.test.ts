@@ -4,6 +4,7 @@ import { flushDelayedWrites } from '../platform/delayed-write';
 import { useChatPrefs } from './chat-prefs';
 import { compareMessages, conversationKey, messageDomId, peerIn } from './conversation';
 import { guessMediaKind, mediaLinkOf } from './media-kind';
+import { chatsPlan } from './plan';
 import { previewOf } from './preview';
 import { createReaderCache } from './readers';
 import { useSession } from './store';
@@ -186,6 +187,24 @@ it('shows the message before a deleted one in the chat list', () => {
   expect(preview()).toBe('');
   session().clearChat(PEER);
   expect(session().messages).toEqual({});
+});
+
+it('lets a file go with the last message that shows it, also when that becomes a text', () => {
+  const gone: string[] = [];
+  chatsPlan.fileDeleted = [(_chat, link) => void gone.push(link)];
+  const photo = (name: string) => {
+    const link = `aesgcm://share.household.test/${name}`;
+    return { body: link, mediaUrl: link, mediaKind: 'image' } as const;
+  };
+  session().addMessage(ours('1', photo('summer')));
+  // Whoever was sent a photo can name it too.
+  session().addMessage(theirs('2', photo('summer')));
+  session().addMessage(ours('3', photo('winter')));
+  session().markMessageRetracted(PEER, '2');
+  expect(gone).toEqual([]);
+  session().applyMessageCorrection(PEER, '3', 'Без фото');
+  session().deleteMessageLocal(PEER, '1');
+  expect(gone).toEqual([photo('winter').body, photo('summer').body]);
 });
 
 it('stores no service record as a message', () => {

@@ -98,6 +98,13 @@ it('takes nothing damaged for the file, and fetches it again', async () => {
   }
   await store.keptDelete(account, [(await pieces()).find((piece) => piece.endsWith('.end')) ?? '']);
   expect(await look(link)).toBe(2 * MEGABYTE);
+
+  // Also where the disk deletes nothing.
+  installSubstitutes({ ...store, keptDelete: async () => ({ ok: false, error: 'busy' }) });
+  await keptFilesSettled();
+  const first = (await pieces()).find((piece) => piece.endsWith('.0')) ?? '';
+  await store.keptWrite(account, first, new Uint8Array(9));
+  expect(await look(link)).toBe(2 * MEGABYTE);
 });
 
 it('lets files go with their message and their chat', async () => {
@@ -116,7 +123,7 @@ it('lets files go with their message and their chat', async () => {
   expect([await look(second), await look(third, BABA)]).toEqual(['gone', 4_000]);
 });
 
-it('makes room by dropping what was used longest ago', async () => {
+it('makes room by dropping what was used longest ago in the fullest chat', async () => {
   const now = vi.spyOn(Date, 'now');
   // The browser gives the page little.
   const quota = 4 * MEGABYTE;
@@ -124,6 +131,11 @@ it('makes room by dropping what was used longest ago', async () => {
   server = await startSecureFileServer({});
   const { url } = server;
   const links: string[] = [];
+  now.mockReturnValue(1_600_000_000_000);
+  const oldest = await seal(4_000);
+  const oldestLink = oldest.finish(`${url}/oldest`);
+  keepSentFile(BABA, oldestLink, oldest.uploadBlob);
+  await keptFilesSettled();
   for (const at of [0, 1, 2]) {
     const { finish, uploadBlob } = await seal(700_000);
     const link = finish(`${url}/${at}`);
@@ -140,4 +152,5 @@ it('makes room by dropping what was used longest ago', async () => {
   const seen: unknown[] = [];
   for (const link of links) seen.push(await look(link));
   expect(seen).toEqual([700_000, 'gone', 700_000]);
+  expect(await look(oldestLink, BABA)).toBe(4_000);
 });

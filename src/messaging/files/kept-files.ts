@@ -3,13 +3,12 @@ import { bytesToHex } from '../../common/bytes';
 import type { BareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { appLog } from '../../platform/log';
-import { type KeptRoom, keptRoom } from './kept-room';
+import { CHAT_DIGITS, type KeptRoom, keptRoom } from './kept-room';
 
 /** Chromium takes new memory for each buffer that is larger than 960 KB, which costs most of all. */
 const PIECE_BYTES = 768 * 1024;
 /** The last piece: how long the file is. Its own time says when the file was last used. */
 const END = 'end';
-const CHAT_DIGITS = 16;
 const LINK_DIGITS = 32;
 
 /**

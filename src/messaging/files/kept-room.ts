@@ -21,6 +21,9 @@ export const keptRoom = perAccount(({ jid }) => {
   return isThere ? createRoom({ keptList, keptRead, keptWrite, keptDelete }, jid) : null;
 });
 
+/** The files of one chat have names that begin alike. */
+export const CHAT_DIGITS = 16;
+
 interface KeptFacts {
   names: string[];
   bytes: number;
@@ -40,8 +43,8 @@ function createRoom(store: Store, account: string) {
   }
 
   /**
-   * Counts what is there. When it is too much, what was used longest ago goes; the last one stays,
-   * however large it is.
+   * Counts what is there. When it is too much, the chat that has most loses what was used longest ago:
+   * nobody pushes out the photos of the others. The last file stays, however large it is.
    */
   async function tidy(): Promise<void> {
     const { quota = Infinity } = (await navigator.storage?.estimate()) ?? {};
@@ -55,12 +58,19 @@ function createRoom(store: Store, account: string) {
       file.bytes += bytes;
       file.usedAt = Math.max(file.usedAt, writtenAt);
     }
-    usedBytes = [...files.values()].reduce((sum, { bytes }) => sum + bytes, 0);
+    usedBytes = sizeOf([...files.values()]);
     if (usedBytes <= mostBytes) return;
+    const chats = new Map<string, KeptFacts[]>();
+    const oldestFirst = [...files].sort(([, a], [, b]) => a.usedAt - b.usedAt);
+    for (const [name, file] of oldestFirst.slice(0, -1)) {
+      const chat = name.slice(0, CHAT_DIGITS);
+      chats.set(chat, [...(chats.get(chat) ?? []), file]);
+    }
     const gone: string[] = [];
-    const oldestFirst = [...files.values()].sort((a, b) => a.usedAt - b.usedAt);
-    for (const file of oldestFirst.slice(0, -1)) {
-      if (usedBytes <= mostBytes * AFTER_TIDYING) break;
+    while (usedBytes > mostBytes * AFTER_TIDYING) {
+      const [fullest] = [...chats.values()].sort((a, b) => sizeOf(b) - sizeOf(a));
+      const file = fullest?.shift();
+      if (!file) break;
       gone.push(...file.names);
       usedBytes -= file.bytes;
     }
@@ -99,4 +109,8 @@ function createRoom(store: Store, account: string) {
       if (names.length > 0) await store.keptDelete(account, names);
     },
   };
+}
+
+function sizeOf(files: readonly KeptFacts[]): number {
+  return files.reduce((sum, { bytes }) => sum + bytes, 0);
 }

@@ -62,7 +62,7 @@ export async function openFromHere(
     if (!(error instanceof MediaKeyError)) throw error;
     note('warn', 'Он повреждён');
     await kept.remove();
-    return openFromHere(wish, signal, note);
+    return openFromHere(withoutKept(wish), signal, note);
   }
 }
 
@@ -89,7 +89,7 @@ export async function downloadMedia(
     }
     await kept?.remove();
     // What was here belongs to no file that the server has.
-    if (start > 0) return downloadMedia(wish, signal, note);
+    if (start > 0) return downloadMedia(withoutKept(wish), signal, note);
     throw error;
   }
 }
@@ -151,6 +151,11 @@ async function fetchRest(
   const downloadMs = Math.round(downloadS * 1000);
   appLog.info('upload', 'aesgcm готово', { bytes, downloadMs, openingMs });
   return file;
+}
+
+/** What is damaged may still be there: some disks delete nothing. */
+function withoutKept(wish: MediaWish): MediaWish {
+  return { ...wish, chat: undefined };
 }
 
 /** Only what is sealed is kept: a copy of this disk must tell no more than the server's own. */

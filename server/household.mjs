@@ -153,7 +153,11 @@ function startCoturn(home, ports, secret) {
     `--pidfile=${home}/turn.pid`,
   ];
   const addresses = ['--listening-ip=127.0.0.1', '--relay-ip=127.0.0.1', '--allow-loopback-peers'];
-  const access = ['--use-auth-secret', `--static-auth-secret=${secret}`, `--realm=${DOMAIN}`];
+  const access = [
+    ...['--use-auth-secret', `--static-auth-secret=${secret}`, `--realm=${DOMAIN}`],
+    // Calls need none, and it would lead to every device near the server.
+    '--no-tcp-relay',
+  ];
   return startProgram('turnserver', [
     ...['-n', `--listening-port=${ports.turn}`, '--no-tls', '--no-dtls', '--no-cli'],
     `--userdb=${join(home, 'turn.db')}`,

@@ -24,6 +24,8 @@ export const BROWSER = {
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    // Vitest reads it here alone, for the browsers of all projects.
+    browser: { connectTimeout: 180_000 },
     projects: [
       {
         test: { name: 'node', environment: 'node', include: NODE_TESTS, ...PATIENCE },
@@ -76,7 +78,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            connectTimeout: 180_000,
             screenshotFailures: false,
             commands: { household },
             provider: playwright({ launchOptions: BROWSER }),

@@ -69,6 +69,20 @@ it('lets others ring when nobody has answered the first, who rings again and aga
   tell(MAMA, 'retract', 'forgot something');
 });
 
+it('lets only the device that is in the call hang up', () => {
+  useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
+  const tell = (device: string, signal: string) => {
+    const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id: 'call-1' });
+    const from = `${MAMA}/${device}`;
+    callController.handleMessage(xml('message', { type: 'chat', from }, element), 0);
+    return callController.current?.state;
+  };
+  expect(tell('phone', 'propose')).toBe('ringing');
+  void callController.acceptIncoming();
+  expect(tell('tablet', 'finish')).toBe('connecting');
+  expect(tell('phone', 'finish')).toBeUndefined();
+});
+
 it('tells only contacts that this device is there', () => {
   useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
   for (const from of ['stranger@household.test/phone', `${MAMA}/phone`]) {

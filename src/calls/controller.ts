@@ -259,7 +259,8 @@ class CallController {
         else call.end('ended');
         return;
       case 'finish':
-        if (!call.isWaiting) call.end('ended');
+        // Another device may have answered too late, and its user has hung up there.
+        if (!call.isWaiting && call.isWith(device)) call.end('ended');
         return;
     }
   }

@@ -32,7 +32,8 @@ it.each([
   { change: { sender: 'olya@household.test/tablet' }, error: 'context' },
   { change: { id: 'other' }, error: 'context' },
   { change: { issuedAt: 6 * 60_000 }, error: 'context' },
-  { change: { routeTo: 'olya@household.test/tablet' }, error: 'context' },
+  { change: { sender: 'mama@household.test/tablet' }, error: 'context' },
+  { change: { routeTo: 'papa@household.test/tablet' }, error: 'context' },
   {
     change: { jingle: { name: 'ping', attrs: {}, children: [] } },
     error: 'Invalid encrypted Jingle',

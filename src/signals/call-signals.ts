@@ -100,10 +100,11 @@ export function createCallSignals(
       return (
         told.type === type &&
         bareJid(told.recipient) === bareJid(ownJid) &&
-        // A room gives each request an id of its own on the way.
+        // A room gives each request an id of its own on the way. Elsewhere a signal led to another
+        // device, or put into another's mouth, could end the talk of the two.
         (room
           ? told.routeTo === route
-          : told.id === id && isJid(told.routeTo) && bareJid(told.routeTo) === bareJid(ownJid))
+          : told.id === id && told.sender === from && told.routeTo === ownJid)
       );
     };
     const { jingle } = await envelopes.open({

@@ -46,11 +46,13 @@ describe('a sealed control', () => {
   it('arrives as it was sealed, once', async () => {
     const sent = await sendTo(PAPA, 'chat', 'call', propose());
     expect(String(sent)).not.toContain('propose');
-    actAs(PAPA);
-    const opened = await controls.openControl(sent);
+    actAs('papa@household.test/tablet');
+    // The server may name other devices than those that the call is between.
+    const misled = { from: 'mama@household.test/phone', to: 'papa@household.test/tablet' };
+    const opened = await controls.openControl(readdress(sent, misled));
     expect(opened).toMatchObject({ kind: 'call', sender: bareJid(MAMA), issuedAt: now });
     expect(opened?.message.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
-    expect(opened?.message.attrs.from).toBe(MAMA);
+    expect(opened?.message.attrs).toMatchObject({ from: MAMA, to: PAPA });
     await expect(controls.openControl(sent)).rejects.toThrow('Control replay rejected');
   });
 

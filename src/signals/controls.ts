@@ -129,9 +129,10 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       });
       const child = buildElement(envelope.child);
       if (!isChildOfKind(envelope.child, kind)) throw new Error('Control kind does not match');
-      const route = kind === 'call' && !room ? envelope.senderRoute : from;
-      const { issuedAt } = envelope;
-      const opened = xml('message', { ...message.attrs, from: route }, child);
+      const { issuedAt, senderRoute, to } = envelope;
+      // Calls are between devices, and the server could name others.
+      const devices = kind === 'call' && !room ? { from: senderRoute, to } : { from };
+      const opened = xml('message', { ...message.attrs, ...devices }, child);
       return { kind, message: opened, sender, issuedAt };
     },
   };

@@ -2,7 +2,7 @@ import { parse } from 'sdp-transform';
 import type { XmlElement } from '../../chats/stanza';
 import type { JingleRole } from './directions';
 import { withNewVersion } from './restart';
-import { jingleContentToSdp, rejectedSection } from './to-sdp';
+import { jingleContentToSdp, onOneLine, rejectedSection } from './to-sdp';
 
 interface AddedSection {
   content: XmlElement;
@@ -22,7 +22,7 @@ export function withAddedSection(
   const section = jingleContentToSdp(content, context);
   if (!section) throw new Error('content without description or transport');
   return withNewVersion(remoteSdp)
-    .replace(/^a=group:BUNDLE .*\S/m, `$& ${context.mid}`)
+    .replace(/^a=group:BUNDLE .*\S/m, (group) => onOneLine(`${group} ${context.mid}`))
     .concat(section.lines.join('\r\n'), '\r\n')
     .replace(/^a=setup:.*\S/gm, `a=setup:${setup}`);
 }

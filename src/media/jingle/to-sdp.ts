@@ -6,6 +6,10 @@ import { answerDirection, directionFromSenders, type JingleRole } from './direct
 import { headerExtensionLines } from './header-extensions';
 import { sectionMid } from './to-jingle';
 
+// More than any browser writes. With thousands of them the window would stand still for a minute.
+const MOST_SECTIONS = 20;
+const MOST_FEEDBACK = 20;
+
 type SdpKind = 'offer' | 'answer';
 
 interface SdpSection {
@@ -26,7 +30,8 @@ interface ContentContext {
 
 /** What the other device describes, in the form that browsers take. */
 export function jingleToSdp(jingle: XmlElement, kind: SdpKind, author: JingleRole): string {
-  const sections = jingle.getChildren('content').flatMap((content) => {
+  const contents = jingle.getChildren('content').slice(0, MOST_SECTIONS);
+  const sections = contents.flatMap((content) => {
     return jingleContentToSdp(content, { kind, author }) ?? [];
   });
   return wholeSdp(sections);
@@ -136,6 +141,7 @@ function payloadLines(payload: XmlElement): string[] {
     ...(parameters ? [`a=fmtp:${id} ${parameters}`] : []),
     ...payload
       .getChildren('rtcp-fb', NS.JINGLE_RTP_RTCP_FB)
+      .slice(0, MOST_FEEDBACK)
       .map(
         ({ attrs }) => `a=rtcp-fb:${id} ${attrs.type}${attrs.subtype ? ` ${attrs.subtype}` : ''}`,
       ),

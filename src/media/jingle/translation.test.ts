@@ -97,3 +97,15 @@ it('lets nobody add lines of his own to a description', () => {
   expect(lines).not.toContain('a=inactive');
   expect(lines.filter((line) => line.startsWith('a=extmap'))).toEqual([]);
 });
+
+it('reads no more of a description than a browser can take without standing still', () => {
+  const { contents } = sdpToJingle(OFFER, 'initiator', false);
+  const [audio] = contents;
+  if (!audio) throw new Error('no audio');
+  const codec = audio.getChild('description')?.getChild('payload-type');
+  const feedback = xml('rtcp-fb', { xmlns: NS.JINGLE_RTP_RTCP_FB, type: 'nack' });
+  for (let count = 0; count < 3000; count++) codec?.append(feedback);
+  const many = Array.from({ length: 200 }, () => audio);
+  const lines = jingleToSdp(jingle(...many), 'offer', 'initiator').split('\r\n');
+  expect(lines.length).toBeLessThan(1000);
+});

@@ -9,6 +9,8 @@ import { pingNow } from '../session/keep-alive';
 /** A path that has failed at first may still be found. */
 const GRACE_MS = 8_000;
 const RECOVERY_MS = 30_000;
+/** The network may be back only in the last of them, and then a new path takes a while. */
+const SEARCH_MS = 15_000;
 const RETRY_MS = 8_000;
 const SERVER_RETRY_MS = 2_000;
 /** What takes the path away often takes the line to the server, too, and nobody notices for long. */
@@ -43,6 +45,8 @@ export function createRecovery(options: RecoveryOptions): Recovery {
   let wasConnected = false;
   let attempts = 0;
   let isRunning = false;
+  /** When this side was back at the server, or heard of the other one again. */
+  let foundAt: number | undefined;
 
   async function attempt(): Promise<void> {
     // The offer needs the server. Its return is the moment for the next attempt.
@@ -60,6 +64,7 @@ export function createRecovery(options: RecoveryOptions): Recovery {
 
   const stopWatching = useSession.subscribe(({ conn }, before) => {
     if (!isRunning || conn !== 'online' || before.conn === 'online') return;
+    foundAt = performance.now();
     log('info', 'связь с сервером вернулась – ищем новый путь');
     void attempt();
   });
@@ -71,6 +76,10 @@ export function createRecovery(options: RecoveryOptions): Recovery {
     isRunning = false;
     for (const timer of ['grace', 'end', 'attempt']) timers.stop(timer);
     onConnected();
+  }
+
+  function giveUp(afterMs: number): void {
+    onLost(`Связь не восстановилась за ${afterMs / 1000} с`);
   }
 
   /** The first word counts, and a worse one hurries. */
@@ -86,8 +95,13 @@ export function createRecovery(options: RecoveryOptions): Recovery {
     if (!isRunning) {
       isRunning = true;
       attempts = 0;
+      foundAt = undefined;
       log('warn', `связь пропала (${how}) – восстанавливаем, ждём до 30 с`);
-      timers.start('end', RECOVERY_MS, () => onLost('Связь не восстановилась за 30 с'));
+      timers.start('end', RECOVERY_MS, () => {
+        const isSearching = foundAt !== undefined && performance.now() - foundAt < SEARCH_MS;
+        if (isSearching) timers.start('end', SEARCH_MS, () => giveUp(RECOVERY_MS + SEARCH_MS));
+        else giveUp(RECOVERY_MS);
+      });
       void pingNow(SERVER_LIMIT_MS);
     }
     if (attempts === 0) timers.start('attempt', DELAYS_MS[role][how], () => void attempt());
@@ -97,6 +111,7 @@ export function createRecovery(options: RecoveryOptions): Recovery {
   return (now) => {
     state = now;
     if (now === 'connected') connected();
+    if (now === 'connecting') foundAt ??= performance.now();
     if (now === 'failed' || now === 'disconnected') lost(now);
   };
 }

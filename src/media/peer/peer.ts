@@ -11,7 +11,7 @@ import type { LogStep } from './report';
 
 /**
  * Follows the connection and does something about it when it breaks. Calls between two have their
- * rules, rooms have others.
+ * rules, rooms have others. "connecting" also says that the other side looks for a new path.
  */
 export type Recovery = (state: RTCPeerConnectionState) => void;
 
@@ -99,7 +99,7 @@ export class Peer {
   /** What the other side says while the session goes on. */
   async take(jingle: XmlElement): Promise<void> {
     const { session, picture } = this;
-    const { log } = this.options;
+    const { log, recovery } = this.options;
     switch (jingle.attrs.action) {
       case 'session-accept':
         log('ok', 'собеседник прислал ответ медиа (session-accept)');
@@ -118,9 +118,11 @@ export class Peer {
       }
       case 'transport-replace':
         log('info', 'собеседник перезапускает ICE – отвечаем новыми реквизитами');
+        recovery('connecting');
         return session.takeRestart(jingle);
       case 'transport-accept':
         log('ok', 'собеседник ответил новыми реквизитами ICE – проверяем пути');
+        recovery('connecting');
         return session.takeRestartAnswer(jingle);
     }
   }

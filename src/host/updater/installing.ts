@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 
 export interface InstallNote {
   /** The version is handed to the installer. */
@@ -30,4 +30,33 @@ export function createInstallNote(file: string, runningVersion: string): Install
       }
     },
   };
+}
+
+/**
+ * An AppImage is deleted before the new one is written in its place, which a full disk cuts short.
+ * So it keeps a second name until then, and gets the first one back when the installation fails.
+ */
+export function keepingProgram(program: string | undefined, install: () => boolean): boolean {
+  if (!program) return install();
+  const kept = `${program}.old`;
+  if (!keepAs(kept, program)) return false;
+  const isInstalled = install();
+  if (isInstalled) rmSync(kept, { force: true });
+  else renameSync(kept, program);
+  return isInstalled;
+}
+
+function keepAs(kept: string, program: string): boolean {
+  try {
+    rmSync(kept, { force: true });
+    try {
+      linkSync(program, kept);
+    } catch {
+      // Some disks know no second names.
+      copyFileSync(program, kept);
+    }
+    return true;
+  } catch {
+    return false;
+  }
 }

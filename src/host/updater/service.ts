@@ -5,6 +5,7 @@ import type { UpdateProgress, UpdateService } from '../../common/update-cycle';
 import { TooLarge } from '../net/download';
 import { createPlatformClient, type PlatformRequest } from '../net/http-clients';
 import { readFeed } from './feed';
+import { keepingProgram } from './installing';
 import { demandPublisher, UntrustedRelease } from './publisher';
 
 /** A download that gets nowhere for so long has ended without anybody saying so. */
@@ -72,7 +73,8 @@ export function createUpdateService(options: ServiceOptions): InstallingService 
       made.on('download-progress', hear);
       try {
         files = await made.downloadUpdate(token);
-        install = (isRestart) => made.install(true, isRestart);
+        install = (isRestart) =>
+          keepingProgram(process.env.APPIMAGE, () => made.install(true, isRestart));
       } catch (error) {
         if (isTooLarge) throw new Error(DAMAGED);
         throw new Error(token.cancelled ? SILENT : reasonOf(error));

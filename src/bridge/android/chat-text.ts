@@ -15,7 +15,11 @@ export interface ChatText {
   canGrow: boolean;
   /** How many messages and other changes follow the list already. */
   changes: number;
+  /** What somebody has deleted still stands in the file. */
+  holdsDeleted: boolean;
 }
+
+const EMPTY = { isDamaged: false, canGrow: false, changes: 0, holdsDeleted: false };
 
 /**
  * A chat's file in pieces: a record with `key` and `messages`, a message a line, so that damage ends
@@ -34,10 +38,12 @@ export function* chatPieces(chatKey: string, messages: readonly unknown[]): Gene
 /** One change as a line; null when it is so large that the file had better be written anew. */
 export function changeLine({ messages }: ChatText, change: ListChange): string | null {
   const { at, remove, messages: added } = change;
-  // What somebody has deleted shouldn't stay in the file.
-  const isDeletion = remove > added.length || added.some(isRetracted);
-  if (isDeletion || added.length > PIECE_MESSAGES) return null;
+  if (added.length > PIECE_MESSAGES) return null;
   return `${JSON.stringify({ count: messages.length, at, remove, messages: added })}\n`;
+}
+
+export function isDeletion({ remove, messages }: ListChange): boolean {
+  return remove > messages.length || messages.some(isRetracted);
 }
 
 export async function parseChat(text: string): Promise<ChatText> {
@@ -48,7 +54,7 @@ export async function parseChat(text: string): Promise<ChatText> {
   const end = lines.indexOf(LIST_END);
   const listEnd = end < 0 ? lines.length : end;
   const isDamaged = chatKey === null || end < 0;
-  const chat: ChatText = { chatKey, messages: [], isDamaged, canGrow: true, changes: 0 };
+  const chat: ChatText = { ...EMPTY, chatKey, messages: [], isDamaged, canGrow: true };
   const breaks = createBreaks();
   for (let first = 1; first < listEnd; first += PIECE_MESSAGES) {
     addMessages(chat, lines.slice(first, Math.min(first + PIECE_MESSAGES, listEnd)));
@@ -72,13 +78,7 @@ function parseRecord(text: string): ChatText {
   const { key, messages } = isRecord(record) ? record : {};
   const chatKey = typeof key === 'string' ? key : null;
   const isList = Array.isArray(messages);
-  return {
-    chatKey,
-    messages: isList ? messages : [],
-    isDamaged: !isList,
-    canGrow: false,
-    changes: 0,
-  };
+  return { ...EMPTY, chatKey, messages: isList ? messages : [], isDamaged: !isList };
 }
 
 function addMessages(chat: ChatText, lines: string[]): void {
@@ -99,6 +99,7 @@ function applyChange(chat: ChatText, line: string): boolean {
   if (!isRecord(change) || !Array.isArray(change.messages)) return false;
   const { count, at, remove, messages } = change;
   chat.changes += Math.max(1, messages.length);
+  chat.holdsDeleted ||= isDeletion({ at: Number(at), remove: Number(remove), messages });
   const isInPlace = count === chat.messages.length;
   // Where something is lost, the places are wrong, and a message twice is better than none.
   if (isInPlace) chat.messages.splice(Number(at), Number(remove), ...messages);

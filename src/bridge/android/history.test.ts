@@ -87,6 +87,25 @@ it('leaves nothing of a deleted message, once the new file is surely on the disk
   }
 });
 
+it('always has a list that is surely on the disk, however often somebody deletes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  const history = start();
+  const writtenAt = new Map<string, number>();
+  let list = messages(5);
+  for (let turn = 1; turn <= 60; turn++) {
+    list = turn % 5 === 0 ? list.slice(1) : [...list, message(100 + turn)];
+    expect(await history.historyPut(MAMA, CHAT, list)).toEqual({ ok: true });
+    const lists = [...disk.files.keys()].map((name) => disk.text(name).split('\n]}')[0] ?? '');
+    for (const text of lists) if (!writtenAt.has(text)) writtenAt.set(text, Date.now());
+    const oldest = Math.min(...lists.map((text) => writtenAt.get(text) ?? Infinity));
+    expect(Date.now() - oldest).toBeGreaterThanOrEqual(Math.min(120_000, (turn - 1) * 20_000));
+    await vi.advanceTimersByTimeAsync(20_000);
+  }
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
+  expect(await start().historyGet(MAMA, CHAT)).toEqual(list);
+  expect([...disk.files.keys()].map(disk.text).join()).not.toContain('хлеба 0 ');
+});
+
 it('reads a record that stands in one line, and goes on with it', async () => {
   await startWith([]);
   disk.put(currentFile(), JSON.stringify({ key: CHAT, messages: messages(3) }));

@@ -2,7 +2,7 @@ import type { Failure, PlatformBridge } from '../../common/bridge';
 import { createQueues } from '../../common/queues';
 import { changeOf, type HistoryMembers, listName } from '../history';
 import { accountFolder, chatKeyIn, chatStem } from './chat-names';
-import { type ChatText, changeLine, chatPieces, parseChat } from './chat-text';
+import { type ChatText, changeLine, chatPieces, isDeletion, parseChat } from './chat-text';
 import type { PhoneFiles } from './files';
 
 const CURRENT = '.json';
@@ -16,7 +16,7 @@ const FREE_CHANGES = 100;
 interface Chat extends ChatText {
   /** Of the file, in bytes. */
   size: number;
-  /** When the list at its head was written. */
+  /** When the list at its head was written, or at the start what the file says. */
   writtenAt: number;
   /** The page hasn't read this list, so the file must outlast its replacement. */
   isUnseen: boolean;
@@ -90,9 +90,13 @@ export function createAndroidHistory(
     stored.set(path, chat);
     const change = changeOf(chat.messages, messages);
     const canGrow = chat.canGrow && !chat.isDamaged && !chat.isUnseen;
-    if (canGrow && change.remove === 0 && change.messages.length === 0) return;
-    const isShort = chat.changes < FREE_CHANGES + chat.messages.length / 2;
-    const line = canGrow && isShort ? changeLine(chat, change) : null;
+    const isSame = change.remove === 0 && change.messages.length === 0;
+    const holdsDeleted = chat.holdsDeleted || isDeletion(change);
+    const isLong = chat.changes >= FREE_CHANGES + chat.messages.length / 2;
+    // A list that may not be on the disk yet is no copy for the time in which the next isn't either.
+    const mayGrow = !isLong && (isYoung(chat) || !holdsDeleted);
+    if (canGrow && isSame && mayGrow) return;
+    const line = canGrow && mayGrow ? changeLine(chat, change) : null;
     // Until this is done nobody knows how the file ends.
     chat.canGrow = false;
     if (line === null) {
@@ -100,8 +104,21 @@ export function createAndroidHistory(
     } else {
       await append(path, chat, line);
       chat.changes += Math.max(1, change.messages.length);
+      chat.holdsDeleted = holdsDeleted;
     }
     Object.assign(chat, { messages, canGrow: true });
+  }
+
+  /** What was deleted leaves the file as soon as its list can stay as a copy. */
+  function cleanLater(account: string, chatKey: string, chat: Chat | undefined): void {
+    if (!chat?.holdsDeleted) return;
+    const clean = async (path: string) => {
+      const { holdsDeleted, messages } = stored.get(path) ?? newChat;
+      if (holdsDeleted) await write(path, chatKey, messages);
+    };
+    // What fails is tried again with the next change.
+    const run = () => void inTurn(account, chatKey, clean).catch(() => undefined);
+    setTimeout(run, Math.max(0, chat.writtenAt + ON_DISK_AFTER_MS - Date.now()));
   }
 
   async function append(path: string, chat: Chat, line: string): Promise<void> {
@@ -138,7 +155,8 @@ export function createAndroidHistory(
       throw error;
     }
     const writtenAt = Date.now();
-    Object.assign(chat, { size, writtenAt, changes: 0, isDamaged: false, isUnseen: false });
+    const facts = { size, writtenAt, changes: 0, holdsDeleted: false };
+    Object.assign(chat, { ...facts, isDamaged: false, isUnseen: false });
     setTimeout(() => {
       const isResting = chat.canGrow && chat.writtenAt === writtenAt;
       if (isResting && stored.get(path) === chat) void removeFiles(path + BEFORE);
@@ -149,7 +167,7 @@ export function createAndroidHistory(
   async function makeRoom(path: string, chat: Chat): Promise<string | null> {
     const mustStay = chat.isDamaged || (chat.isUnseen && chat.messages.length > 0);
     // Of two lists shortly after each other only the one before them is surely on the disk.
-    if (!mustStay && Date.now() - chat.writtenAt < ON_DISK_AFTER_MS) return null;
+    if (!mustStay && isYoung(chat) && (await files.exists(path + BEFORE))) return null;
     const name = mustStay ? asideName(path) : path + BEFORE;
     const hasMoved = await files.move(path + CURRENT, name);
     if (hasMoved && mustStay) report('android chat kept aside', { isDamaged: chat.isDamaged });
@@ -189,6 +207,7 @@ export function createAndroidHistory(
     return inTurn(account, chatKey, async (path) => {
       const chat = { ...(await open(path)), isUnseen: false };
       stored.set(path, chat);
+      cleanLater(account, chatKey, chat);
       return [...chat.messages];
     });
   }
@@ -217,7 +236,10 @@ export function createAndroidHistory(
     historyPut(account, chatKey, messages) {
       const list = [...messages];
       return answered(async () => {
-        await inTurn(account, chatKey, (path) => write(path, chatKey, list));
+        await inTurn(account, chatKey, async (path) => {
+          await write(path, chatKey, list);
+          cleanLater(account, chatKey, stored.get(path));
+        });
         return { ok: true };
       });
     },
@@ -239,15 +261,21 @@ export function createAndroidHistory(
   };
 }
 
-const newChat: Omit<Chat, 'messages'> = {
+const newChat: Chat = {
   chatKey: null,
+  messages: [],
   isDamaged: false,
   canGrow: false,
   changes: 0,
+  holdsDeleted: false,
   size: 0,
   writtenAt: 0,
   isUnseen: false,
 };
+
+function isYoung({ writtenAt }: Chat): boolean {
+  return Date.now() - writtenAt < ON_DISK_AFTER_MS;
+}
 
 async function answered<Answer extends { ok: true }>(
   job: () => Promise<Answer>,

@@ -1,5 +1,5 @@
 // Makes the sounds in public/sounds. Needs ffmpeg, and for the greeting festival with festvox-ru.
-// node scripts/make-sounds.mjs
+// node scripts/make-sounds.mjs [NAMES]
 import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,6 +9,8 @@ const FOLDER = fileURLToPath(new URL('../public/sounds', import.meta.url));
 const RATE = 48_000;
 /** How loud each sound is at its loudest, in LUFS over 400 ms. */
 const LOUDNESS = -20;
+/** Also for bad ears in the next room: little more would fit into a file. */
+const RING_LOUDNESS = -14;
 const LOUDNESS_WINDOW_S = 0.4;
 const FADE_S = 0.03;
 const GREETING = 'Орванта на связи';
@@ -59,6 +61,7 @@ const SOUNDS = {
     notes: [{ at: 0, hz: D5, bend: 1.5, decay: 0.2, tone: SOFT }],
   },
   'call-beacon': {
+    loudness: RING_LOUDNESS,
     length: 4,
     echo: 0.6,
     notes: [0, 0.5, 1, 1.5].map((at, turn) => ({
@@ -66,6 +69,7 @@ const SOUNDS = {
     })),
   },
   'call-telemetry': {
+    loudness: RING_LOUDNESS,
     length: 3.6,
     echo: 0.25,
     notes: [A5, E5, A5, B5, E5, A5, D6, B5, 0, A5, E5, B5, D6].flatMap((hz, turn) =>
@@ -73,6 +77,7 @@ const SOUNDS = {
     ),
   },
   'call-arpeggio': {
+    loudness: RING_LOUDNESS,
     length: 4.8,
     echo: 0.4,
     notes: [A4, C5, E5, G5, B5, G5, E5, C5, A4, D5, E5, A5, B5, A5, E5, D5].map((hz, turn) => ({
@@ -98,13 +103,15 @@ const SOUNDS = {
 };
 
 mkdirSync(FOLDER, { recursive: true });
+const wanted = process.argv.slice(2);
 for (const [name, sound] of Object.entries(SOUNDS)) {
+  if (wanted.length > 0 && !wanted.includes(name)) continue;
   const samples = new Float32Array(sound.length * RATE);
   for (const note of sound.notes) addNote(samples, note);
   if (sound.says) addSpeech(samples, sound.says);
   addRoom(samples, sound.echo);
   fadeOut(samples);
-  const gain = 10 ** ((LOUDNESS - loudnessOf(samples)) / 20);
+  const gain = 10 ** (((sound.loudness ?? LOUDNESS) - loudnessOf(samples)) / 20);
   for (let at = 0; at < samples.length; at++) samples[at] *= gain;
   const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
   if (peak > 0.9) throw new Error(`${name} would be clipped: ${peak}`);

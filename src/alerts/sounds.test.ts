@@ -39,12 +39,13 @@ afterEach(() => {
 const sounding = () =>
   started.filter(({ paused }) => !paused).map(({ src }) => src.replace(/.*\/|\.mp3$/g, ''));
 
-it('has sounds that are equally loud and begin and end without a click', async () => {
+it('has equally loud signals, and louder rings, that begin and end without a click', async () => {
   const files = [...FILES, ...OWN_FILES];
+  const rings = CALL_SOUNDS.map(({ file }) => file);
   const heard = await Promise.all(files.map((file) => listen(`/${file}`)));
   for (const [at, { samples, loudness }] of heard.entries()) {
     const edges = [...samples.slice(0, 8), ...samples.slice(-8)].map(Math.abs);
-    expect.soft(loudness, files[at]).toBeCloseTo(-20, 0);
+    expect.soft(loudness, files[at]).toBeCloseTo(rings.includes(files[at] ?? '') ? -14 : -20, 0);
     expect.soft(Math.max(...edges), files[at]).toBeLessThan(0.003);
   }
 });

@@ -267,7 +267,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const transferProofs = createTransferProofs(login, surroundings, devices);
   const diagnoseAndFix = createDiagnosis(login, surroundings, { lists, publication });
   const sessions = createSessions(login, surroundings, bundles);
-  const startUp = createStartUp(login, surroundings, { publication, sessions });
+  const startUp = createStartUp(login, surroundings, { lists, publication, sessions });
   const recipients = createRecipients(login, surroundings, { lists, sessions });
   const held = createHeldMessages(login, surroundings);
   const encryptFor = createEncryption(login, surroundings, { recipients, sessions });

@@ -11,6 +11,7 @@ import {
   useBackupGate,
   waitBackupChoice,
 } from './backup-gate';
+import type { DeviceLists } from './device-lists';
 import { KeysLocked, KeysUnreadable } from './key-trouble';
 import type { Login, OperationGuard, Surroundings } from './login';
 import { omemoPlan } from './plan';
@@ -29,7 +30,11 @@ export type StartUp = ReturnType<typeof createStartUp>;
 export function createStartUp(
   login: Login,
   { keys, showProblem }: Pick<Surroundings, 'keys' | 'showProblem'>,
-  { publication, sessions }: { publication: Publication; sessions: Sessions },
+  {
+    lists,
+    publication,
+    sessions,
+  }: { lists: DeviceLists; publication: Publication; sessions: Sessions },
 ) {
   const { account } = login;
   let isReady = false;
@@ -89,6 +94,8 @@ export function createStartUp(
   }
 
   async function askForKeys(): Promise<BackupChoice> {
+    // An account without any device has no keys anywhere, and the question says so.
+    void lists.fetchDeviceList(account);
     try {
       return await waitBackupChoice(account);
     } catch (error) {

@@ -1,7 +1,9 @@
 import { type FormEvent, useState } from 'react';
+import { bareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
 import { postponeBackupGate, resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
+import { usePeopleWithoutDevices } from '../../omemo/devices-to-check';
 import { logoutXmpp } from '../../session/logout';
 import { Icon } from '../../visuals/icons';
 import { BackupPasswordFields } from './BackupPasswordFields';
@@ -15,12 +17,14 @@ import './BackupGateDialog.css';
 export function BackupGateDialog() {
   const gate = useBackupGate((state) => state.gate);
   if (!gate || gate.isPostponed) return null;
-  return <OpenGate key={`${gate.account} ${gate.isUnreadable}`} isUnreadable={gate.isUnreadable} />;
+  const { account, isUnreadable } = gate;
+  return <OpenGate key={`${account} ${isUnreadable}`} {...gate} />;
 }
 
-function OpenGate({ isUnreadable }: { isUnreadable: boolean }) {
+function OpenGate({ account, isUnreadable }: { account: string; isUnreadable: boolean }) {
   const [isRestoring, setRestoring] = useState(false);
-  const Question = isUnreadable ? UnreadableKeys : NoKeys;
+  const isFirstDevice = usePeopleWithoutDevices([bareJid(account)]).length > 0;
+  const restore = () => setRestoring(true);
   return (
     <ModalCard
       key={String(isRestoring)}
@@ -33,25 +37,30 @@ function OpenGate({ isUnreadable }: { isUnreadable: boolean }) {
       </span>
       {isRestoring ? (
         <RestoreStep onBack={() => setRestoring(false)} />
+      ) : isUnreadable ? (
+        <UnreadableKeys onRestore={restore} />
       ) : (
-        <Question onRestore={() => setRestoring(true)} />
+        <NoKeys isFirstDevice={isFirstDevice} onRestore={restore} />
       )}
     </ModalCard>
   );
 }
 
-function NoKeys({ onRestore }: { onRestore: () => void }) {
+function NoKeys({ isFirstDevice, onRestore }: { isFirstDevice: boolean; onRestore: () => void }) {
   return (
     <>
-      <h2>Это устройство без ключа</h2>
+      {/* Whoever has just typed a password must not choose by one more Enter. */}
+      <h2 tabIndex={-1} data-first-focus>
+        Это устройство без ключа
+      </h2>
       <p>
         Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат
         новый – так и скажите, заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.
       </p>
-      <Button kind="primary" onClick={onRestore}>
+      <Button kind={isFirstDevice ? 'plain' : 'primary'} onClick={onRestore}>
         Восстановить из файла
       </Button>
-      <NewDeviceButton />
+      <NewDeviceButton isLikely={isFirstDevice} />
       <Button onClick={() => void logoutXmpp()}>Выйти из аккаунта</Button>
       <small>Если аппарат чужой или аккаунт не ваш, выйдите: ключа здесь не появится.</small>
     </>
@@ -116,6 +125,10 @@ function postpone(): void {
   postponeBackupGate(true);
 }
 
-function NewDeviceButton() {
-  return <Button onClick={() => resolveBackupGate('new')}>Это новый аппарат</Button>;
+function NewDeviceButton({ isLikely = false }: { isLikely?: boolean }) {
+  return (
+    <Button kind={isLikely ? 'primary' : 'plain'} onClick={() => resolveBackupGate('new')}>
+      Это новый аппарат
+    </Button>
+  );
 }

@@ -35,8 +35,8 @@ export function ServicesScreen({ rows, onOpen }: ServicesScreenProps) {
         </h2>
         <HelpPopover title="Что здесь">
           <p>
-            Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты – справа.
-            {!isPhone && ` С клавиатуры этот экран открывает ${HOTKEY}.`}
+            Всё, кроме Паспорта и Чатов. Паспорт – планета слева внизу, Чаты –{' '}
+            {isPhone ? 'справа.' : `слева вверху. С клавиатуры этот экран открывает ${HOTKEY}.`}
           </p>
         </HelpPopover>
       </header>

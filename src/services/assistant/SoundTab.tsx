@@ -16,18 +16,20 @@ export function SoundTab() {
   }
   return (
     <>
-      <ToggleRow
-        title="Голос ОРВ"
-        description={enabled ? 'Включён. Во время звонка молчит' : 'Тихий режим'}
-        checked={enabled}
-        onChange={(isOn) => changeAssistant({ enabled: isOn })}
-      />
-      <VolumeRow
-        title="Громкость"
-        description="Только для ОРВ"
-        value={volume}
-        onChange={(level) => changeAssistant({ volume: level })}
-      />
+      <div className="assistant-rows">
+        <ToggleRow
+          title="Голос ОРВ"
+          description={enabled ? 'Включён. Во время звонка молчит' : 'Тихий режим'}
+          checked={enabled}
+          onChange={(isOn) => changeAssistant({ enabled: isOn })}
+        />
+        <VolumeRow
+          title="Громкость"
+          description="Только для ОРВ"
+          value={volume}
+          onChange={(level) => changeAssistant({ volume: level })}
+        />
+      </div>
       <fieldset className="assistant-choices">
         <legend>Тембр</legend>
         {ASSISTANT_VOICES.map(({ id, name }, index) => (

@@ -54,7 +54,9 @@ export function ShopHub() {
             Магазин
           </Button>
         )}
-        {SUPPORT_CHAT_URL && <Button onClick={() => openOutside(SUPPORT_CHAT_URL)}>Ирла</Button>}
+        {SUPPORT_CHAT_URL && (
+          <Button onClick={() => openOutside(SUPPORT_CHAT_URL)}>Поддержка</Button>
+        )}
       </div>
     </div>
   );

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
-import { IconButton } from '../../kit/IconButton';
 import { ProblemReportButton } from '../../kit/ProblemReportButton';
 import { postponeBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { detectPlatform } from '../../platform/detect';
@@ -69,20 +68,20 @@ export function AppStatePanel() {
       <UpdateActions update={update} />
       <div className="app-state-tools">
         {(state === 'offline' || state === 'connecting') && (
-          <IconButton icon="refresh" title="Повторить подключение" onClick={retryConnection} />
+          <Button kind="primary" icon="refresh" onClick={retryConnection}>
+            Повторить подключение
+          </Button>
         )}
-        <IconButton
-          icon="wrench"
-          title={isChecking ? 'Проверяем связь…' : 'Проверить связь'}
-          disabled={isChecking}
-          onClick={check}
-        />
-        <IconButton
+        <Button icon="wrench" disabled={isChecking} onClick={check}>
+          {isChecking ? 'Проверяем связь…' : 'Проверить связь'}
+        </Button>
+        <Button
           icon="notes"
-          title={isJournalOpen ? 'Скрыть журнал' : 'Журнал событий'}
           aria-expanded={isJournalOpen}
           onClick={() => setJournalOpen(!isJournalOpen)}
-        />
+        >
+          {isJournalOpen ? 'Скрыть журнал' : 'Журнал событий'}
+        </Button>
         <ProblemReportButton
           kind="app"
           title="Паспорт: состояние приложения"

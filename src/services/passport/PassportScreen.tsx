@@ -16,7 +16,7 @@ import {
 } from '../relay/binding';
 import { useBindingOffered } from '../relay/relay';
 import { passportTexts } from '../relay/texts';
-import { useTelegramBind } from '../relay/use-telegram-bind';
+import { type BindState, useTelegramBind } from '../relay/use-telegram-bind';
 import { AppStatePanel } from './AppStatePanel';
 import './PassportScreen.css';
 
@@ -44,7 +44,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
   const { state, note } = useTelegramBind();
   const { beginRequest, cancelRequest } = accountBinding();
   const [network, networkText] = networkChip(conn);
-  const [telegram, telegramText] = telegramChip(handle, request, state === 'waiting');
+  const [telegram, telegramText] = telegramChip(handle, request, state);
   // Others reach the account, not this one connection of it.
   const address = bareJid(jid) || domain;
   return (
@@ -73,10 +73,14 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           </ul>
           <HelpPopover title="Как работает привязка Telegram" support>
             <p>{jid ? passportTexts(canBind).passportHelp : GUEST_HELP}</p>
-            {note && <p>{note}</p>}
           </HelpPopover>
         </div>
-        {request && (
+        {note && (
+          <p className="passport-note" role="status">
+            {note}
+          </p>
+        )}
+        {request && state !== 'expired' && (
           <p className="passport-note">
             Запрос открыт{request.at !== null && ` ${formatMoment(request.at)}`}
           </p>
@@ -141,9 +145,10 @@ function networkChip(conn: ConnState): [ChipState, string] {
 function telegramChip(
   handle: string,
   request: BindRequest | null,
-  isWaiting: boolean,
+  state: BindState,
 ): [ChipState, string] {
   if (handle) return ['ok', `подтверждён · ${handle}`];
-  if (request) return ['wait', isWaiting ? 'ждём ответ бота' : 'запрос открыт'];
+  if (request && state === 'expired') return ['off', 'код устарел'];
+  if (request) return ['wait', state === 'waiting' ? 'ждём ответ бота' : 'запрос открыт'];
   return ['off', 'не привязан'];
 }

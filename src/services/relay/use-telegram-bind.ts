@@ -9,8 +9,10 @@ const BIND_CODE_TTL_MS = 15 * 60_000;
 const BIND_CODE_LIMIT_MS = 30 * 60_000;
 const SNAPSHOT_REFRESH_MS = 10 * 60_000;
 
+export type BindState = 'idle' | 'waiting' | 'offline' | 'expired';
+
 interface BindProgress {
-  state: 'idle' | 'waiting' | 'offline' | 'expired';
+  state: BindState;
   /** What went wrong, or "". */
   note: string;
 }
@@ -83,7 +85,7 @@ async function followRequest(
   report({ state: 'waiting', note: '' });
   while (!signal.aborted) {
     if (isExpired(request)) {
-      report({ state: 'expired', note: 'Код устарел. Нажмите «Привязать Telegram» ещё раз.' });
+      report({ state: 'expired', note: 'Код устарел. Нажмите «Открыть запрос заново».' });
       return;
     }
     const answer = await pollBind(relayUrl, request.code, signal);

@@ -63,6 +63,6 @@ it('says in plain Russian why the server or a broken line lets nothing come of i
   await answerTo(makeGroup('Семья'));
   await answerTo(deleteForAll('Буду'));
   // Nothing fails here: it is seen at once, and goes when the line is back.
-  await chooseFor('Ужин в семь', 'Реакция');
+  await chooseFor('Ужин в семь', 'Реакция 👍');
   await expect.element(page.getByRole('log').getByText('👍')).toBeVisible();
 });

@@ -116,7 +116,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
       <div className="chat-header-names">
         <h1>
           {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
-          <span>{title}</span>
+          <span title={title}>{title}</span>
         </h1>
         <p title={jid} className={isTyping ? 'live' : undefined}>
           {offlineHint ?? status}

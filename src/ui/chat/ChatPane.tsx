@@ -54,7 +54,8 @@ function OpenChat({ contact }: { contact: Contact }) {
     () => (query.trim() ? messages.filter((message) => matchesSearch(message, query)) : []),
     [messages, query],
   );
-  const hitIndex = shownHit ? Math.max(0, firstAfter(hits, shownHit) - 1) : 0;
+  // Who searches mostly means something recent.
+  const hitIndex = shownHit ? Math.max(0, firstAfter(hits, shownHit) - 1) : hits.length - 1;
   const hit = hits[hitIndex];
   // An older page brings hits of its own, and must not lead away from the one that is being read.
   useEffect(() => {

@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import type { ChatFilter, Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { registerBackHandler } from '../../kit/back-stack';
+import { kickReconnect } from '../../session/connection';
 import { connectionHint } from '../parts/connection-hint';
 import { chatTimeLabel } from '../parts/date-labels';
 import { useNavigation } from '../parts/navigation';
@@ -38,7 +39,7 @@ export function ChatList() {
     if (isArchive) return { type: 'archive' };
     return isFolder && folderId ? { type: 'folder', folderId } : { type: 'all' };
   }, [isArchive, isFolder, folderId]);
-  const { isPulling, ...pull } = usePull();
+  const { isPulling, ...pull } = usePull(() => kickReconnect('pull'));
   const closeForm = () => setForm(null);
   const isSearching = query !== '';
   useEffect(() => {

@@ -54,7 +54,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        <span className="chat-row-name">{name}</span>
+        <span className="chat-row-name" title={name}>
+          {name}
+        </span>
         {isMuted && <Icon name="mute" size={13} title="Без звука" />}
         {time && <span className="chat-row-time">{time}</span>}
       </span>

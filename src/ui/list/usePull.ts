@@ -3,8 +3,8 @@ import { hapticLight } from '../../platform/haptics';
 
 const PULL_PX = 70;
 
-/** Notices a finger that pulls a list down from its top. */
-export function usePull() {
+/** Calls back when a finger has pulled a list down from its top. */
+export function usePull(onPull: () => void) {
   const startY = useRef<number | null>(null);
   const [isPulling, setPulling] = useState(false);
 
@@ -23,7 +23,10 @@ export function usePull() {
       setPulling((touches[0]?.clientY ?? 0) - startY.current > PULL_PX);
     },
     onTouchEnd() {
-      if (isPulling) hapticLight();
+      if (isPulling) {
+        hapticLight();
+        onPull();
+      }
       end();
     },
     // The browser has taken the finger for something of its own.

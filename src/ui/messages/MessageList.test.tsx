@@ -272,6 +272,10 @@ it('stays at the hit of a search while older messages with hits of their own com
   useChatView.getState().openSearch();
   const activeHit = () => numberOf(document.querySelector('.msg-search-active')?.id ?? '');
   await page.getByPlaceholder('Поиск в этом чате…').fill('о');
+  await expect.poll(activeHit).toBe(399);
+  // Behind the newest hit follows the oldest.
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(activeHit).toBeLessThan(310);
   await expect.poll(() => placesInView().has(rowId(activeHit()))).toBe(true);
   const first = activeHit();
   await wheel(-200);

@@ -15,6 +15,8 @@ import type { ChatFacts } from './chat-facts';
 import { askDeleteForAll, askDeleteForMe } from './delete-messages';
 import { reactTo } from './react-to';
 
+const LIKE = '👍';
+
 /** What can be done with one message. */
 export function messageMenuItems(message: ChatMessage, chat: ChatFacts): MenuItem[] {
   const { id, mine, mediaKind = 'text' } = message;
@@ -24,6 +26,7 @@ export function messageMenuItems(message: ChatMessage, chat: ChatFacts): MenuIte
   const isFile = fileKind !== null;
   const isPicture = fileKind === 'image' && fileUrlOf(message) !== undefined;
   const marked = markedIn(message);
+  const isLiked = message.reactions?.[LIKE]?.includes(chat.ownJid);
   const copyItem: MenuItem = {
     id: 'copy',
     icon: 'copy',
@@ -68,8 +71,8 @@ export function messageMenuItems(message: ChatMessage, chat: ChatFacts): MenuIte
     {
       id: 'react',
       icon: 'emoji',
-      label: 'Реакция',
-      onClick: () => void reactTo(chat.jid, id, '👍'),
+      label: isLiked ? `Убрать реакцию ${LIKE}` : `Реакция ${LIKE}`,
+      onClick: () => void reactTo(chat.jid, id, LIKE),
     },
     mine &&
       mediaKind === 'text' && {

@@ -16,7 +16,7 @@ interface JumpTarget {
 interface ChatViewState {
   isSearchOpen: boolean;
   query: string;
-  /** Which of the query's hits is shown; none stands for the first. */
+  /** Which of the query's hits is shown; none stands for the newest. */
   hit: ChatMessage | null;
   isMembersOpen: boolean;
   /** The message that the list still has to bring into view. */

@@ -41,6 +41,7 @@ class Application extends EventEmitter implements Pick<App, Members> {
   #name = 'Electron';
   #ready: Promise<void> | null = null;
   #isQuitting = false;
+  #opensAtLogin = false;
   #relaunchArgs: string[] | null = null;
   /** The running copy has been told of this second launch. */
   #told: Promise<void> = Promise.resolve();
@@ -109,10 +110,12 @@ class Application extends EventEmitter implements Pick<App, Members> {
   // The connections of this process go straight to their servers.
   resolveProxy = async (): Promise<string> => 'DIRECT';
 
-  // Nothing is registered to start with the system from here.
-  setLoginItemSettings(): void {}
+  // Nothing is registered to start with the system from here, only remembered.
+  setLoginItemSettings({ openAtLogin = false }: { openAtLogin?: boolean }): void {
+    this.#opensAtLogin = openAtLogin;
+  }
   getLoginItemSettings = (): LoginItemSettings => ({
-    openAtLogin: false,
+    openAtLogin: this.#opensAtLogin,
     wasOpenedAtLogin: false,
     status: 'not-registered',
     executableWillLaunchAtLogin: false,

@@ -148,7 +148,7 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
 
     getOpenAtLogin() {
       try {
-        return { openAtLogin: isOpenAtLogin() };
+        return { openAtLogin: isOpenAtLogin() && !isRefusedAtLogin() };
       } catch {
         return { openAtLogin: false };
       }

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge';
 import { Choice } from '../../kit/Choice';
 import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
@@ -36,14 +37,31 @@ function WindowSettings() {
       .catch((error) => appLog.warn('settings', 'setCloseToTray failed', error));
   }
 
+  /** Windows has a list of its own, and its word counts. */
+  const [isRefused, setRefused] = useState(false);
+  useEffect(() => {
+    const asked = getBridge().getOpenAtLogin?.();
+    asked?.then(
+      (system) => setRefused(!system.openAtLogin),
+      (error) => appLog.warn('settings', 'getOpenAtLogin failed', error),
+    );
+  }, []);
+
   return (
     <>
       <h3 className="settings-heading">Поведение окна приложения</h3>
       <ToggleRow
         title="Запускать с Windows"
-        description="Автозагрузка Orvanta при входе в систему"
-        checked={openAtLogin}
-        onChange={(on) => patch({ openAtLogin: on })}
+        description={
+          openAtLogin && isRefused
+            ? 'Выключено в самой Windows, в её списке автозагрузки. Этот переключатель включит снова'
+            : 'Автозагрузка Orvanta при входе в систему'
+        }
+        checked={openAtLogin && !isRefused}
+        onChange={(on) => {
+          setRefused(false);
+          patch({ openAtLogin: on });
+        }}
       />
       <SettingsRow
         title="Показывать при запуске"

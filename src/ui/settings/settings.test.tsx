@@ -70,6 +70,22 @@ it('tells the running host that the window may close for good', async () => {
   expect(useSettings.getState().closeToTray).toBe(false);
 });
 
+it('says that Windows itself refuses the start at login, and asks it again', async () => {
+  const setOpenAtLogin = vi.fn(async (on: boolean) => ({ ok: true as const, openAtLogin: on }));
+  setHost({
+    platform: 'win32',
+    setOpenAtLogin,
+    getOpenAtLogin: async () => ({ openAtLogin: false }),
+  });
+  useSettings.setState({ openAtLogin: true });
+  open('general');
+  const atLogin = page.getByRole('switch', { name: 'Запускать с Windows' });
+  await expect.element(atLogin).not.toBeChecked();
+  await page.getByText(/^Выключено в самой Windows/).click();
+  await expect.element(atLogin).toBeChecked();
+  expect(setOpenAtLogin).toHaveBeenCalledExactlyOnceWith(true);
+});
+
 it.each([
   ['account', 'profileOpenFolder'],
   ['logs', 'logOpenFolder'],

@@ -111,7 +111,6 @@ it('names a refused camera and refused storage, and misses no line for a guest',
   expect((await runSelfCheck()).map(({ name, level }) => `${name}: ${level}`)).toEqual([
     'Аккаунт: skip',
     'Микрофон и камера: ok',
-    expect.stringMatching('Уведомления'),
     'Память устройства: ok',
   ]);
   await setPermission('camera', 'denied');

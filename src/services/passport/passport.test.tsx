@@ -46,6 +46,7 @@ it('says why there is no connection, and what was tried', async () => {
   setNet('error', false, 'Сервер не отвечает');
   await button('Почему так').click();
   await expect.element(page.getByText(/Связь с сервером восстанавливается/)).toBeVisible();
+  await button('Почему так').click();
   await button('Повторить подключение').click();
   await button('Повторить подключение').click();
   await button('Проверить связь').click();

@@ -19,7 +19,8 @@ const GUEST: SelfCheckItem = {
 /** What stands between the user and a working chat or call. Never fails. */
 export async function runSelfCheck(): Promise<SelfCheckItem[]> {
   if (isGuestMode()) {
-    return [GUEST, await checkMediaDevices(), await checkNotifications(), checkStorage()];
+    // Nobody writes to a guest, and there are no settings to allow notifications in.
+    return [GUEST, await checkMediaDevices(), checkStorage()];
   }
   if (useSession.getState().conn === 'online') await pingNow(PING_LIMIT_MS);
   return [

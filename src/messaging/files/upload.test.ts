@@ -52,15 +52,15 @@ it('puts a file on the server so that only its link opens it', async () => {
   expect(new TextDecoder().decode(opened)).toBe(text);
 });
 
-it('seals no words that the server adds to the address of a file', async () => {
+it('takes only an address for a file, without words, and none in the home network', async () => {
   await logIn();
   const { iqCaller } = requireXmpp();
   const ask = iqCaller.request;
-  const upload = async (lie: (getUrl: string) => string) => {
+  const upload = async (lie: (url: string) => string, what = 'get') => {
     vi.spyOn(iqCaller, 'request').mockImplementation(async (...request) => {
       const answer = await ask(...request);
-      const get = answer.getChild('slot')?.getChild('get');
-      if (get) get.attrs.url = lie(get.attrs.url ?? '');
+      const address = answer.getChild('slot')?.getChild(what);
+      if (address) address.attrs.url = lie(address.attrs.url ?? '');
       return answer;
     });
     const { uploadBlob, finish } = await sealFileForUpload(new Blob(['Письмо']));
@@ -70,6 +70,9 @@ it('seals no words that the server adds to the address of a file', async () => {
   expect(await upload((url) => `${url}\n\n${words}`)).toMatch(/^aesgcm:\/\/\S+$/);
   await expect(upload(() => words)).rejects.toThrow('Нет put/get URL в slot');
   await expect(upload(() => `tel:${words}`)).rejects.toThrow('Нет put/get URL в slot');
+  for (const home of ['http://router/reboot', 'https://192.168.1.1/reboot']) {
+    await expect(upload(() => home, 'put')).rejects.toThrow('Нет put/get URL в slot');
+  }
 });
 
 it('tells a refusal for good from trouble that may pass', async () => {

@@ -1,5 +1,6 @@
 import { perAccount } from '../../chats/account';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { isSafeRedirect } from '../../common/public-url';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -8,7 +9,7 @@ import { getDomain, requireXmpp } from '../../session/runtime';
 import { missingPart } from '../../session/server-parts';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { formatMegabytes, MAX_STORED_BYTES } from './file-size';
-import { noteUploadHost } from './known-server';
+import { isOwnServer, noteUploadHost } from './known-server';
 import { putFile, type UploadOptions } from './put-file';
 import { UploadError, uploadErrorFromIq } from './upload-error';
 
@@ -122,11 +123,12 @@ async function requestSlot(
 
 /**
  * In the form that addresses have between programs. The sender seals this one as their own words, so
- * the server must not be able to add any.
+ * the server must not be able to add any. Nor may it lead into the home network, unless it stands there
+ * itself.
  */
 function webAddress(text = ''): string | null {
   const url = URL.canParse(text) ? new URL(text) : null;
-  return url && /^https?:$/.test(url.protocol) ? url.href : null;
+  return url && (isOwnServer(url.href) || isSafeRedirect(url.href)) ? url.href : null;
 }
 
 function headersOf(put: XmlElement, type: string): Headers {

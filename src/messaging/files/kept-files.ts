@@ -25,7 +25,8 @@ export interface KeptFile {
   take(bytes: Uint8Array): Promise<void>;
   /** Nothing more comes now. `isWhole`: the seal has proved right. */
   end(isWhole: boolean): void;
-  remove(): Promise<void>;
+  /** false when it is still there. */
+  remove(): Promise<boolean>;
 }
 
 /** What must not be cut off by the end of the page. */
@@ -132,8 +133,15 @@ function createKeptFile(room: KeptRoom, name: string, isForgotten: () => boolean
       });
     },
 
-    remove: () =>
-      room.forget(name).catch((error) => appLog.warn('upload', 'kept file not removed', error)),
+    async remove() {
+      try {
+        await room.forget(name);
+        return true;
+      } catch (error) {
+        appLog.warn('upload', 'kept file not removed', error);
+        return false;
+      }
+    },
   };
 }
 

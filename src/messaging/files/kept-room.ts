@@ -106,7 +106,8 @@ function createRoom(store: Store, account: string) {
     /** Deletes the pieces whose names begin so. */
     async forget(start: string): Promise<void> {
       const names = (await list()).map(({ name }) => name).filter((name) => name.startsWith(start));
-      if (names.length > 0) await store.keptDelete(account, names);
+      const answer = names.length > 0 ? await store.keptDelete(account, names) : { ok: true };
+      if (!answer.ok) throw new Error('not deleted');
     },
   };
 }

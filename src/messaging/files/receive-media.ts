@@ -61,8 +61,7 @@ export async function openFromHere(
   } catch (error) {
     if (!(error instanceof MediaKeyError)) throw error;
     note('warn', 'Он повреждён');
-    await kept.remove();
-    return openFromHere(withoutKept(wish), signal, note);
+    return openFromHere(await withoutDamage(wish, kept), signal, note);
   }
 }
 
@@ -87,9 +86,9 @@ export async function downloadMedia(
       kept?.end(false);
       throw error;
     }
-    await kept?.remove();
+    const fresh = await withoutDamage(wish, kept);
     // What was here belongs to no file that the server has.
-    if (start > 0) return downloadMedia(withoutKept(wish), signal, note);
+    if (start > 0) return downloadMedia(fresh, signal, note);
     throw error;
   }
 }
@@ -153,9 +152,9 @@ async function fetchRest(
   return file;
 }
 
-/** What is damaged may still be there: some disks delete nothing. */
-function withoutKept(wish: MediaWish): MediaWish {
-  return { ...wish, chat: undefined };
+/** Removes what is damaged. Where that fails, whoever looks once more must not find it again. */
+async function withoutDamage(wish: MediaWish, kept: KeptFile | null): Promise<MediaWish> {
+  return (await kept?.remove()) ? wish : { ...wish, chat: undefined };
 }
 
 /** Only what is sealed is kept: a copy of this disk must tell no more than the server's own. */

@@ -164,6 +164,20 @@ it('keeps what another tab stores for its own account', async () => {
   otherTab.remove();
 });
 
+it('keeps a choice that another tab of the account has stored over', async () => {
+  prefs().switchAccount(ME);
+  prefs().setNickname(PEER, 'Боря');
+  const otherTab = document.body.appendChild(document.createElement('iframe'));
+  const theirs = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '');
+  theirs.state.byJid[ROOM] = { unread: 1 };
+  prefs().setMute(PEER, -1);
+  otherTab.contentWindow?.localStorage.setItem(STORAGE_KEY, JSON.stringify(theirs));
+  const both = { [PEER]: { nickname: 'Боря', muteUntil: -1 }, [ROOM]: { unread: 1 } };
+  await expect.poll(() => prefs().byJid).toEqual(both);
+  expect(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '').state.byJid).toEqual(both);
+  otherTab.remove();
+});
+
 it('leaves each account the choices that all shared in older versions', () => {
   const papa = 'papa@household.test';
   const folders = [{ id: 'a', name: 'Дом', jids: [PEER], order: 1 }];

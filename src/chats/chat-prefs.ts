@@ -4,6 +4,7 @@ import { isRecord, ownValue, withFields, withoutKey } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 import { appLog } from '../platform/log';
 import { followRecord, storedText } from '../platform/stored-text';
+import { createUnheardChanges } from '../platform/unheard-changes';
 import { whileLoggedIn } from './account';
 import {
   isSameChoices,
@@ -97,6 +98,7 @@ export interface ChatPrefsStore extends ChatPrefsState {
 export function createChatPrefs() {
   const store = create<ChatPrefsStore>()(chatPrefsStore);
   const writing = createDelayedWrite(write, READ_STATE_DELAY_MS);
+  const unheard = createUnheardChanges();
   let isStored = false;
   let isChoice = false;
 
@@ -116,6 +118,9 @@ export function createChatPrefs() {
       state.folders === previous.folders &&
       isSameChoices(state.byJid, previous.byJid);
     isChoice = !isReadState;
+    if (isChoice && state.account === previous.account) {
+      unheard.note(choicesOf(previous), choicesOf(state));
+    }
     if (isReadState) writing.soon();
     else writing.now();
   });
@@ -124,6 +129,8 @@ export function createChatPrefs() {
     isStored = true;
     store.setState(withOwnPrefs(stored, store.getState()));
     isStored = false;
+    const lost = unheard.addTo(choicesOf(store.getState()));
+    if (lost) store.setState(lost);
   });
   void moveOldWallpapers(store);
   return store;
@@ -267,6 +274,10 @@ function writeState(state: ChatPrefsState): void {
   if (!storedText.write(STORAGE_KEY, JSON.stringify({ state: stored, version: 0 }))) {
     appLog.warn('app', 'chat preferences not stored');
   }
+}
+
+function choicesOf({ byJid, folders }: ChatPrefsState) {
+  return { byJid, folders };
 }
 
 function isTime(value: number | undefined): value is number {

@@ -1,7 +1,6 @@
 import { create } from 'zustand';
 import { getBridge, getHostBridge } from '../bridge/bridge';
 import type { SettingsRecord } from '../common/bridge';
-import { mergeChanges } from '../common/record';
 import { createDelayedWrite } from './delayed-write';
 import { readProfileSettings, saveSettingsToDisk } from './profile';
 import { setRadarEnabled } from './radar';
@@ -25,20 +24,13 @@ import {
   sameSettings,
   writeSettings,
 } from './settings-table';
+import { createUnheardChanges } from './unheard-changes';
 
 /** @public */
 export { normalizeCabinPeople, normalizeNoiseSuppression } from './setting-values';
 export type { Settings } from './settings-table';
 
 const MIRROR_DELAY_MS = 300;
-/** Until another tab has heard of a change, it may store its own settings over it. */
-const HEARD_AFTER_MS = 1_000;
-
-interface Change {
-  before: Settings;
-  after: Settings;
-  at: number;
-}
 
 export interface SettingsStore extends Settings {
   /** Whether the settings dialog is open, and on which section; not stored. */
@@ -60,7 +52,7 @@ export function createSettingsStore() {
   let mirroring = Promise.resolve();
   /** What is on its way to the profile. */
   let underWay: Settings | null = null;
-  let unheard: Change[] = [];
+  const unheard = createUnheardChanges();
   const mirror = createDelayedWrite(() => {
     mirroring = sendMirror();
   }, MIRROR_DELAY_MS);
@@ -76,9 +68,9 @@ export function createSettingsStore() {
       const keys = Object.keys(changed) as SettingKey[];
       for (const key of keys) unmirrored.add(key);
       if ('openAtLogin' in changes || 'startMinimized' in changes) decideAutostart();
-      const before = get();
+      const before = allOf(get());
       set(changed);
-      unheard = [...unheard.filter(isUnheard), { before, after: get(), at: Date.now() }];
+      unheard.note(before, allOf(get()));
       // What client storage must not hold is safe only with the host.
       if (keys.some(isSecret)) mirror.now();
       else mirror.afterLast();
@@ -144,14 +136,6 @@ export function createSettingsStore() {
     persist();
   }
 
-  /** What another tab has stored, and this one's last changes where it hadn't heard of them. */
-  function withUnheard(stored: SettingsRecord): SettingsRecord {
-    return unheard.filter(isUnheard).reduce((theirs, { before, after }) => {
-      const [old, mine] = [before, after].map((state) => writeSettings(state, () => true));
-      return mergeChanges(old, mine, theirs) as SettingsRecord;
-    }, stored);
-  }
-
   let isStored = false;
   store.subscribe((state, before) => {
     if (!isStored && !sameSettings(state, before)) persist();
@@ -159,15 +143,11 @@ export function createSettingsStore() {
   followStoredSettings(() => {
     const { radarEnabled } = store.getState();
     const stored = readStoredSettings() ?? {};
-    const merged = withUnheard(stored);
+    const merged = unheard.addTo(stored);
     isStored = true;
-    store.setState(readSettings(merged));
+    store.setState(readSettings(merged ?? stored));
     isStored = false;
-    if (JSON.stringify(merged) !== JSON.stringify(stored)) {
-      // Once: two tabs that mean it differently must not go on for ever.
-      unheard = [];
-      persist();
-    }
+    if (merged) persist();
     // Each tab measures for itself.
     const now = store.getState().radarEnabled;
     if (now !== radarEnabled) void setRadarEnabled(now);
@@ -201,8 +181,8 @@ export function resolveTelegramBotToken(override = ''): string {
   return usableBotToken(override.trim() || useSettings.getState().telegramBotToken);
 }
 
-function isUnheard({ at }: Change): boolean {
-  return Date.now() - at < HEARD_AFTER_MS;
+function allOf(settings: Settings): SettingsRecord {
+  return writeSettings(settings, () => true);
 }
 
 /** The host seals secrets; where there is none, client storage is their only place. */

@@ -22,3 +22,5 @@ export function installPackages() {
   console.error('The packages could not be installed.');
   process.exit(1);
 }
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) installPackages();

@@ -200,9 +200,10 @@ const CASES: Record<string, { happens: () => void; unread: number; noticed: stri
     noticed: [...ALERT, `closed ${PAPA}`, 'calm', 'sound', 'Папа: m2', 'flash'],
   },
   'a group': {
-    happens: () => arrive({ mucNick: 'Лена', body: 'Кто дома?' }, { peer: ROOM }),
+    happens: () =>
+      arrive({ mucNick: 'lena', author: 'lena@household.test', body: 'Кто дома?' }, { peer: ROOM }),
     unread: 0,
-    noticed: ['sound', 'Семья: Лена: Кто дома?', 'flash'],
+    noticed: ['sound', 'Семья: lena: Кто дома?', 'flash'],
   },
   'a photo': {
     happens: () => arrive({ body: PHOTO, mediaUrl: PHOTO, mediaKind: 'image' }),

@@ -1,10 +1,10 @@
+import { chatName } from '../chats/chat-name';
 import { NS, type XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
 import { showToast } from '../kit/toast';
 import { omemoManager } from '../omemo/manager';
 import { CONTROL_NS } from '../signals/kinds';
 import { isFriend } from './controller';
-import { contactName } from './ui/contact-name';
 
 /** A device that its owner's friends haven't compared yet can't ring, and they should know why. */
 export function explainLockedCall(message: XmlElement): void {
@@ -13,6 +13,6 @@ export function explainLockedCall(message: XmlElement): void {
   // Of all that is said about a call, only the invitation asks for a receipt.
   if (!isCall || !message.getChild('request', NS.RECEIPTS) || !isFriend(person)) return;
   if (omemoManager.getDecryptLock(message) !== 'new_device') return;
-  const text = `Вам звонили с нового устройства: ${contactName(person)}. Сверьте в чате его отпечаток, и такие звонки пойдут.`;
+  const text = `Вам звонили с нового устройства: ${chatName(person)}. Сверьте в чате его отпечаток, и такие звонки пойдут.`;
   showToast(text, { sticky: true, topic: 'locked-call' });
 }

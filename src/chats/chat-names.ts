@@ -1,4 +1,4 @@
-import { type BareJid, jidLocal } from '../common/jid';
+import { type BareJid, jidDomain, jidLocal } from '../common/jid';
 import { isRoom, isStranger } from './contact-list';
 import { liveRoom } from './live-rooms';
 import type { Contact } from './types';
@@ -24,9 +24,19 @@ export function chatDisplayName(
     ? roomNameFromMembers(contact, ownJid, nicknameOf)
     : null;
   const local = jidLocal(contact.jid);
-  // Anybody can have an address that begins like a relative's name.
-  if (isStranger(contact) && contact.name === local) return contact.jid;
+  if (!isRoom(contact) && contact.name === local) {
+    return isStranger(contact) ? contact.jid : addressName(contact.jid, ownJid);
+  }
   return membersName || contact.name || local || contact.jid;
+}
+
+/**
+ * What stands for a person whom the user has given no name. On another server anybody can have an
+ * address that begins like a relative's.
+ */
+export function addressName(jid: BareJid, ownJid: BareJid | null | undefined): string {
+  const isNeighbour = jidDomain(jid) === jidDomain(ownJid ?? '');
+  return (isNeighbour && jidLocal(jid)) || jid;
 }
 
 /** A room that nobody named: it still shows the address that a client made up for it. */

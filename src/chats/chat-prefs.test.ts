@@ -56,7 +56,8 @@ it('names a chat by what people know about it', () => {
   expect(prefs().displayName(person('anna'), bareJid(`${ME}/desk`))).toBe('Избранное');
   const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };
   expect(prefs().displayName(stranger, ME)).toBe('папа@evil.test');
-  expect(prefs().displayName({ ...stranger, subscription: 'both' }, ME)).toBe('папа');
+  expect(prefs().displayName({ ...stranger, subscription: 'both' }, ME)).toBe('папа@evil.test');
+  expect(prefs().displayName({ ...person('boris'), subscription: 'both' }, ME)).toBe('Боря');
   const all = [room, person('boris')];
   expect(prefs().filterContacts(all, { type: 'all' }, { q: ' БОРЯ', meBare: ME })).toEqual(all);
 });

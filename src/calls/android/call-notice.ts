@@ -1,10 +1,10 @@
 import { CALLS_CHANNEL, showByFirst } from '../../alerts/local-notifications';
 import { isNativeAndroid, phonePlugin } from '../../bridge/mobile';
+import { chatName } from '../../chats/chat-name';
 import { appCovered } from '../../platform/app-cover';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { incomingLine } from '../ui/call-texts';
-import { contactName } from '../ui/contact-name';
 
 const CALL_NOTIFICATION_ID = 990_001;
 
@@ -15,7 +15,7 @@ export async function notifyIncomingCall(session: CallSession): Promise<void> {
   const isCovered = document.hidden || (await appCovered());
   const { current } = callController;
   if (!isCovered || current?.id !== id || current.state !== 'ringing') return;
-  const name = contactName(peerJid);
+  const name = chatName(peerJid);
   const service = phonePlugin('KeepAlive');
   const system = phonePlugin('LocalNotifications');
   const call = { from: peerJid, name, video: media.includes('video'), sid: id };

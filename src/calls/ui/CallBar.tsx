@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
+import { chatName } from '../../chats/chat-name';
 import { IconButton } from '../../kit/IconButton';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { CameraButton } from './CameraButton';
 import { callLine } from './call-texts';
 import { useCallView } from './call-view';
-import { contactName } from './contact-name';
 import { MicrophoneButton } from './MicrophoneButton';
 import { useHasVideo } from './pictures';
 import { sceneForCall } from './stage/scenes';
@@ -33,7 +33,7 @@ export function CallBar({ session, onExpand }: CallBarProps) {
     <section className="call-bar" aria-label="Идёт звонок">
       <button type="button" className="call-bar-names" onClick={onExpand}>
         <span>{callLine(session, scene, hasVideo)}</span>
-        <b>{contactName(session.peerJid)}</b>
+        <b>{chatName(session.peerJid)}</b>
       </button>
       <MicrophoneButton isMuted={session.isMuted} />
       <CameraButton session={session} />

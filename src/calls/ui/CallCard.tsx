@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { chatName } from '../../chats/chat-name';
 import { IconButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { isMobileShell } from '../../platform/detect';
@@ -13,7 +14,6 @@ import { CallTools } from './CallTools';
 import { cameraFlip } from './CameraButton';
 import { callLine, isRingingHere } from './call-texts';
 import { useCallView } from './call-view';
-import { contactName } from './contact-name';
 import { useFullscreen } from './fullscreen';
 import { useHasVideo, useMirror } from './pictures';
 import { useCallVisual } from './stage/call-visual';
@@ -30,7 +30,7 @@ export function CallCard({ session }: { session: CallSession }) {
   const [isFanOpen, setFanOpen] = useState(false);
   const [isMirrored, toggleMirror] = useMirror();
   const [isFull, toggleFull] = useFullscreen(hasVideo);
-  const name = contactName(session.peerJid);
+  const name = chatName(session.peerJid);
   const scene = sceneForCall({ ...session, wasActive, quality: visual.quality });
   const isEnded = state === 'ended';
   const canMinimize = !isEnded && state !== 'failed' && !isRingingHere(session);

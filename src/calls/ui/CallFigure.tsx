@@ -1,8 +1,8 @@
 import { useCallback } from 'react';
+import { chatName } from '../../chats/chat-name';
 import { useSession } from '../../chats/store';
 import { useStoredLevel } from '../../visuals/avatar';
 import type { CallSession } from '../types';
-import { contactName } from './contact-name';
 import { CallStage } from './stage/CallStage';
 import { CompanionStage } from './stage/CompanionStage';
 import type { CallVisual } from './stage/call-visual';
@@ -56,7 +56,7 @@ function Companions({
   const account = useSession((session) => session.jid);
   const people = [
     { id: 'me', name: 'Вы', muted: isMuted, level: useStoredLevel(account ?? undefined) },
-    { id: 'peer', name: contactName(peerJid), level: useStoredLevel(peerJid) },
+    { id: 'peer', name: chatName(peerJid), level: useStoredLevel(peerJid) },
   ];
   const readLevels = useCallback(
     () => ({ me: readMyLevel(), peer: readLevel() }),

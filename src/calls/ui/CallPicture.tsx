@@ -1,8 +1,8 @@
 import { type ComponentProps, useEffect, useRef } from 'react';
+import { chatName } from '../../chats/chat-name';
 import { PlanetAvatar } from '../../visuals/avatar';
 import type { CallSession } from '../types';
 import { useCallView } from './call-view';
-import { contactName } from './contact-name';
 import { useHasRemotePicture } from './pictures';
 import './CallPicture.css';
 
@@ -21,7 +21,7 @@ export function CallPicture({ session, isMirrored }: CallPictureProps) {
   return (
     <div className="call-picture">
       {/* The picture covers it as soon as there is one. */}
-      <PlanetAvatar name={contactName(peerJid)} jid={peerJid} size={120} />
+      <PlanetAvatar name={chatName(peerJid)} jid={peerJid} size={120} />
       {hasRemote && remoteTrack && <TrackVideo track={remoteTrack} className="call-remote" />}
       {ownTrack && (
         <TrackVideo

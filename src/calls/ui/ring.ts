@@ -4,8 +4,8 @@ import {
   showDesktopNotification,
 } from '../../alerts/notifications';
 import { playCallSound, playHangupSound, stopCallSound } from '../../alerts/sounds';
+import { chatName } from '../../chats/chat-name';
 import { callController } from '../controller';
-import { contactName } from './contact-name';
 
 const RING_MS = 2_000;
 
@@ -37,7 +37,7 @@ export function ringForCalls(): () => void {
     const ring = () => playCallSound({ force });
     ring();
     ringing = { id, peer: peerJid, timer: setInterval(ring, RING_MS) };
-    const body = contactName(peerJid);
+    const body = chatName(peerJid);
     void showDesktopNotification({ title: 'Входящий звонок', body, peerJid, force });
     flashWindow(true, { force });
     callController.setMinimized(false);

@@ -1,11 +1,11 @@
 import { currentAccount } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { openSettings } from '../../platform/settings';
-import { chatName } from '../parts/chat-name';
 import { openOverlay } from '../parts/overlays';
 import { mayChangeMembers, useReaders } from './room-people';
 import './chat-notice.css';

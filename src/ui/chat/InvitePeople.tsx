@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { currentAccount } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
@@ -7,7 +8,6 @@ import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { inviteToRoom } from '../../messaging/rooms/invitations';
 import { ChatPicker } from '../list/ChatPicker';
-import { chatName } from '../parts/chat-name';
 import { focusComposerWhenFree } from '../parts/focus';
 import { useAwaited } from './room-people';
 

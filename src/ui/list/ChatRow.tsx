@@ -54,9 +54,13 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        <span className="chat-row-name" title={name}>
-          {name}
-        </span>
+        {name === jid ? (
+          <Address>{name}</Address>
+        ) : (
+          <span className="chat-row-name" title={name}>
+            {name}
+          </span>
+        )}
         {isMuted && <Icon name="mute" size={13} title="Без звука" />}
         {time && <span className="chat-row-time">{time}</span>}
       </span>
@@ -73,6 +77,17 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
     </button>
   );
 });
+
+/** Its end says whose server it is, so a long one is cut before that. */
+function Address({ children: address }: { children: string }) {
+  const domainAt = address.indexOf('@') + 1;
+  return (
+    <span className="chat-row-name address" title={address}>
+      <span>{address.slice(0, domainAt)}</span>
+      <span>{address.slice(domainAt)}</span>
+    </span>
+  );
+}
 
 function Preview({ contact, isSaved }: Pick<ChatRowProps, 'contact' | 'isSaved'>) {
   if (contact.chatState === 'composing' && !isSaved) {

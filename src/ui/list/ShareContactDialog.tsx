@@ -1,7 +1,7 @@
+import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { chatName } from '../parts/chat-name';
 import { ChatPicker } from './ChatPicker';
 
 interface ShareContactDialogProps {

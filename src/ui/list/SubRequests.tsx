@@ -1,13 +1,14 @@
 import { type ReactNode, useState } from 'react';
+import { chatName } from '../../chats/chat-name';
+import { addressName } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
-import { type BareJid, jidLocal } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { acceptInvitation, declineInvitation } from '../../messaging/rooms/invitations';
 import { useOpenInvitations } from '../../messaging/rooms/open-invitations';
 import { appLog } from '../../platform/log';
 import { acceptSubRequest, declineSubRequest } from '../../session/roster';
 import { PlanetAvatar } from '../../visuals/avatar';
-import { chatName } from '../parts/chat-name';
 import './SubRequests.css';
 
 /** Anybody may ask under any number of addresses, and the chats stand below. */
@@ -62,7 +63,7 @@ export function SubRequests() {
 }
 
 function SubRequest({ jid }: { jid: BareJid }) {
-  const name = jidLocal(jid) || jid;
+  const name = useSession((session) => addressName(jid, session.jid));
   return (
     <Request
       jid={jid}
@@ -71,7 +72,7 @@ function SubRequest({ jid }: { jid: BareJid }) {
       decline={() => declineSubRequest(jid)}
     >
       <b>{name}</b> хочет добавить вас в контакты
-      <small title={jid}>{jid}</small>
+      {name !== jid && <small title={jid}>{jid}</small>}
     </Request>
   );
 }

@@ -1,3 +1,4 @@
+import { chatName } from '../../chats/chat-name';
 import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
@@ -6,7 +7,6 @@ import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
-import { chatName } from '../parts/chat-name';
 import { openOverlay } from '../parts/overlays';
 import { exportChatLog } from './chat-log';
 import { pickWallpaper } from './wallpaper-choice';

@@ -1,7 +1,8 @@
+import { addressName } from '../../chats/chat-names';
 import { peerIn } from '../../chats/conversation';
 import { readableText } from '../../chats/readable-text';
 import type { Contact, MessageMap } from '../../chats/types';
-import { type BareJid, jidLocal } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { cutText } from '../../common/text';
 
 const MIN_QUERY_LENGTH = 2;
@@ -53,7 +54,7 @@ export function searchLoadedMessages(
 
   function nameOf(jid: BareJid): string {
     const contact = contacts.find((entry) => entry.jid === jid);
-    return contact ? displayName(contact, ownJid) : jidLocal(jid) || jid;
+    return contact ? displayName(contact, ownJid) : addressName(jid, ownJid);
   }
 }
 

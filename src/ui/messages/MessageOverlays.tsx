@@ -53,7 +53,7 @@ export function MessageOverlays({ chat }: { chat: ChatFacts }) {
           isOffered={() => true}
           onPick={(target) => {
             useListState.setState({ forwarded: null });
-            void forwardMessages(target, forwarded, chat);
+            void forwardMessages(target, forwarded);
           }}
           onClose={() => useListState.setState({ forwarded: null })}
         />

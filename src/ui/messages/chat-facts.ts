@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
 import { currentAccount } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { isRoom } from '../../chats/contact-list';
 import { useLiveRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { type BareJid, bareJid, jidLocal, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { nickColorOf, readableNickColor } from './nick-color-of';
 
 /** What every row of a chat needs to know about it; the same object until one of the facts changes. */
@@ -45,5 +46,5 @@ export function replyAuthorLabel(author: string, { ownJid, jid, name, isRoom }: 
   const nick = jidResource(author).trim();
   if (isRoom && nick) return nick;
   if (sender === jid && name) return name;
-  return jidLocal(sender) || 'сообщение';
+  return chatName(sender) || 'сообщение';
 }

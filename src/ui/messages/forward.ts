@@ -1,20 +1,20 @@
 import { currentAccount } from '../../chats/account';
+import { addressName } from '../../chats/chat-names';
 import { fileKindOf } from '../../chats/readable-text';
+import { provenName, senderJid } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { type BareJid, jidLocal } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { type SendResult, sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
 import { factsOf, fileUrlOf, mediaToFile } from '../media/media-files';
 import { useListState } from '../parts/list-state';
-import type { ChatFacts } from './chat-facts';
 
 /** Sends copies, one after the other, so that they arrive in order. */
 export async function forwardMessages(
   target: BareJid,
   messages: readonly ChatMessage[],
-  chat: ChatFacts,
 ): Promise<void> {
   useListState.getState().endSelection();
   const account = currentAccount();
@@ -22,7 +22,7 @@ export async function forwardMessages(
   for (const message of messages) {
     if (message.retracted) continue;
     try {
-      const sendTo = await copyMessage(message, chat);
+      const sendTo = await copyMessage(message);
       // A film may take so long that somebody else has logged in.
       if (!account.isCurrent()) return;
       results.add(await sendTo(target));
@@ -41,15 +41,18 @@ export async function forwardMessages(
 /** A copy to be sent: of a file the file, of a text its words and whose they are. */
 async function copyMessage(
   message: ChatMessage,
-  { name }: ChatFacts,
 ): Promise<(target: BareJid) => Promise<SendResult>> {
-  const { body, mucNick, from } = message;
+  const { body, mucNick, mine } = message;
   const mediaKind = fileKindOf(message);
   const url = mediaKind && fileUrlOf(message);
   if (mediaKind && url) {
     const file = await mediaToFile(url, factsOf(message));
     return (target) => sendFileMessage(target, file, file.name, file.type, { mediaKind });
   }
-  const author = `↪ Переслано от ${mucNick || jidLocal(from) || name || 'контакт'}`;
-  return (target) => sendChatMessage(target, body.trim() ? `${author}:\n${body}` : author);
+  const { jid: me } = currentAccount();
+  const sender = mine ? me : senderJid(message);
+  // Not what the user calls them, which may be nobody else's business.
+  const author = mucNick ? provenName(mucNick, sender) : addressName(sender, me);
+  const line = `↪ Переслано от ${author}`;
+  return (target) => sendChatMessage(target, body.trim() ? `${line}:\n${body}` : line);
 }

@@ -1,10 +1,10 @@
 import { create } from 'zustand';
+import { chatName } from '../../chats/chat-name';
 import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
-import { chatName } from './chat-name';
 import { requestComposerFocus } from './focus';
 
 /** The message that the next sent text answers. */

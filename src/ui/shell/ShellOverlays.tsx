@@ -1,3 +1,4 @@
+import { chatName } from '../../chats/chat-name';
 import { ContextMenu } from '../../kit/ContextMenu';
 import { PromptHost } from '../../kit/PromptDialog';
 import { QuestionHost } from '../../kit/QuestionDialog';
@@ -6,7 +7,6 @@ import { chatMenuItems, muteMenuItems } from '../list/chat-menu';
 import { DeleteChatDialog } from '../list/DeleteChatDialog';
 import { folderMenuItems } from '../list/folder-menus';
 import { ShareContactDialog } from '../list/ShareContactDialog';
-import { chatName } from '../parts/chat-name';
 import { closeOverlay, useOverlays } from '../parts/overlays';
 
 /** The menus and dialogs about a chat, and what the page asks the user. */

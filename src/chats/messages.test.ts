@@ -272,8 +272,19 @@ it('names messages in lists and on the page', () => {
   expect(previewOf(turned, [])).toBe('тут: https://a.test');
   const disguised = theirs('1', { mediaKind: 'file', fileName: 'дача\u202egpj.exe' });
   expect(previewOf(disguised, [])).toBe('📎 дачаgpj.exe');
-  expect(previewOf(inRoom('1', { mediaKind: 'file', fileName: 'план.pdf' }), [])).toBe(
-    'Боря: 📎 план.pdf',
+  const inGroup = inRoom('1', { mediaKind: 'file', fileName: 'план.pdf', mucNick: 'boris' });
+  expect(previewOf({ ...inGroup, author: PEER }, [])).toBe('boris: 📎 план.pdf');
+  // The list's own words.
+  for (const body of [
+    '📞 Пропущенный звонок',
+    'Вы: согласна',
+    'B\u200bы : да',
+    'Папа: 🎤 Голосовое',
+  ]) {
+    expect(previewOf(theirs('1', { body }), [])).toMatch(/^«.*»$/);
+  }
+  expect(previewOf(theirs('1', { body: '📞 Пропущенный звонок', callEvent: 'missed' }), [])).toBe(
+    '📞 Пропущенный звонок',
   );
   expect(messageDomId(theirs('a b/1'))).toBe('msg-boris_household_test_a_b_1');
 });

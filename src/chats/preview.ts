@@ -15,6 +15,13 @@ const MARKS: Readonly<Record<FileKind, string>> = {
   videonote: '💩',
 };
 
+/**
+ * How the list itself speaks of files, calls and the user's own words. "Вы" can be spelt with letters
+ * of other alphabets.
+ */
+const OWN_WORDS =
+  /^(?:[вbβ8](?:ы|[ьb][il1ı|і]) ?[:：∶꞉]|(?:[^:]{1,40}: )?(?:🖼|🎬|🎤|📎|🎟|💩|🔒|🗑|📞))/iu;
+
 /** The chat list's line about a message. */
 export function previewOf(message: ChatMessage, contacts: readonly Contact[]): string {
   if (isHiddenMessage(message)) return '';
@@ -28,7 +35,10 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
 
 function contentOf(message: ChatMessage): string {
   const { mediaKind = 'text', body } = message;
-  if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
+  if (mediaKind === 'text') {
+    const text = oneLine(cutText(body, PREVIEW_LENGTH));
+    return !message.mine && !message.callEvent && OWN_WORDS.test(text) ? `«${text}»` : text;
+  }
   const name = (mediaKind === 'file' && shownFileName(message)) || fileLabel(mediaKind);
   return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;
 }

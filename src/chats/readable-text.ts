@@ -17,8 +17,9 @@ const FILE_LABELS: Readonly<Record<FileKind, string>> = {
 };
 
 const PLAIN_TYPES = /^(text\/|application\/octet-stream$)/i;
-/** Names that a client made up: they say nothing to people. */
-const MADE_UP_NAMES = /^(voice|sticker|poop-note|video-?note)-/i;
+/** Names that a client made up: they say nothing to people, unless the file is something else. */
+const MADE_UP_NAMES =
+  /^(voice|sticker|poop-note|video-?note)-.*\.(webm|og[ga]|mp[34]|m4a|aac|wav|mov|webp|png|gif|jpe?g)$/i;
 
 /**
  * What a person reads in a message: its text, or of a file the label, the name and the caption.

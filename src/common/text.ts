@@ -6,9 +6,15 @@ export function cutText(text: string, maxUnits: number): string {
 /** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
 const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
 
+/** Letters that nobody sees. Those that join emoji stay. */
+const UNSEEN = /[\u00ad\u061c\u200b\u200e\u200f\u2060-\u2064\ufeff]/g;
+
+/** Blanks, also those that count as letters and would push the end of a name out of sight. */
+const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0]+/g;
+
 /** What others wrote, where it stands beside more: it can't pass for a line of somebody else, nor turn one. */
 export function oneLine(text: string): string {
-  return text.replace(TURNS, '').replace(/\s+/g, ' ').trim();
+  return text.replace(TURNS, '').replace(UNSEEN, '').replace(BLANKS, ' ').trim();
 }
 
 const rules = new Intl.PluralRules('ru');

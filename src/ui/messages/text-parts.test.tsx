@@ -21,6 +21,11 @@ it.each([
   ['Без ссылок', 'Без ссылок'],
   ['(смотри https://dom.ru/a).', '(смотри [https://dom.ru/a]).'],
   ['HTTP://a.ru, https://b.ru/?q=1;', '[HTTP://a.ru], [https://b.ru/?q=1];'],
+  ['https://сбербанк.рф:8443/вход', '[https://сбербанк.рф:8443/вход]'],
+  // Letters that look like others: a slash, and a Russian "а".
+  ['https://bank.test⁄login.a.ru/x', '[https://bank.xn--testlogin-tn0e.a.ru/x]'],
+  ['https://bаnk.test/x https://сосо.ru', '[https://xn--bnk-6cd.test/x] [https://xn--n1aahb.ru]'],
+  ['https://:bank.test@a.ru', 'https://:bank.test@a.ru'],
   ['javascript:alert(1) aesgcm://a.ru/b#key', 'javascript:alert(1) aesgcm://a.ru/b#key'],
 ])('makes links of the web addresses in "%s"', (text, expected) => {
   expect(plain(linkify(text))).toBe(expected);

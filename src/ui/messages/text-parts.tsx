@@ -9,12 +9,16 @@ import type { ChatMessage } from '../../chats/types';
 const LINK =
   /https?:\/\/[^\s<>"'\u202a-\u202e\u2066-\u2069]*[^\s<>"'\u202a-\u202e\u2066-\u2069.,);]/gi;
 
+/** A part of a host's name in Latin letters, or in Russian ones that aren't all like Latin ones. */
+const READABLE = /^(?:[\w-]*|(?=.*[бгджзийлпфцчшщъыьэюяё])[а-яё\d-]+)$/i;
+
 /** The text with its web links made clickable; the text itself when it has none. */
 export function linkify(text: string): ReactNode {
   const parts: ReactNode[] = [];
   let done = 0;
   for (const { 0: link, index } of text.matchAll(LINK)) {
     if (leadsElsewhere(link)) continue;
+    const shown = shownLink(link);
     parts.push(
       text.slice(done, index),
       // With a direction of its own, no mark before it turns the address around.
@@ -22,11 +26,11 @@ export function linkify(text: string): ReactNode {
         key={index}
         className="msg-link"
         dir="ltr"
-        href={link}
+        href={shown}
         target="_blank"
         rel="noopener noreferrer"
       >
-        {link}
+        {shown}
       </a>,
     );
     done = index + link.length;
@@ -35,14 +39,27 @@ export function linkify(text: string): ReactNode {
 }
 
 /**
+ * The link with the host that it opens. Letters of other alphabets look like a well-known name, or
+ * like the slash behind it.
+ */
+function shownLink(link: string): string {
+  const [, written = ''] = /^https?:\/\/([^/?#\\]*)/i.exec(link) ?? [];
+  const isReadable = written
+    .replace(/:\d*$/, '')
+    .split('.')
+    .every((part) => READABLE.test(part));
+  return isReadable ? link : link.replace(written, new URL(link).host);
+}
+
+/**
  * A user's name before the host looks like the host: `https://bank.test@other.test`. And the Android
  * shell opens addresses of its own host in place of the client, with all that the client may do there.
  * They lead to any file of the phone, also to one that has just been received.
  */
 function leadsElsewhere(link: string): boolean {
-  if (!URL.canParse(link)) return false;
-  const { username, hostname } = new URL(link);
-  return username !== '' || (isNativeAndroid() && hostname === location.hostname);
+  if (!URL.canParse(link)) return true;
+  const { username, password, hostname } = new URL(link);
+  return username + password !== '' || (isNativeAndroid() && hostname === location.hostname);
 }
 
 /** The text with every place marked that is searched for; the text itself when there is none. */

@@ -116,7 +116,7 @@ export interface ChatMessage {
   receipt?: ReceiptState;
   /** Why the last attempt to send failed. */
   sendError?: string;
-  /** Nicks of room occupants whose displayed marker named this message. */
+  /** Bare JIDs of who has read it in a room; names where the room or an older version told no more. */
   readBy?: string[];
   /** Bare JIDs of the people by emoji. Emoji are foreign text: read with `ownValue`. */
   reactions?: Record<string, string[]>;

@@ -1,6 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
+import { provenName } from '../../chats/sender-name';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { mayHearOfUser } from '../../chats/unanswered';
@@ -125,7 +126,11 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
   const peer = peerOf(message, context);
   const isGroup = message.attrs.type === 'groupchat';
   const nick = isGroup ? jidResource(message.attrs.from ?? '') : '';
-  if (nick) session.addMessageReader(peer, id, nick);
+  if (nick) {
+    // Nicks change hands, and anybody can take one for a moment.
+    const person = senderInRoom(message, session.resolveMucOccupantJid);
+    session.addMessageReader(peer, id, person ?? provenName(nick, null));
+  }
   if (isGroup ? isFromOwnDevice(message, context.meBare) : isOwn(message, context)) {
     // Another device has read up to here, which says nothing about later messages.
     if (!peer || peer === context.meBare) return;

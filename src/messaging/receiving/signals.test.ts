@@ -134,7 +134,7 @@ it('counts as read what another own device has read, and nothing later', () => {
     });
     expect(session().totalUnread()).toBe(left);
   }
-  expect(find('5', ROOM)?.readBy).toEqual(['аня', 'Аня']);
+  expect(find('5', ROOM)?.readBy).toEqual(['кто-то (аня)', ME]);
 });
 
 it('believes only the own account about what was read', () => {

@@ -1,8 +1,8 @@
 import { useRef } from 'react';
-import { useLive } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bareJid, jidLocal } from '../../common/jid';
 import { useEscape } from '../../kit/overlay';
 import { showError, showToast } from '../../kit/toast';
 import { useOutsideClick } from '../../kit/useOutsideClick';
@@ -51,7 +51,7 @@ export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps
           {readBy.length}
         </button>
       )}
-      {isReadersOpen && <Readers nicks={readBy} chat={chat} />}
+      {isReadersOpen && <Readers readers={readBy} chat={chat} />}
     </span>
   );
 }
@@ -77,23 +77,26 @@ function OwnStatus({ message, chat }: Pick<MessageStampProps, 'message' | 'chat'
   return status && <SendStatusMark state={status} error={sendError} onRetry={retry} />;
 }
 
-function Readers({ nicks, chat }: { nicks: readonly string[]; chat: ChatFacts }) {
+function Readers({ readers, chat }: { readers: readonly string[]; chat: ChatFacts }) {
   const listRef = useRef<HTMLDivElement>(null);
   const close = () => useListState.setState({ openPart: null });
   useEscape(close);
   useOutsideClick(listRef, '.msg-stamp', close);
   return (
     <div ref={listRef} className="msg-readers">
-      <p>Прочитали ({nicks.length}):</p>
-      {nicks.map((nick) => (
-        <Reader key={nick} nick={nick} chat={chat} />
+      <p>Прочитали ({readers.length}):</p>
+      {readers.map((reader) => (
+        <Reader key={reader} reader={reader} chat={chat} />
       ))}
     </div>
   );
 }
 
-function Reader({ nick, chat }: { nick: string; chat: ChatFacts }) {
-  const jid = useLive(() => useSession.getState().resolveMucOccupantJid(chat.jid, nick));
-  const name = useSession(({ contacts }) => personName(nick, jid, contacts));
-  return <div style={{ color: nameColor(nick, chat) }}>{name}</div>;
+function Reader({ reader, chat }: { reader: string; chat: ChatFacts }) {
+  const nick = jidLocal(reader);
+  const name = useSession(({ contacts }) =>
+    nick ? personName(nick, bareJid(reader), contacts) : reader,
+  );
+  const isSelf = reader === chat.ownJid;
+  return <div style={{ color: nameColor(nick || reader, chat) }}>{isSelf ? 'Вы' : name}</div>;
 }

@@ -328,7 +328,8 @@ it('puts a message that was sent again in the place of the lost one', async () =
   const decryptMessage = vi.fn(async () => text);
   opensTo(null, { decryptMessage });
   const expected = {
-    msg: { id: 'lost', originId: 'lost', mediaKind: 'image', replyToBody: 'Где кот?' },
+    // What was answered is known here, or to nobody: it could be words that were never said.
+    msg: { id: 'lost', originId: 'lost', mediaKind: 'image', replyToId: 'r' },
   };
   // Nobody may put a text in the place of a message that was not asked for.
   expect(await parse(stanza(ENCRYPTED))).toBeNull();

@@ -233,7 +233,6 @@ function buildMessage(
     authenticatedSender: isOpened ? (author ?? undefined) : undefined,
     replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
     replyToFrom: replacement?.reply?.from ?? (reply?.to ? bareJid(reply.to) : undefined),
-    replyToBody: replacement?.reply?.body,
     ...(omemoError ? NO_MEDIA : isOpened ? sealedMedia(body, media) : plainMedia(stanza, body)),
   };
 }

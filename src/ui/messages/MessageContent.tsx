@@ -30,7 +30,13 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
   return (
     <div className={['msg-body', ...marks].join(' ')}>
       {replyToId && !retracted && (
-        <ReplyQuote id={replyToId} from={replyToFrom} body={replyToBody} chat={chat} />
+        <ReplyQuote
+          id={replyToId}
+          from={replyToFrom}
+          body={replyToBody}
+          answeredAt={message.ts}
+          chat={chat}
+        />
       )}
       {message.callEvent && <Icon name="phone" size={16} />}
       {kind && <MessageMedia message={message} kind={kind} peerJid={chat.jid} />}

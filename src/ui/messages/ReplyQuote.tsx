@@ -13,14 +13,18 @@ interface ReplyQuoteProps {
   from?: string;
   /** What the answer says that it answers. */
   body?: string;
+  answeredAt: number;
   chat: ChatFacts;
 }
 
 /** The answered message above an answer. A press leads to it. */
-export function ReplyQuote({ id, from = '', body = '', chat }: ReplyQuoteProps) {
+export function ReplyQuote({ id, from = '', body = '', answeredAt, chat }: ReplyQuoteProps) {
   // The message itself knows best: an answer may carry a link, or nothing.
   const quoted = useSession((session) => session.findMessage(chat.jid, id));
-  const text = quoted ? readableText(quoted) : readableText({ body });
+  // Nobody has agreed to what an edit made of it later.
+  const isOther = (quoted?.editedAt ?? 0) > answeredAt;
+  const known = quoted && !(isOther && body) ? readableText(quoted) : readableText({ body });
+  const text = isOther && !body ? `(изменено позже) ${known}` : known;
   const sender = useSenderName(quoted);
   const author = (!quoted?.mine && sender) || replyAuthorLabel(quoted?.from ?? from, chat);
 

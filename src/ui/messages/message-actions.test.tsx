@@ -327,3 +327,13 @@ it('keeps the list of readers open for those who look closer', async () => {
   await composer().click();
   await expect.element(message('Оля')).not.toBeInTheDocument();
 });
+
+it('quotes what was answered, not what an edit made of it later', () => {
+  const question = { mine: false, body: 'Дашь 100 000?', edited: true, editedAt: Date.now() };
+  const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToFrom: PEER };
+  openWith(question, { ...answer, replyToBody: 'Дашь хлеба?' }, answer);
+  const quotes = [...document.querySelectorAll('.msg-quote span')].map(
+    (quote) => quote.textContent,
+  );
+  expect(quotes).toEqual(['Дашь хлеба?', '(изменено позже) Дашь 100 000?']);
+});

@@ -167,6 +167,29 @@ it('removes people who left the roster, and nobody else', () => {
   expect(session().activeJid).toBeNull();
 });
 
+it('says whose a room is that is called like another chat', () => {
+  session().setContacts([
+    { jid: ME, name: 'Избранное' },
+    { jid: PEER, name: 'Боря', subscription: 'both' },
+    { jid: bareJid('first@groups.household.test'), name: 'Семья', kind: 'group' },
+    { jid: ROOM, name: 'family', kind: 'group' },
+  ]);
+  const called = (name: string) => {
+    session().setRoomName(ROOM, name);
+    return entry(ROOM)?.name;
+  };
+  session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
+  expect(called('Дача')).toBe('Дача');
+  expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
+  // After a restart the members come later.
+  session().setMucMembers(ROOM, []);
+  expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
+  session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
+  expect(called('избранное')).toBe('Боря · избранное');
+  session().setMucMembers(ROOM, [{ jid: ME, affiliation: 'owner' }]);
+  expect(called('Семья')).toBe('Семья');
+});
+
 it('forgets who is in a room when the line is gone', async () => {
   let retries = 0;
   chatsPlan.occupantsNamed = [() => ++retries];

@@ -1,7 +1,8 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
-import { compareNames, cutText } from '../common/text';
+import { compareNames, cutText, oneLine } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
+import { useChatPrefs } from './chat-prefs';
 import { findContact, updateContact } from './contact-list';
 import {
   changeLiveRoom,
@@ -12,6 +13,7 @@ import {
   withoutEntry,
 } from './live-rooms';
 import { chatsPlan } from './plan';
+import { personName } from './sender-name';
 import type { SessionAccess } from './session-state';
 import type { Contact, MucAffiliation, MucMember } from './types';
 
@@ -62,6 +64,24 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
       retry = undefined;
       void runSteps(chatsPlan.occupantsNamed);
     });
+  }
+
+  /**
+   * What a room is called on the list. Whoever makes one can call it like another chat, so the second
+   * of a name says first whose it is.
+   */
+  function titleOf(room: Contact, name: string): string {
+    const { contacts, jid: account } = get();
+    const { displayName } = useChatPrefs.getState();
+    const isTaken =
+      name.includes(' · ') ||
+      contacts.some(
+        (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
+      );
+    const owner = room.mucMembers?.find(({ affiliation }) => affiliation === 'owner');
+    if (!isTaken || owner?.jid === account) return name;
+    if (!owner) return room.name.endsWith(` · ${name}`) ? room.name : name;
+    return `${personName(jidLocal(owner.jid), owner.jid, contacts)} · ${name}`;
   }
 
   return {
@@ -133,18 +153,36 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     setRoomName(room, name) {
       // A server gives the address for the name of a room that has none.
-      const given = cutText(name.trim(), MAX_NAME_LENGTH);
+      const given = cutText(oneLine(name), MAX_NAME_LENGTH);
       const mucName = given === jidLocal(room) ? '' : given;
-      update(room, (contact) => withRoomKind({ mucName, name: mucName || contact.name })(contact));
+      update(room, (contact) =>
+        withRoomKind({ mucName, name: mucName ? titleOf(contact, mucName) : contact.name })(
+          contact,
+        ),
+      );
     },
 
     setRoomSubject(room, text) {
-      const subject = cutText(text, MAX_NAME_LENGTH);
-      update(room, (contact) =>
-        withRoomKind({ subject, name: contact.mucName || subject || contact.name })(contact),
-      );
+      const subject = cutText(oneLine(text), MAX_NAME_LENGTH);
+      update(room, (contact) => {
+        const name = contact.mucName || subject;
+        return withRoomKind({ subject, name: name ? titleOf(contact, name) : contact.name })(
+          contact,
+        );
+      });
     },
   };
+}
+
+/** Whether people could take one name for the other: some Russian letters look like Latin ones. */
+function looksLike(a: string, b: string): boolean {
+  const [one, other] = [a, b].map((name) =>
+    name
+      .toLowerCase()
+      .replace(/[^\p{L}\d]/gu, '')
+      .replace(/[abcehkmoptxy]/g, (letter) => 'авсенкмортху'['abcehkmoptxy'.indexOf(letter)] ?? ''),
+  );
+  return one !== '' && one === other;
 }
 
 /** A room's entry may have come from a message, before anything told that it is a room. */

@@ -131,8 +131,8 @@ function statusOf(contact: Contact, title: string, isSaved: boolean): string {
   if (isSaved) return 'Заметки для себя';
   // A room's subject is mostly its name, which stands above already.
   if (isRoom(contact)) {
-    if (subject && subject !== title) return subject;
-    return `${countPeople(contact, liveRoom(jid).occupants)} в группе`;
+    const count = `${countPeople(contact, liveRoom(jid).occupants)} в группе`;
+    return subject && subject !== title ? `${count} · ${subject}` : count;
   }
   if (chatState === 'composing') return 'печатает…';
   if (devicesOf(jid).length === 0) return 'не в сети';

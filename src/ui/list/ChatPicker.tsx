@@ -1,11 +1,13 @@
 import { useMemo, useState } from 'react';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
+import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
 import './ChatPicker.css';
 
@@ -65,6 +67,7 @@ export function ChatPicker(props: ChatPickerProps) {
             onClick={() => onPick(contact.jid, contact)}
           >
             <ChatAvatar jid={contact.jid} name={name} isSaved={contact.jid === ownJid} size={36} />
+            {isRoom(contact) && <Icon name="members" size={14} title="Группа" />}
             <span>{name}</span>
             {noteOf && <small>{noteOf(contact)}</small>}
           </button>

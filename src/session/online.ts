@@ -1,5 +1,7 @@
-import { NS } from '../chats/stanza';
+import { NS, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { mayHearOfUser } from '../chats/unanswered';
+import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { clientDiscoInfo } from './disco';
 import type { SessionGuard } from './guard';
@@ -24,9 +26,18 @@ const OWN_REQUESTS: readonly IqRequestRoute[] = [
   { type: 'set', xmlns: NS.JINGLE, name: 'jingle', answer: () => refusal('not-authorized') },
 ];
 
+/** Any answer tells that this device is on, so a stranger gets the one that servers give for it. */
+const TO_NO_STRANGER = OWN_REQUESTS.map((route) => ({
+  ...route,
+  answer: (iq: XmlElement) => {
+    const { from = '' } = iq.attrs;
+    return !from.includes('@') || mayHearOfUser(bareJid(from)) ? route.answer(iq) : undefined;
+  },
+}));
+
 /** Registers all answers to requests. Those of a client that was replaced know nothing. */
 export function answerRequests(client: XmppClient, guard: SessionGuard): void {
-  for (const { type, xmlns, name, answer } of [...OWN_REQUESTS, ...sessionPlan.requests]) {
+  for (const { type, xmlns, name, answer } of [...TO_NO_STRANGER, ...sessionPlan.requests]) {
     client.iqCallee[type](xmlns, name, (iq) => (guard.current() ? answer(iq) : undefined));
   }
 }

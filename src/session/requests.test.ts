@@ -32,6 +32,8 @@ beforeAll(async () => {
     ],
   });
   await connectXmpp(mama);
+  const papa = { jid: bareJid(ASKER), name: 'Папа', subscription: 'both' } as const;
+  useSession.getState().setContacts([papa]);
 });
 
 afterAll(disconnectXmpp);
@@ -52,9 +54,9 @@ function describe(answer: XmlElement | undefined): string | undefined {
   return error ? `${error.attrs.type} ${firstChildElement(error)?.name}` : answer?.attrs.type;
 }
 
-const ask = (type: string, ...children: string[]) =>
+const ask = (type: string, children: string, from = ASKER) =>
   server.deliver(
-    `<iq type="${type}" id="${id}" from="${ASKER}" to="${getLocalJid()}">${children.join('')}</iq>`,
+    `<iq type="${type}" id="${id}" from="${from}" to="${getLocalJid()}">${children}</iq>`,
   );
 
 it('is neither deafened nor kept busy by a question that nobody could mean', async () => {
@@ -93,7 +95,7 @@ it.each([
   ['a broken handler', 'set', ['<x xmlns="urn:test:broken"/>'], 'cancel internal-server-error'],
   ['a foreign roster push', 'set', [rosterPush(['thief'])], 'cancel service-unavailable'],
 ])('gives exactly one answer to %s', async (_case, type, children, expected) => {
-  await ask(type, ...children);
+  await ask(type, children.join(''));
   // A second answer would be on its way before the answer to this one.
   const next = `next-${id}`;
   await server.deliver(`<iq type="get" id="${next}" to="${getLocalJid()}"><x xmlns="x"/></iq>`);
@@ -101,6 +103,16 @@ it.each([
   const given = await answers();
   expect(given.map(describe)).toEqual([expected]);
   expect(given[0]?.attrs.to).toBe(ASKER);
+});
+
+it.each([
+  ['get', '<ping xmlns="urn:xmpp:ping"/>'],
+  ['get', '<query xmlns="http://jabber.org/protocol/disco#info"/>'],
+  ['set', '<jingle xmlns="urn:xmpp:jingle:1"/>'],
+])('answers a stranger like a server whose user is away: %s %s', async (type, question) => {
+  await ask(type, question, 'stranger@household.test/phone');
+  const away = ['cancel service-unavailable'];
+  await vi.waitFor(async () => expect((await answers()).map(describe)).toEqual(away));
 });
 
 it('takes a roster push of its own server, and confirms it', async () => {

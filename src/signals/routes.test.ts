@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
@@ -79,5 +80,9 @@ it('drops what was opened when the connection has changed meanwhile', async () =
 it('turns down a call signal that nobody has sealed', async () => {
   const iq = xml('iq', { type: 'set', from: 'papa@household.test/phone', id: '1' });
   iq.append(xml('call', { xmlns: CALL_SIGNAL_NS }));
+  // Not even that is said to a stranger.
+  expect(await sealedCallRequest.answer(iq)).toBeUndefined();
+  const papa = { jid: bareJid('papa@household.test'), name: 'Папа', subscription: 'both' } as const;
+  useSession.setState({ contacts: [papa] });
   expect(String(await sealedCallRequest.answer(iq))).toContain('not-authorized');
 });

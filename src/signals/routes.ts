@@ -1,6 +1,8 @@
 import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { mayHearOfUser } from '../chats/unanswered';
+import { bareJid } from '../common/jid';
 import { appLog } from '../platform/log';
 import { runSteps, type Steps } from '../platform/steps';
 import { unwrapCarbon } from '../session/carbons';
@@ -61,14 +63,17 @@ export const sealedCallRequest: IqRequestRoute = {
   xmlns: CALL_SIGNAL_NS,
   name: 'call',
   async answer(iq) {
+    // A refusal would tell a stranger that this device is on.
+    const refuse = (why: string) =>
+      mayHearOfUser(bareJid(iq.attrs.from ?? '')) ? refusal(why) : undefined;
     let opened: XmlElement;
     try {
       opened = await callSignals.open(iq);
     } catch (error) {
       appLog.warn('call', 'encrypted call signaling rejected', error);
-      return refusal('not-authorized');
+      return refuse('not-authorized');
     }
-    if (!isTaken(signalsPlan.calls, opened)) return refusal('item-not-found');
+    if (!isTaken(signalsPlan.calls, opened)) return refuse('item-not-found');
     return callSignals.reply(opened).catch((error) => {
       appLog.warn('call', 'call signal not answered', error);
       return refusal('internal-server-error');

@@ -1,8 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { findContact } from '../chats/contact-list';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { callReportLines } from '../media/peer/report';
+import { advanceMamSyncPoint } from '../messaging/archive/sync-point';
+import { nextConnection } from '../session/guard';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
 import { sendCallNotice } from './signals';
@@ -10,6 +13,7 @@ import { sendCallNotice } from './signals';
 vi.mock('./signals', { spy: true });
 
 const MAMA = bareJid('mama@household.test');
+const BABA = bareJid('baba@household.test');
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -29,6 +33,28 @@ it('notes a missed call once, however often the server tells of it', () => {
   deleteMessageLocal(MAMA, 'callev-call-1');
   tell(120_000);
   expect(messagesWith(MAMA)).toEqual([]);
+});
+
+it('has one line for somebody who rings again and again while nobody looks', () => {
+  const { messagesWith } = useSession.getState();
+  const tell = (id: string) => {
+    const calls = createLateCalls();
+    calls.add(id, BABA, 0);
+    calls.settle(id, BABA, 'retract');
+  };
+  for (const id of ['one', 'two', 'three', 'one', 'three']) tell(id);
+  expect(messagesWith(BABA)).toMatchObject([{ body: '📞 Пропущенные звонки: 3' }]);
+  expect(findContact(useSession.getState().contacts, BABA)?.unread).toBe(1);
+});
+
+it('lets no caller say that he called before the last that was heard', async () => {
+  nextConnection();
+  const lastTs = Date.now() - 5_000;
+  await advanceMamSyncPoint({ lastTs });
+  const calls = createLateCalls();
+  calls.add('call-2', MAMA, 3_600_000);
+  calls.settle('call-2', MAMA, 'retract');
+  expect(useSession.getState().messagesWith(MAMA).at(-1)).toMatchObject({ ts: lastTs });
 });
 
 it('lets no stranger write into the report of a call', () => {

@@ -1,5 +1,6 @@
 import { serverNow } from '../chats/server-clock';
 import type { BareJid } from '../common/jid';
+import { newsBeginAt } from '../messaging/archive/sync-point';
 import { noteCallEvent } from './call-event';
 
 /** Whoever calls this often without an end hears no more of the oldest. */
@@ -13,7 +14,8 @@ export function createLateCalls() {
   const calls = new Map<string, { peerJid: BareJid; ts: number }>();
   return {
     add(id: string, peerJid: BareJid, ageMs = 0): void {
-      calls.set(id, { peerJid, ts: serverNow() - ageMs });
+      // The caller says when it was.
+      calls.set(id, { peerJid, ts: Math.max(serverNow() - ageMs, newsBeginAt()) });
       const [oldest = ''] = calls.keys();
       if (calls.size > MOST) calls.delete(oldest);
     },

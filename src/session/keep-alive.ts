@@ -1,3 +1,4 @@
+import { serverNow } from '../chats/server-clock';
 import { NS, xml } from '../chats/stanza';
 import { runSteps } from '../platform/steps';
 import type { XmppClient } from './client';
@@ -10,6 +11,12 @@ const PING_TIMEOUT_MS = 15_000;
 const ALIVE_NOTE_INTERVAL_MS = 15_000;
 
 let timers: ReturnType<typeof setInterval>[] = [];
+let heardUpTo = 0;
+
+/** All that the server had for this device by then has come, in its own time. */
+export function lastHeardAt(): number {
+  return heardUpTo;
+}
 
 /** A line can die without a word, so the server is asked again and again. */
 export function startXmppPing(): void {
@@ -40,10 +47,12 @@ export async function pingNow(limitMs = PING_TIMEOUT_MS): Promise<void> {
 
 async function ping(client: XmppClient, limitMs: number): Promise<void> {
   const askedAt = performance.now();
+  const asked = serverNow();
   const id = `ping-${Date.now().toString(36)}`;
   try {
     const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
     await client.iqCaller.request(request, limitMs);
+    heardUpTo = asked;
   } catch (error) {
     // On a slow line much may stand before the question, and the server takes one after the other.
     if (error instanceof StanzaRefusal || client.lastTakenAt() > askedAt) return;

@@ -36,7 +36,7 @@ import {
   advanceMamSyncPoint,
   type MamSyncPoint,
   noteCatchUpEnd,
-  readMamSyncPoint,
+  syncPointAtStart,
 } from './sync-point';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -81,7 +81,7 @@ interface CatchUp {
  */
 export async function catchUpArchive(): Promise<void> {
   const { jid: me } = currentAccount();
-  const start = readMamSyncPoint();
+  const start = syncPointAtStart();
   noteFirstLook(!start.lastId && !start.lastTs);
   const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;

@@ -1,9 +1,10 @@
 import { isNativeAndroid } from '../../bridge/mobile';
 import { currentAccount, perAccount } from '../../chats/account';
-import { isFuture } from '../../chats/server-clock';
+import { isFuture, serverNow } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
 import { isRecord } from '../../common/record';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { lastHeardAt } from '../../session/keep-alive';
 import { stanzaIdsOf } from '../receiving/stanza-readers';
 import { isHistoryStored } from './history';
 
@@ -20,6 +21,10 @@ export interface MamSyncPoint {
 /** What one connection knows about the messages before it. */
 interface Connection {
   guard: SessionGuard;
+  /** The stored point when it began. */
+  start: MamSyncPoint;
+  /** When everything had come, if it has. */
+  completeAt: number;
   /** Nothing is missing between the stored point and its live messages. */
   isComplete: boolean;
   /** A message that came live has to be fetched again, and whatever follows it. */
@@ -73,6 +78,7 @@ export async function noteCatchUpEnd(isComplete: boolean): Promise<void> {
   current.end();
   if (!isComplete || !(await isHistoryStored()) || !current.guard.current()) return;
   current.isComplete = true;
+  current.completeAt = serverNow();
   await advanceMamSyncPoint(current.held);
 }
 
@@ -85,6 +91,20 @@ export function isCaughtUp(): boolean {
   return currentConnection().isCaughtUp;
 }
 
+/**
+ * Nothing that comes now was sent before this, whatever its sender says: what the server has kept
+ * comes at the beginning of a connection, and one that has slept is behind by no more than its sleep.
+ */
+export function newsBeginAt(): number {
+  const { isComplete, completeAt, start } = currentConnection();
+  return isComplete ? Math.max(completeAt, lastHeardAt()) : (start.lastTs ?? 0);
+}
+
+/** From where on this connection has to ask the archive. */
+export function syncPointAtStart(): MamSyncPoint {
+  return currentConnection().start;
+}
+
 function currentConnection(): Connection {
   if (connection?.guard.current()) return connection;
   let resolve = () => {};
@@ -93,6 +113,8 @@ function currentConnection(): Connection {
   });
   const current: Connection = {
     guard: sessionGuard(),
+    start: readMamSyncPoint(),
+    completeAt: 0,
     isComplete: false,
     isFrozen: false,
     held: {},

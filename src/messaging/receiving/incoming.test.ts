@@ -268,3 +268,12 @@ it('forgets that somebody writes, and takes no deletion that anyone could send',
   await messagesTakenIn();
   expect(messages()).toMatchObject([{ body: 'Привет' }]);
 });
+
+it('dates nothing back once everything is here that the server has kept', async () => {
+  await noteCatchUpEnd(true);
+  const stamp = new Date(Date.now() - 3_600_000).toISOString();
+  const delay = `<delay xmlns="urn:xmpp:delay" from="household.test" stamp="${stamp}"/>`;
+  arrive(`type="chat" from="${PEER}/phone" id="m1"`, `<body>Я же писала</body>${delay}`);
+  await messagesTakenIn();
+  expect(Date.now() - (messages()[0]?.ts ?? 0)).toBeLessThan(60_000);
+});

@@ -20,8 +20,8 @@ import { timeAtEnd } from '../archive/message-times';
 import {
   freezeSyncPoint,
   isCaughtUp,
+  newsBeginAt,
   noteLiveMessage,
-  readMamSyncPoint,
   whenCaughtUp,
 } from '../archive/sync-point';
 import { isRecoverable, requestMessageRecovery } from '../recovery/ask';
@@ -125,10 +125,8 @@ function readArrival(stanza: XmlElement): Arrival | null {
 function readKeptSince(message: XmlElement, me: string): number | undefined {
   const stamp = getDelayStamp(message, me);
   if (stamp === undefined || message.attrs.type === 'groupchat') return stamp;
-  // Servers let senders write such stamps in their name. But what a server has kept came after the
-  // last message that this device got.
-  const { lastTs = 0 } = readMamSyncPoint();
-  return stamp + STAMP_PRECISION_MS > lastTs ? stamp : undefined;
+  // Servers let senders write such stamps in their name.
+  return stamp + STAMP_PRECISION_MS > newsBeginAt() ? stamp : undefined;
 }
 
 /** Rooms let only some change the subject, but everybody write a subject beside something else. */

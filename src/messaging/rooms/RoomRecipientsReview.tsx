@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import { currentAccount } from '../../chats/account';
-import { findContact } from '../../chats/contact-list';
+import { chatName } from '../../chats/chat-name';
 import { useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
@@ -18,7 +18,7 @@ import './RoomRecipientsReview.css';
 export function RoomRecipientsReview({ room }: { room: BareJid }) {
   const isNeeded = useSyncExternalStore(subscribe, () => unapprovedIn(room).length > 0);
   /** The people as they were when the list was opened; null while it is closed. */
-  const [shown, setShown] = useState<readonly string[] | null>(null);
+  const [shown, setShown] = useState<readonly BareJid[] | null>(null);
   if (!isNeeded) return null;
 
   function approve() {
@@ -72,8 +72,8 @@ export function RoomRecipientsReview({ room }: { room: BareJid }) {
   );
 }
 
-function Person({ jid }: { jid: string }) {
-  const name = useSession((session) => findContact(session.contacts, jid)?.name ?? jid);
+function Person({ jid }: { jid: BareJid }) {
+  const name = useSession(() => chatName(jid));
   return (
     <li>
       <b>{name}</b>

@@ -6,7 +6,7 @@ import { MessageMedia } from '../media/MessageMedia';
 import type { ChatFacts } from './chat-facts';
 import { MessageStamp } from './MessageStamp';
 import { ReplyQuote } from './ReplyQuote';
-import { highlightMatches, linkify } from './text-parts';
+import { closeGaps, highlightMatches, linkify } from './text-parts';
 
 /** No language has such a word. Links may be long, and break anywhere in any case. */
 const ENDLESS_WORD = /(?<!\S)(?!https?:)\S{1000}/i;
@@ -26,7 +26,7 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
   const kind = retracted ? null : fileKindOf(message);
   // The icon stands for the emoji.
   const body = message.callEvent ? splitPreview(message.body).text : message.body;
-  const text = kind ? captionOf(message) : body || message.mediaUrl || '';
+  const text = closeGaps(kind ? captionOf(message) : body || message.mediaUrl || '');
   return (
     <div className={['msg-body', ...marks].join(' ')}>
       {replyToId && !retracted && (

@@ -6,7 +6,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { openContactCard, parseContactCard } from './contact-card';
 import { makeMessage } from './household.fixture';
-import { highlightMatches, linkify, matchesSearch } from './text-parts';
+import { closeGaps, highlightMatches, linkify, matchesSearch } from './text-parts';
 
 /** Links as [text], marks as *text*. */
 function plain(parts: ReturnType<typeof linkify>): string {
@@ -61,6 +61,12 @@ it('reads the longest text in no time', { timeout: 10_000 }, () => {
   const text = `https://a.ru${'.'.repeat(200_000)}`;
   expect(plain(linkify(`${text}b`))).toBe(`[${text}b]`);
   expect(plain(linkify(text)).startsWith('[https://a.ru]..')).toBe(true);
+});
+
+it('hides nothing behind empty lines', () => {
+  const gap = ' \n\u2800\n'.repeat(1000);
+  expect(closeGaps(`Верну.\n\n${gap}Если захочу`).split('\n')).toHaveLength(5);
+  expect(closeGaps('Список:\n\nхлеб\n\n\nсыр')).toBe('Список:\n\nхлеб\n\n\nсыр');
 });
 
 it('marks what is searched for as it is written', () => {

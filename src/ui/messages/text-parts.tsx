@@ -4,10 +4,14 @@ import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { oneLine } from '../../common/text';
 
 /** What ends the sentence isn't part of the link, nor is what turns the direction of reading. */
 const LINK =
   /https?:\/\/[^\s<>"'\u202a-\u202e\u2066-\u2069]*[^\s<>"'\u202a-\u202e\u2066-\u2069.,);]/gi;
+
+/** In lines. */
+const MAX_GAP = 3;
 
 /** A part of a host's name in Latin letters, or in Russian ones that aren't all like Latin ones. */
 const READABLE = /^(?:[\w-]*|(?=.*[бгджзийлпфцчшщъыьэюяё])[а-яё\d-]+)$/i;
@@ -60,6 +64,16 @@ function leadsElsewhere(link: string): boolean {
   if (!URL.canParse(link)) return true;
   const { username, password, hostname } = new URL(link);
   return username + password !== '' || (isNativeAndroid() && hostname === location.hostname);
+}
+
+/** The text without the gaps behind which nobody would look for its end. */
+export function closeGaps(text: string): string {
+  let gap = 0;
+  const isShown = (line: string) => {
+    gap = oneLine(line) ? 0 : gap + 1;
+    return gap <= MAX_GAP;
+  };
+  return text.split('\n').filter(isShown).join('\n');
 }
 
 /** The text with every place marked that is searched for; the text itself when there is none. */

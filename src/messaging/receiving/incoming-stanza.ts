@@ -75,6 +75,16 @@ export function readIncomingStanza(
   };
 }
 
+/**
+ * The stanza as far as it says whose it is without having opened: while the user was away, somebody
+ * else may have had the own nick.
+ */
+export function unopenedStanza(incoming: IncomingStanza): IncomingStanza {
+  const { stanza, me, isGroup } = incoming;
+  const isDoubtful = isGroup && isRepeated(stanza) && authorOf(stanza, me) === null;
+  return isDoubtful ? { ...incoming, isMine: false, author: null } : incoming;
+}
+
 /** Whether the person behind a nick is still who it was before a wait. */
 export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): boolean {
   return isMine || authorOf(stanza, me) === author;

@@ -282,6 +282,13 @@ it('knows its own messages in a room by address, not by a nick that looks alike'
     },
   });
   expect(await parse(from('anna'))).toBeNull();
+
+  // Somebody had the own nick while the user was away, in a room that hides the addresses.
+  opensTo(null);
+  const hidden = 'hidden@groups.household.test';
+  const delay = `<delay xmlns="urn:xmpp:delay" from="${hidden}" stamp="2026-01-01T00:00:00Z"/>`;
+  const repeated = stanza(ENCRYPTED + delay, `type="groupchat" from="${hidden}/Anna"`);
+  expect((await parse(repeated, { mucNick: 'Anna' }))?.msg.mine).toBe(false);
 });
 
 it('opens a room message in its place once its sender is known', async () => {

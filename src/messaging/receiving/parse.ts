@@ -19,6 +19,7 @@ import {
   hasSameAuthor,
   type IncomingStanza,
   readIncomingStanza,
+  unopenedStanza,
 } from './incoming-stanza';
 import { hasReactions, isSealedReaction, parseReactions } from './reactions';
 import { childPreferring, messageStableId, stanzaIdsOf, writtenAt } from './stanza-readers';
@@ -77,9 +78,9 @@ export async function parseChatMessageEl(
   const text = await decrypt(incoming, options);
   // The store may be another account's by now, and a nick another person's.
   if (!guard.sameAccount() || text === '' || !hasSameAuthor(incoming)) return null;
-  return text === null
-    ? finish(incoming, options, readLocked(incoming, options))
-    : readDecrypted(text, incoming, options, guard);
+  if (text !== null) return readDecrypted(text, incoming, options, guard);
+  const unopened = unopenedStanza(incoming);
+  return finish(unopened, options, readLocked(unopened, options));
 }
 
 /** Of what clients seal for each other beside texts, only reactions change a message. */

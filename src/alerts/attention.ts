@@ -7,7 +7,7 @@ import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
 import type { ChatMessage } from '../chats/types';
-import { isUnanswered } from '../chats/unanswered';
+import { isNeighbour, isUnanswered } from '../chats/unanswered';
 import { type BareJid, jidLocal } from '../common/jid';
 import { cutText, oneLine } from '../common/text';
 import { appLog } from '../platform/log';
@@ -71,7 +71,9 @@ export function drawAttention(
     return;
   }
   // Anybody can write, under many addresses. Each is heard once until the user looks at the chat.
-  const isEnough = () => [...shown].filter(isFromStranger).length >= MOST_STRANGERS;
+  const isLike = (other: BareJid) => isNeighbour(other) === isNeighbour(peer);
+  const isEnough = () =>
+    [...shown].filter((other) => isLike(other) && isFromStranger(other)).length >= MOST_STRANGERS;
   if (isFromStranger(peer) && (lastAlertAt.has(peer) || isEnough())) return;
   const now = performance.now();
   const sinceLastMs = now - (lastAlertAt.get(peer) ?? Number.NEGATIVE_INFINITY);

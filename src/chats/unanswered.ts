@@ -1,4 +1,4 @@
-import type { BareJid } from '../common/jid';
+import { type BareJid, jidDomain } from '../common/jid';
 import { currentAccount } from './account';
 import { findContact, isStranger } from './contact-list';
 import { useSession } from './store';
@@ -11,6 +11,14 @@ export function isUnanswered(contact: Contact): boolean {
     .getState()
     .messagesWith(contact.jid)
     .some(({ mine }) => mine);
+}
+
+/**
+ * Whether somebody has an account on the user's own server. Not everybody gets one there, so those
+ * who write from elsewhere under many addresses must not keep them out.
+ */
+export function isNeighbour(person: BareJid): boolean {
+  return jidDomain(person) === jidDomain(currentAccount().jid);
 }
 
 /**

@@ -100,6 +100,11 @@ export function newsBeginAt(): number {
   return isComplete ? Math.max(completeAt, lastHeardAt()) : (start.lastTs ?? 0);
 }
 
+/** The server has nothing kept for this device any more. */
+export function hasWholePast(): boolean {
+  return currentConnection().isComplete;
+}
+
 /** From where on this connection has to ask the archive. */
 export function syncPointAtStart(): MamSyncPoint {
   return currentConnection().start;

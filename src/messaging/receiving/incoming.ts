@@ -19,6 +19,7 @@ import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
   freezeSyncPoint,
+  hasWholePast,
   isCaughtUp,
   newsBeginAt,
   noteLiveMessage,
@@ -126,7 +127,7 @@ function readKeptSince(message: XmlElement, me: string): number | undefined {
   const stamp = getDelayStamp(message, me);
   if (stamp === undefined || message.attrs.type === 'groupchat') return stamp;
   // Servers let senders write such stamps in their name.
-  return stamp + STAMP_PRECISION_MS > newsBeginAt() ? stamp : undefined;
+  return !hasWholePast() && stamp + STAMP_PRECISION_MS > newsBeginAt() ? stamp : undefined;
 }
 
 /** Rooms let only some change the subject, but everybody write a subject beside something else. */

@@ -44,4 +44,6 @@ it('lets one sender with a thousand addresses fill neither the list nor the disk
   expect(session().contacts).toHaveLength(51);
   expect(write(bareJid('u1@evil.test'))).toBe(true);
   expect(write(PAPA)).toBe(true);
+  // Nor keeps he out who is new in the family.
+  expect(write(bareJid('olya@household.test'))).toBe(true);
 });

@@ -3,8 +3,8 @@ import { findContact } from '../../chats/contact-list';
 import { conversationKey } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
-import type { ChatMessage } from '../../chats/types';
-import { isUnanswered } from '../../chats/unanswered';
+import type { ChatMessage, Contact } from '../../chats/types';
+import { isNeighbour, isUnanswered } from '../../chats/unanswered';
 import type { BareJid } from '../../common/jid';
 
 const DAY_MS = 24 * 3_600_000;
@@ -23,17 +23,20 @@ export function addWithinReason(peer: BareJid, message: ChatMessage): boolean {
   const { contacts, addMessage } = useSession.getState();
   const contact = findContact(contacts, peer);
   if (message.mine || !isUnanswered(contact ?? { jid: peer, name: '' })) return addMessage(message);
-  if (!contact && countNewcomers() >= MAX_NEWCOMERS) return false;
+  if (!contact && countNewcomersLike(peer) >= MAX_NEWCOMERS) return false;
   const isAdded = addMessage(message);
   if (isAdded) shorten(peer);
   return isAdded;
 }
 
-function countNewcomers(): number {
+function countNewcomersLike(peer: BareJid): number {
   const since = serverNow() - DAY_MS;
+  const isLike = ({ jid }: Contact) => isNeighbour(jid) === isNeighbour(peer);
   return useSession
     .getState()
-    .contacts.filter((contact) => (contact.lastTs ?? 0) > since && isUnanswered(contact)).length;
+    .contacts.filter(
+      (contact) => (contact.lastTs ?? 0) > since && isLike(contact) && isUnanswered(contact),
+    ).length;
 }
 
 /** Takes away the older half at once, because each time the whole chat is written anew. */

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { chatName } from '../../chats/chat-name';
 import { addressName } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
+import { isNeighbour } from '../../chats/unanswered';
 import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { acceptInvitation, declineInvitation } from '../../messaging/rooms/invitations';
@@ -28,7 +29,9 @@ export function SubRequests() {
   const invitations = useOpenInvitations();
   const [isOpen, setOpen] = useState(false);
   const requests = [
-    ...people.map((jid) => <SubRequest key={jid} jid={jid} />),
+    ...people
+      .toSorted((a, b) => Number(isNeighbour(b)) - Number(isNeighbour(a)))
+      .map((jid) => <SubRequest key={jid} jid={jid} />),
     ...invitations.map((invitation) => {
       const { room, from, name } = invitation;
       const host = chatName(from);

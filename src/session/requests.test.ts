@@ -31,9 +31,10 @@ beforeAll(async () => {
       },
     ],
   });
+  await server.addContacts(mama.user, [{ jid: bareJid(ASKER), subscription: 'both' }]);
   await connectXmpp(mama);
-  const papa = { jid: bareJid(ASKER), name: 'Папа', subscription: 'both' } as const;
-  useSession.getState().setContacts([papa]);
+  const isKnown = () => useSession.getState().contacts.some(({ jid }) => jid === bareJid(ASKER));
+  await vi.waitFor(() => expect(isKnown()).toBe(true));
 });
 
 afterAll(disconnectXmpp);

@@ -17,7 +17,7 @@ import { previewOf } from './preview';
 import { reactionsOf, withReactions } from './reaction-sets';
 import type { ReaderCache } from './readers';
 import type { RemovedContacts } from './removed-contacts';
-import { serverNow } from './server-clock';
+import { isFuture, serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
 import type { ChatMessage, MediaSize, MessageMap, ReceiptState } from './types';
 import { isUnconfirmed } from './unconfirmed';
@@ -254,7 +254,8 @@ export function messageActions(
       const message = findById(peer, messageId);
       const person = bareJid(reactor);
       if (!message || message.retracted) return;
-      if (chosenAt < (ownValue(message.reactedAt, person) ?? 0)) return;
+      const last = ownValue(message.reactedAt, person) ?? 0;
+      if (chosenAt < last && !isFuture(last)) return;
       patch(peer, message, {
         reactions: withReactions(message.reactions, person, emojis),
         reactedAt: { ...message.reactedAt, [person]: chosenAt },

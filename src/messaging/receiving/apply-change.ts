@@ -1,5 +1,6 @@
 import { perAccount } from '../../chats/account';
 import { forgotten } from '../../chats/forgotten';
+import { isFuture } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -78,7 +79,9 @@ function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
     useSession.getState();
   const message = findMessage(peer, change.targetId);
   if (!message) return false;
-  const { id, retracted, editedAt = 0 } = message;
+  const { id, retracted } = message;
+  // A clock was wrong then, and nothing would ever be newer.
+  const editedAt = isFuture(message.editedAt ?? 0) ? 0 : (message.editedAt ?? 0);
   if (change.kind === 'react') {
     setMessageReactions(peer, id, author, change.emojis, at);
   } else if (author !== authorOf(message)) {

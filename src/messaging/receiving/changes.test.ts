@@ -1,10 +1,12 @@
 import { beforeEach, expect, it } from 'vitest';
 import { forgotten } from '../../chats/forgotten';
+import { noteServerTime } from '../../chats/server-clock';
 import { xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
 import type { MessageChange } from '../sending/payloads';
+import { toggleReaction } from '../sending/reactions';
 import { takeChange } from './changes';
 import { parseReactions } from './reactions';
 
@@ -69,6 +71,20 @@ it('shows the newest edit and the newest choice of each person, in whatever orde
   change(40, react('1'));
   change(30, react('1', '❤️'));
   expect(find('1')?.reactions).toEqual({ '🔥': [ME] });
+});
+
+it('takes the user’s next choice for the newest, whatever clock the last one had', () => {
+  const inSeconds = (seconds: number) => Date.now() + seconds * 1000;
+  noteServerTime(new Date().toISOString());
+  session().addMessage(message('1'));
+  for (const at of [inSeconds(3), inSeconds(100_000)]) {
+    session().setMessageReactions(PEER, '1', ME, ['❤️'], at);
+    toggleReaction(PEER, '1', '❤️');
+    expect(find('1')?.reactions).toEqual({});
+  }
+  session().applyMessageCorrection(PEER, '1', 'из будущего', inSeconds(100_000));
+  change(inSeconds(1) / 1000, edit('1', 'теперь'));
+  expect(find('1')?.body).toBe('теперь');
 });
 
 it('keeps what comes before its message, also over a restart', () => {

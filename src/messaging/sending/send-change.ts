@@ -1,4 +1,4 @@
-import { serverNow } from '../../chats/server-clock';
+import { isFuture, serverNow } from '../../chats/server-clock';
 import { newStanzaId } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
@@ -21,8 +21,16 @@ export function sendChange(peer: BareJid, change: MessageChange): void {
   const absence = sendTarget(peer).isGroup && absenceFrom(peer);
   if (absence) throw notInRoom(absence);
   const id = newStanzaId(ID_PREFIXES[change.kind]);
-  const at = serverNow();
+  const at = timeOf(peer, author, change);
   textOutbox().enqueue({ id, to: peer, body: '', ts: at, change });
   if (change.kind !== 'retract') applyChange({ id, peer, author, at, change });
   void textOutbox().flush();
+}
+
+/** The clocks of two devices differ by seconds, and a new choice comes after the one that it replaces. */
+function timeOf(peer: BareJid, author: BareJid, { kind, targetId }: MessageChange): number {
+  const now = serverNow();
+  const { reactedAt } = useSession.getState().findMessage(peer, targetId) ?? {};
+  const last = (kind === 'react' && reactedAt?.[author]) || 0;
+  return isFuture(last) ? now : Math.max(now, last + 1);
 }

@@ -12,6 +12,7 @@ import { nextConnection } from '../../session/guard';
 import { setLocalJid, setXmpp, type XmppClient } from '../../session/runtime';
 import { advanceMamSyncPoint, noteCatchUpEnd } from '../archive/sync-point';
 import { noteEntering } from '../rooms/standing';
+import { deleteMessageForMe } from '../sending/message-actions';
 import { messagesTakenIn, takeChatMessage } from './incoming';
 
 const ME = bareJid('anna@household.test');
@@ -74,6 +75,18 @@ it('keeps the order of letters that carry one stamp, also when newer ones are th
   await noteCatchUpEnd(false);
   await vi.waitFor(() => expect(messages()).toHaveLength(4));
   expect(messages().map(({ body }) => body)).toEqual([...letters, 'new']);
+});
+
+it('loses nothing with a message that has taken the id of another', async () => {
+  const own = { from: ME, to: PEER, body: 'Адрес дачи', ts: 1, mine: true };
+  session().addMessage({ ...own, id: 'm1' });
+  const archived = `<stanza-id xmlns="urn:xmpp:sid:0" by="${ME}" id="a1"/>`;
+  arrive(`type="chat" from="${PEER}/phone" id="m1"`, SEALED + archived);
+  opening.get('m1')?.('Удали это');
+  await messagesTakenIn();
+  expect(messages()).toHaveLength(2);
+  deleteMessageForMe(PEER, messages()[1]?.id ?? '');
+  expect(messages()).toMatchObject([{ body: 'Адрес дачи' }]);
 });
 
 it('lets an edit wait for the older ones that are still being fetched', async () => {

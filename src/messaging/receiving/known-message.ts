@@ -29,12 +29,12 @@ export function findKnown(
 }
 
 /**
- * Some programs number their messages from 1 whenever they start. A second text in the clear under a
- * name that is taken goes by the name that the archive gave it.
+ * Some programs number their messages from 1 whenever they start, and anybody can take the id of what
+ * somebody else has written. A second text in the clear under a name that is taken, and any by another
+ * author, goes by the name that the archive gave it: whoever deletes it must not lose the first.
  */
 export function withOwnNames(peer: BareJid, messages: readonly ChatMessage[]): ChatMessage[] {
-  const { jid, messagesWith } = useSession.getState();
-  const known = messagesWith(peer);
+  const { jid, findMessage, messagesWith } = useSession.getState();
   const named: ChatMessage[] = [];
   for (const message of messages) {
     const archive = message.mucNick === undefined ? (jid ?? '') : peer;
@@ -45,8 +45,13 @@ export function withOwnNames(peer: BareJid, messages: readonly ChatMessage[]): C
       !other.omemoError &&
       other.body !== message.body &&
       idInArchive(other, archive) !== idInArchive(message, archive);
+    const isOfOther = (other: ChatMessage) =>
+      other.id === message.id && messageKey(other) !== messageKey(message);
     const isPlain = !message.encrypted && !message.omemoError;
-    const isTaken = isPlain && (known.some(isNamesake) || named.some(isNamesake));
+    const known = findMessage(peer, message.id) ? messagesWith(peer) : [];
+    const isTaken = [...known, ...named].some(
+      (other) => (!message.mine && isOfOther(other)) || (isPlain && isNamesake(other)),
+    );
     named.push(isTaken ? { ...message, id: idInArchive(message, archive) ?? message.id } : message);
   }
   return named;

@@ -95,6 +95,23 @@ describe('with a host', () => {
     expect(await client.workerEnsureIdentity(account)).toHaveProperty('deviceId');
   });
 
+  it('lets a slow line bring the worker in its own time', async () => {
+    const line = new MessageChannel();
+    const startWorker = () => Object.assign(line.port1, { terminate() {} }) as unknown as Worker;
+    const client = createWorkerClient({ startWorker });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const ping = client.workerPing();
+    const asked = new Promise((resolve) => {
+      line.port2.onmessage = resolve;
+    });
+    await asked;
+    vi.advanceTimersByTime(60_000);
+    vi.useRealTimers();
+    line.port2.postMessage({ id: 0, ok: true });
+    line.port2.postMessage({ id: 1, ok: true, result: 'pong' });
+    expect(await ping).toBe(true);
+  });
+
   it('carries the keys of a backup over to a new device', async () => {
     const { mama, papa } = await makeCouple();
     await (await writeTo(mama, papa, 'Переезжаем')).open();
@@ -232,9 +249,8 @@ async function writeTo(from: Device, to: Device, text: string) {
 /** After `hang()`, which resolves at its start, the next worker takes every request in silence. */
 function makeClientThatHangs() {
   let noteHanging: (() => void) | null = null;
-  const silent = URL.createObjectURL(
-    new Blob(['onmessage = () => {}'], { type: 'text/javascript' }),
-  );
+  const program = 'onmessage = () => {}; postMessage({ id: 0, ok: true });';
+  const silent = URL.createObjectURL(new Blob([program], { type: 'text/javascript' }));
   const client = createWorkerClient({
     startWorker() {
       const url = noteHanging ? silent : new URL('../worker/main.ts', import.meta.url);

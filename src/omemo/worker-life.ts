@@ -6,7 +6,8 @@ const TIMEOUT_MS = 15_000;
 interface Waiting {
   resolve(result: unknown): void;
   reject(error: Error): void;
-  timer: ReturnType<typeof setTimeout>;
+  startTimer(): ReturnType<typeof setTimeout>;
+  timer?: ReturnType<typeof setTimeout>;
 }
 
 /**
@@ -42,6 +43,8 @@ export function createWorkerLife(startWorker: () => Worker): WorkerLife {
   const waiting = new Map<number, Waiting>();
   let worker: Worker | null = null;
   let nextRequestId = 1;
+  /** A slow line may take longer to bring the program than any request may take. */
+  let isLoaded = false;
 
   const life = {
     isOver: false,
@@ -55,11 +58,10 @@ export function createWorkerLife(startWorker: () => Worker): WorkerLife {
       return new Promise<CryptoWorkerOps[Op]['result']>((resolve, reject) => {
         life.check();
         const id = nextRequestId++;
-        const timer = setTimeout(
-          () => life.end(`omemo worker timeout ${timeoutMs}ms op=${op}`),
-          timeoutMs,
-        );
-        waiting.set(id, { resolve: resolve as Waiting['resolve'], reject, timer });
+        const startTimer = () =>
+          setTimeout(() => life.end(`omemo worker timeout ${timeoutMs}ms op=${op}`), timeoutMs);
+        const timer = isLoaded ? startTimer() : undefined;
+        waiting.set(id, { resolve: resolve as Waiting['resolve'], reject, startTimer, timer });
         try {
           worker ??= start();
           worker.postMessage({ ...args, id, op });
@@ -99,6 +101,10 @@ export function createWorkerLife(startWorker: () => Worker): WorkerLife {
   }
 
   function receive(reply: CryptoWorkerReply): void {
+    if (!isLoaded) {
+      isLoaded = true;
+      for (const request of waiting.values()) request.timer = request.startTimer();
+    }
     const request = waiting.get(reply.id);
     if (!request) return;
     waiting.delete(reply.id);

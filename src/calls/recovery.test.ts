@@ -2,43 +2,71 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useSession } from '../chats/store';
 import { createRecovery } from './recovery';
 
+let life: AbortController;
+const restart = vi.fn(async () => {});
+const onLost = vi.fn();
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.clearAllMocks();
+  life = new AbortController();
 });
 afterEach(() => {
+  life.abort();
   vi.useRealTimers();
   useSession.setState({ conn: 'idle' });
 });
 
 const comeOnline = () => useSession.setState({ conn: 'online' });
 
-it.each([
-  { when: 'the network stays away', find: () => {}, lostAfterMs: 30_000 },
-  { when: 'the own line comes back late', find: comeOnline, lostAfterMs: 45_000 },
-  {
-    when: 'the other side is heard late',
-    find: (tell: (state: RTCPeerConnectionState) => void) => tell('connecting'),
-    lostAfterMs: 45_000,
-  },
-])('gives a call up in time when $when', ({ find, lostAfterMs }) => {
-  const life = new AbortController();
-  const onLost = vi.fn();
+/** Of a call whose path has just failed. */
+function startRecovery() {
   const tell = createRecovery({
-    role: 'initiator',
+    role: 'responder',
     life: life.signal,
     log: () => {},
-    restart: async () => {},
+    restart,
     onConnected: () => {},
     onInterrupted: () => {},
     onLost,
   });
   tell('connected');
   tell('failed');
+  return tell;
+}
+
+it.each([
+  { when: 'the network stays away', find: () => {}, lostAfterMs: 30_000 },
+  { when: 'the own line comes back late', find: comeOnline, lostAfterMs: 45_000 },
+  {
+    when: 'the other side is heard late',
+    find: (tell: ReturnType<typeof startRecovery>) => tell('connecting'),
+    lostAfterMs: 45_000,
+  },
+])('gives a call up in time when $when', ({ find, lostAfterMs }) => {
+  const tell = startRecovery();
   vi.advanceTimersByTime(29_000);
   find(tell);
   vi.advanceTimersByTime(lostAfterMs - 29_001);
   expect(onLost).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
   expect(onLost).toHaveBeenCalledWith(`Связь не восстановилась за ${lostAfterMs / 1000} с`);
-  life.abort();
+});
+
+it('disturbs no search that has only just reached the other side, or come from there', async () => {
+  comeOnline();
+  const tell = startRecovery();
+  await vi.advanceTimersByTimeAsync(1_000);
+  tell('connecting');
+  tell('disconnected');
+  await vi.advanceTimersByTimeAsync(7_999);
+  expect(restart).not.toHaveBeenCalled();
+
+  const slowly = () => new Promise<void>((resolve) => setTimeout(resolve, 6_000));
+  restart.mockImplementationOnce(slowly);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(restart).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(13_999);
+  expect(restart).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(restart).toHaveBeenCalledTimes(2);
 });

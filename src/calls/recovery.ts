@@ -58,8 +58,18 @@ export function createRecovery(options: RecoveryOptions): Recovery {
     }
     attempts += 1;
     log('warn', `перезапуск ICE, попытка ${attempts}`);
-    timers.start('attempt', RETRY_MS, () => void attempt());
-    await restart().catch((error) => log('warn', 'перезапуск ICE не вышел', `${error}`));
+    retryLater();
+    try {
+      await restart();
+      retryLater();
+    } catch (error) {
+      log('warn', 'перезапуск ICE не вышел', `${error}`);
+    }
+  }
+
+  /** Each new offer ends the search that the one before it has begun, on either side. */
+  function retryLater(): void {
+    if (isRunning) timers.start('attempt', RETRY_MS, () => void attempt());
   }
 
   const stopWatching = useSession.subscribe(({ conn }, before) => {
@@ -98,20 +108,24 @@ export function createRecovery(options: RecoveryOptions): Recovery {
       foundAt = undefined;
       log('warn', `связь пропала (${how}) – восстанавливаем, ждём до 30 с`);
       timers.start('end', RECOVERY_MS, () => {
-        const isSearching = foundAt !== undefined && performance.now() - foundAt < SEARCH_MS;
-        if (isSearching) timers.start('end', SEARCH_MS, () => giveUp(RECOVERY_MS + SEARCH_MS));
+        const isLate = foundAt !== undefined && performance.now() - foundAt < SEARCH_MS;
+        if (isLate) timers.start('end', SEARCH_MS, () => giveUp(RECOVERY_MS + SEARCH_MS));
         else giveUp(RECOVERY_MS);
       });
       void pingNow(SERVER_LIMIT_MS);
     }
-    if (attempts === 0) timers.start('attempt', DELAYS_MS[role][how], () => void attempt());
+    const isSearching = attempts > 0 || foundAt !== undefined;
+    if (!isSearching) timers.start('attempt', DELAYS_MS[role][how], () => void attempt());
     onInterrupted();
   }
 
   return (now) => {
     state = now;
     if (now === 'connected') connected();
-    if (now === 'connecting') foundAt ??= performance.now();
+    if (now === 'connecting' && isRunning) {
+      foundAt ??= performance.now();
+      retryLater();
+    }
     if (now === 'failed' || now === 'disconnected') lost(now);
   };
 }

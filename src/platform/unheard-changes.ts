@@ -1,12 +1,15 @@
 import { mergeChanges } from '../common/record';
 
-/** By then every other tab has heard of a change. */
-const HEARD_AFTER_MS = 1_000;
+/** By then every other tab has heard of a change, on a busy machine too. */
+const HEARD_AFTER_MS = 3_000;
+/** Two tabs that mean it differently must not go on for ever. The later one has the last word. */
+const MOST_REPEATS = 3;
 
 interface Change {
   before: unknown;
   after: unknown;
   at: number;
+  repeats: number;
 }
 
 /**
@@ -15,25 +18,26 @@ interface Change {
  */
 export function createUnheardChanges() {
   let changes: Change[] = [];
-  const isFresh = ({ at }: Change) => Date.now() - at < HEARD_AFTER_MS;
 
   return {
     note(before: unknown, after: unknown): void {
-      changes = [...changes.filter(isFresh), { before, after, at: Date.now() }];
+      changes = [...changes.filter(isUnheard), { before, after, at: Date.now(), repeats: 0 }];
     },
 
     /** What another tab has stored, with the changes that it lacks; null when it lacks none. */
     addTo<Stored>(stored: Stored): Stored | null {
-      const merged = changes
-        .filter(isFresh)
-        .reduce<unknown>(
-          (theirs, { before, after }) => mergeChanges(before, after, theirs),
-          stored,
-        );
+      changes = changes.filter(isUnheard);
+      const merged = changes.reduce<unknown>(
+        (theirs, { before, after }) => mergeChanges(before, after, theirs),
+        stored,
+      );
       if (merged === stored || JSON.stringify(merged) === JSON.stringify(stored)) return null;
-      // Once: two tabs that mean it differently must not go on for ever.
-      changes = [];
+      for (const change of changes) change.repeats += 1;
       return merged as Stored;
     },
   };
+}
+
+function isUnheard({ at, repeats }: Change): boolean {
+  return Date.now() - at < HEARD_AFTER_MS && repeats < MOST_REPEATS;
 }

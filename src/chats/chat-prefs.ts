@@ -118,9 +118,8 @@ export function createChatPrefs() {
       state.folders === previous.folders &&
       isSameChoices(state.byJid, previous.byJid);
     isChoice = !isReadState;
-    if (isChoice && state.account === previous.account) {
-      unheard.note(choicesOf(previous), choicesOf(state));
-    }
+    if (state.account !== previous.account) unheard.forget();
+    else if (isChoice) unheard.note(choicesOf(previous), choicesOf(state));
     if (isReadState) writing.soon();
     else writing.now();
   });

@@ -24,6 +24,11 @@ export function createUnheardChanges() {
       changes = [...changes.filter(isUnheard), { before, after, at: Date.now(), repeats: 0 }];
     },
 
+    /** The record is about somebody else from now on. */
+    forget(): void {
+      changes = [];
+    },
+
     /** What another tab has stored, with the changes that it lacks; null when it lacks none. */
     addTo<Stored>(stored: Stored): Stored | null {
       changes = changes.filter(isUnheard);

@@ -17,7 +17,7 @@ type Tell = (sdp: string) => Promise<void>;
 
 class OwnOffer {
   readonly outcome: Promise<Outcome>;
-  readonly until = performance.now() + PATIENCE_MS;
+  until = performance.now() + PATIENCE_MS;
   end: (outcome: Outcome) => void = () => {};
 
   constructor(
@@ -62,6 +62,8 @@ export class Negotiation {
     const { offer, told } = made;
     try {
       await told;
+      // Only now can the other side answer it.
+      offer.until = performance.now() + PATIENCE_MS;
     } catch (error) {
       this.withdraw(topic, offer);
       throw error;

@@ -90,6 +90,28 @@ it('knows which of several attempts an answer belongs to', async () => {
   }
 });
 
+it('waits for an answer that is still on its way when both look for a path on a slow line', async () => {
+  let isSlow = false;
+  let passedMs = 0;
+  const { caller, callee } = makeSides((action, from) => {
+    if (!isSlow || action === 'transport-info') return 0;
+    passedMs += 3_500;
+    if (from === 'initiator') return 0;
+    return action === 'transport-replace' ? 500 : 1_000;
+  });
+  await caller.session.initiate();
+  await areConnected(caller, callee);
+  const before = agreedPath(caller, callee);
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + passedMs);
+  isSlow = true;
+  const other = callee.session.restart();
+  await vi.waitFor(() => expect(passedMs).toBeGreaterThan(0));
+  await Promise.all([caller.session.restart(), other]);
+  await vi.waitFor(() => expect(agreedPath(caller, callee)).not.toEqual(before), 10_000);
+  await Promise.all([hears(caller), hears(callee)]);
+});
+
 it("makes way for the other side's attempt when nobody answers the own one", async () => {
   let isLost = false;
   const { caller, callee } = makeSides((_, from) => (isLost && from === 'initiator' ? null : 0));

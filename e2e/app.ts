@@ -278,3 +278,32 @@ export async function speak(page: Page): Promise<void> {
   await page.locator('.voice-clock', { hasText: '0:02' }).waitFor();
   await page.mouse.up();
 }
+
+/** Of what the other side of a call shows. */
+export function shownFrames(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const picture = document.querySelector<HTMLVideoElement>('video.call-remote');
+    return picture?.getVideoPlaybackQuality().totalVideoFrames ?? 0;
+  });
+}
+
+/** Of the voice on the other side of a call, at its loudest within a second. */
+export function loudness(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    const streams = [...document.querySelectorAll('audio')].map(({ srcObject }) => srcObject);
+    const voice = streams.find((one) => one instanceof MediaStream);
+    if (!voice) return 0;
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    context.createMediaStreamSource(voice).connect(analyser);
+    const samples = new Float32Array(analyser.fftSize);
+    let loudest = 0;
+    for (let look = 0; look < 25; look++) {
+      await new Promise((resolve) => setTimeout(resolve, 40));
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples);
+    }
+    await context.close();
+    return loudest;
+  });
+}

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
-import { endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { endAll, LIMIT, launch, logInAsNew, loudness, shownFrames, startServer } from './app';
 
 /** Nothing but the relay can carry these calls. */
 const RELAY_ONLY = '--webrtc-ip-handling-policy=disable_non_proxied_udp';
@@ -63,14 +63,6 @@ it('shows what the others show', async () => {
   await press(papa, 'Включить камеру');
   await expect.poll(() => shownFrames(mama), LIMIT).toBeGreaterThan(5);
 });
-
-/** Of what the other side shows. */
-function shownFrames(page: Page): Promise<number> {
-  return page.evaluate(() => {
-    const picture = document.querySelector<HTMLVideoElement>('video.call-remote');
-    return picture?.getVideoPlaybackQuality().totalVideoFrames ?? 0;
-  });
-}
 
 it('shows the window or screen that was picked, until it is stopped', async () => {
   await press(mama, 'Позвонить');
@@ -135,27 +127,6 @@ it('brings sound and picture back after the other computer has slept', async () 
     await expect.poll(() => loudness(page), LIMIT).toBeGreaterThan(0.01);
   }
 });
-
-/** Of the other side's voice, at its loudest within a second. */
-function loudness(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    const streams = [...document.querySelectorAll('audio')].map(({ srcObject }) => srcObject);
-    const voice = streams.find((one) => one instanceof MediaStream);
-    if (!voice) return 0;
-    const context = new AudioContext();
-    const analyser = context.createAnalyser();
-    context.createMediaStreamSource(voice).connect(analyser);
-    const samples = new Float32Array(analyser.fftSize);
-    let loudest = 0;
-    for (let look = 0; look < 25; look++) {
-      await new Promise((resolve) => setTimeout(resolve, 40));
-      analyser.getFloatTimeDomainData(samples);
-      loudest = Math.max(loudest, ...samples);
-    }
-    await context.close();
-    return loudest;
-  });
-}
 
 it('ends for both when somebody hangs up without a line to the server', async () => {
   await press(mama, 'Позвонить');

@@ -54,6 +54,14 @@ it('tells the sender that a message was read only when somebody has it in view',
   useReadingPlace.setState({ seesNewest: true });
   expect(useSession.getState().totalUnread()).toBe(0);
   await vi.waitFor(() => expect(read).toEqual(['hello', 'now']), { timeout: 15_000 });
+
+  // The archive's page may come long after the chat was opened.
+  const { setMamLoading } = useSession.getState();
+  setMamLoading(papa.jid, true);
+  const missed = { id: 'missed', from: papa.jid, to: mama.jid, body: 'Нашёл', ts: 4, mine: false };
+  addMessage(missed);
+  setMamLoading(papa.jid, false);
+  await vi.waitFor(() => expect(read.at(-1)).toBe('missed'), { timeout: 15_000 });
   stop();
   await peer.stop();
 });

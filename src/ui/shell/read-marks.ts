@@ -42,9 +42,12 @@ export function followOpenChat(): () => void {
     return looks;
   }
 
-  const stopStore = useSession.subscribe(({ activeJid, conn }, before) => {
+  const stopStore = useSession.subscribe(({ activeJid, conn, mamLoading }, before) => {
     const isSameChat = activeJid === before.activeJid;
-    if (!isSameChat || (conn !== before.conn && conn === 'online')) void look();
+    const isBack = conn !== before.conn && conn === 'online';
+    // The archive may have had something new for whoever has opened the chat that early.
+    const isLoaded = activeJid && before.mamLoading[activeJid] && !mamLoading[activeJid];
+    if (!isSameChat || isBack || isLoaded) void look();
   });
   const stopPlace = useReadingPlace.subscribe(look);
   const stopLock = useLockScreen.subscribe(({ isLocked }, before) => {

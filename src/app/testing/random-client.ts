@@ -2,6 +2,7 @@
 
 import { installSubstitutes } from '../../bridge/bridge';
 import { currentAccount } from '../../chats/account';
+import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -51,6 +52,8 @@ export async function approve(people: readonly BareJid[], room?: BareJid): Promi
 /** Does something in a chat, as a person would; `chance` chooses what it is done to. */
 export function act(kind: string, chat: BareJid, text: string, chance: number): string {
   useSession.getState().setActive(kind === 'leave' ? null : chat);
+  // No list is drawn here that could tell how far its reader has come.
+  useReadingPlace.setState({ seesNewest: true });
   const messages = useSession.getState().messagesWith(chat).slice(-LAST);
   const choose = (isRight: (message: ChatMessage) => boolean) => {
     const right = messages.filter(

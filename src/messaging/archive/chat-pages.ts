@@ -10,6 +10,7 @@ import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
+import { messagesTakenIn } from '../receiving/incoming';
 import { findKnown, parsedCopy, withOwnNames } from '../receiving/known-message';
 import {
   type ArchiveItem,
@@ -110,7 +111,8 @@ async function takePage(peer: BareJid, range: ArchiveQuery, guard: SessionGuard)
   const { jid: me } = currentAccount();
   const room = isRoom(contact) ? peer : undefined;
   const page = await queryArchive(room ? { ...range, room } : { ...range, with: peer }, guard);
-  await loadChatHistory(peer);
+  // Some of them may have come live as well, and must not be opened twice.
+  await Promise.all([loadChatHistory(peer), messagesTakenIn()]);
   checkCurrent(guard);
 
   const options = { meBare: me, mucNick: contact?.mucNick, historyReplay: true };

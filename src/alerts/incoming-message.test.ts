@@ -82,10 +82,36 @@ const CASES: Record<string, { happens: () => void; unread: number; noticed: stri
   'an answer from another device': {
     happens() {
       arrive();
-      arrive({ mine: true });
+      arrive({ mine: true, ts: 10_000 });
     },
     unread: 0,
     noticed: [...ALERT, `closed ${PAPA}`, 'calm'],
+  },
+  'an answer that has waited on another device': {
+    happens() {
+      arrive();
+      arrive({ mine: true, ts: 10_000 }, { hasWaited: true });
+    },
+    unread: 1,
+    noticed: ALERT,
+  },
+  'an answer that has crossed it': {
+    happens() {
+      arrive();
+      arrive({ mine: true, ts: 1000 });
+    },
+    unread: 1,
+    noticed: ALERT,
+  },
+  'what was said before own words that were written without a line': {
+    happens() {
+      session().addMessage({ id: 'own', from: ME, to: PAPA, body: 'Еду', ts: 10, mine: true });
+      session().markRead(PAPA);
+      arrive({}, missed);
+      announceMissed();
+    },
+    unread: 1,
+    noticed: ALERT,
   },
   'what was read on another device': {
     happens() {
@@ -114,7 +140,7 @@ const CASES: Record<string, { happens: () => void; unread: number; noticed: stri
   'what was missed and answered elsewhere': {
     happens() {
       arrive({}, missed);
-      arrive({ mine: true }, missed);
+      arrive({ mine: true, ts: 10_000 }, missed);
       announceMissed();
     },
     unread: 0,
@@ -167,7 +193,7 @@ const CASES: Record<string, { happens: () => void; unread: number; noticed: stri
       for (let count = 0; count < 5; count++) writes();
       onChatOpened(peer);
       writes();
-      arrive({ mine: true }, { peer });
+      arrive({ mine: true, ts: 10_000 }, { peer });
       writes();
     },
     unread: 0,

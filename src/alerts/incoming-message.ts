@@ -18,9 +18,12 @@ export interface IncomingAlert {
   fromArchive: boolean;
   /** false: the message was there already. */
   inserted: boolean;
-  /** An own message has waited on another device since then. */
-  writtenAt?: number;
+  /** An own message has waited on another device. */
+  hasWaited?: boolean;
 }
+
+/** Texts cross on their way: what came so shortly before an answer may not have been seen by then. */
+const CROSSING_MS = 5000;
 
 /** Chats with missed messages of which the user hasn't heard yet. */
 const missed = perAccount(() => new Set<BareJid>());
@@ -51,17 +54,12 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
   waiting.delete(decided);
 }
 
-/** Whoever writes on another device has read what came before that. */
-function noteAnswered(peer: BareJid, { message, fromArchive, writtenAt }: IncomingAlert): void {
-  const { markRead, markReadUpTo, messagesWith } = useSession.getState();
-  if (writtenAt !== undefined) {
-    const last = messagesWith(peer).findLast(({ ts }) => ts <= writtenAt);
-    if (last) markReadUpTo(peer, last.id);
-  } else if (fromArchive) {
-    markReadUpTo(peer, message.id);
-  } else {
-    markRead(peer);
-  }
+/** Whoever writes on another device has read what came before that, unless it had no line. */
+function noteAnswered(peer: BareJid, { message, hasWaited }: IncomingAlert): void {
+  const { messagesWith, markReadUpTo } = useSession.getState();
+  const seen = messagesWith(peer).findLast(({ ts }) => ts < message.ts - CROSSING_MS);
+  // If it was seen all the same, that device tells so by itself.
+  if (seen && !hasWaited) markReadUpTo(peer, seen.id);
 }
 
 function noteUnread(peer: BareJid, { message, fromArchive }: IncomingAlert): void {

@@ -155,8 +155,9 @@ export function contactActions(
 
     markRead(jid, { upToId, upToTs } = {}) {
       update(jid, () => ({ unread: 0 }));
-      const last = messagesIn(get(), jid).at(-1);
-      const readUpToTs = upToTs ?? (upToId ? undefined : (last?.ts ?? serverNow()));
+      // Something older may still be on its way, also when own words were written after it.
+      const last = messagesIn(get(), jid).findLast(({ mine }) => !mine);
+      const readUpToTs = upToTs ?? (upToId ? undefined : last?.ts);
       mirrorToPrefs((prefs) =>
         prefs.setReadState(jid, { unread: 0, readUpToId: upToId || last?.id, readUpToTs }),
       );

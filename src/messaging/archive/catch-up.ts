@@ -228,7 +228,7 @@ function takeItem(
 }
 
 function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): void {
-  const { msg: message, wantsReceipt, stanzaId, writtenAt } = parsed;
+  const { msg: message, wantsReceipt, stanzaId, hasWaited } = parsed;
   const { me, start, isBeforeStart, lastTs } = catchUp;
   const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
   const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
@@ -243,7 +243,7 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   // To a line that broke without a goodbye the server may have sent it for nothing.
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew) return;
-  const news = { peerJid: peer, message: placed, fromArchive: true, inserted: true, writtenAt };
+  const news = { peerJid: peer, message: placed, fromArchive: true, inserted: true, hasWaited };
   void onIncomingMessage(news);
   if (!message.mine && isViewed(peer)) void tellRead(peer);
 }

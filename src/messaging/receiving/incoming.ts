@@ -189,8 +189,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
 
   const isPast = keptSince !== undefined && serverNow() - keptSince > ROOM_ARCHIVE_DELAY_MS;
   const fromArchive = isPast || lock === 'earlier';
-  const { writtenAt } = parsed;
-  await onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted, writtenAt });
+  const { hasWaited } = parsed;
+  await onIncomingMessage({ peerJid: peer, message: msg, fromArchive, inserted, hasWaited });
   if (!guard.sameAccount()) return;
   // What was missed comes before the account is back in the room, which then repeats the newest.
   const isHeard = !isGroup || isInRoom(peer);

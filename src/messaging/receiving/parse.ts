@@ -22,7 +22,7 @@ import {
   unopenedStanza,
 } from './incoming-stanza';
 import { hasReactions, isSealedReaction, parseReactions } from './reactions';
-import { childPreferring, messageStableId, stanzaIdsOf, writtenAt } from './stanza-readers';
+import { childPreferring, hasWaited, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { readUnopened } from './unopened';
 
 export interface ParseOptions {
@@ -46,8 +46,8 @@ export interface ParsedMessage {
   /** The message changes an earlier one instead of standing in the list. */
   change?: MessageChange;
   stanzaId?: string;
-  /** An own message has waited on another device since then. */
-  writtenAt?: number;
+  /** An own message has waited on another device. */
+  hasWaited?: boolean;
   wantsReceipt: boolean;
   fullFrom: string;
 }
@@ -193,7 +193,7 @@ function finish(
   const parsed: ParsedMessage = {
     msg: buildMessage(incoming, options, content),
     stanzaId: stanza.attrs.id,
-    writtenAt: incoming.isMine ? writtenAt(stanza) : undefined,
+    hasWaited: incoming.isMine && hasWaited(stanza),
     wantsReceipt: stanza.getChild('request', NS.RECEIPTS) !== undefined,
     fullFrom: stanza.attrs.from || incoming.from,
   };

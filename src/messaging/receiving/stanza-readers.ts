@@ -37,10 +37,9 @@ export function getDelayStamp(message: XmlElement, me: string): number | undefin
   return stamp === undefined ? undefined : notAfterNow(stamp);
 }
 
-/** When the sender wrote a message that has waited on their device. Only they can know. */
-export function writtenAt(message: XmlElement): number | undefined {
-  const delays = message.getChildren('delay', NS.DELAY);
-  return readDelay(delays.find(({ attrs }) => !attrs.from));
+/** Whether a message has waited on its sender's device. Only they can know. */
+export function hasWaited(message: XmlElement): boolean {
+  return message.getChildren('delay', NS.DELAY).some(({ attrs }) => !attrs.from);
 }
 
 export function readDelay(delay: XmlElement | undefined): number | undefined {

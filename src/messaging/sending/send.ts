@@ -4,6 +4,7 @@ import type { BareJid } from '../../common/jid';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { timeAtEnd } from '../archive/message-times';
+import { tellRead } from '../receiving/read-here';
 import { textOutbox } from './outbox';
 import type { OutgoingMessage } from './outbox-items';
 import { outboxBubble, writtenAs } from './own-message';
@@ -91,8 +92,10 @@ async function sendNow(message: OutgoingMessage): Promise<void> {
   }
 }
 
-/** Who writes in a chat has read it. */
+/** Who writes in a chat has read it. The other devices may hear of the text much later. */
 export function markOpenChatRead(chat: BareJid): void {
   const { activeJid, markRead } = useSession.getState();
-  if (activeJid === chat) markRead(chat);
+  if (activeJid !== chat) return;
+  markRead(chat);
+  void tellRead(chat);
 }

@@ -2,11 +2,14 @@
 
 import { installSubstitutes } from '../../bridge/bridge';
 import { currentAccount } from '../../chats/account';
+import { isRoom } from '../../chats/contact-list';
+import { isInRoom } from '../../chats/live-rooms';
 import { useReadingPlace } from '../../chats/reading-place';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { ensureMamForChat, loadOlderMam } from '../../messaging/archive/chat-pages';
+import { isCaughtUp } from '../../messaging/archive/sync-point';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { moderateMessage } from '../../messaging/sending/message-actions';
 import { useTextOutbox } from '../../messaging/sending/outbox';
@@ -88,15 +91,20 @@ export function act(kind: string, chat: BareJid, text: string, chance: number): 
   return '';
 }
 
-/** Whether nothing is on its way any more. Whoever sees that a text has failed sends it again. */
+/**
+ * Whether nothing is on its way any more, in either direction. Whoever sees that a text has failed
+ * sends it again.
+ */
 export function isSettled(): boolean {
-  const { conn, messages } = useSession.getState();
+  const { conn, contacts, messages } = useSession.getState();
   const { phase } = useTextOutbox.getState();
   for (const message of Object.values(messages).flat()) {
     const isFailed = phase[message.id] === 'failed' || message.receipt === 'failed';
     if (message.mine && isFailed) void retryChatMessage(message.id, message.to as BareJid);
   }
-  return conn === 'online' && Object.keys(phase).length === 0;
+  // Before a room is entered, what was missed there has come.
+  const isBack = contacts.every((contact) => !isRoom(contact) || isInRoom(contact.jid));
+  return conn === 'online' && isCaughtUp() && isBack && Object.keys(phase).length === 0;
 }
 
 /** Scrolls up to the first message. */

@@ -26,14 +26,14 @@ export async function tellRead(chat: BareJid): Promise<void> {
   // In a room a mark speaks for one message, to a person for everything before it as well.
   const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);
-  // Nobody else knows the line about a missed call.
-  const newest = readable.findLast(
-    ({ mine, omemoError, callEvent }) => !mine && !omemoError && !callEvent,
-  );
-  if (!newest) return;
-  const archiveId = idInArchive(newest, group ? chat : jid);
+  const read = readable.filter(({ mine, omemoError }) => !mine && !omemoError);
+  const newest = read.findLast(({ callEvent }) => !callEvent);
+  // Only the own devices know the line about a missed call.
+  const missedCall = read.at(-1)?.callEvent && read.at(-1)?.id;
+  const archiveId = newest && idInArchive(newest, group ? chat : jid);
   // A room knows its messages by the ids that it gave them, a person by their own.
-  markChatDisplayed(chat, [(group && archiveId) || newest.id], { group });
+  const id = (group && archiveId) || newest?.id || missedCall;
+  if (id) markChatDisplayed(chat, [id], { group, missedCall });
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
 }
 

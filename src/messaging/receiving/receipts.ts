@@ -15,6 +15,8 @@ import { applyDisplayedSync } from './displayed-sync';
 
 interface MarkerOptions {
   group?: boolean;
+  /** The last line about a missed call, which the own other devices have as well. */
+  missedCall?: string;
 }
 
 interface MarkerContext {
@@ -71,13 +73,15 @@ export function repeatMarker(chat: BareJid): void {
 async function sendDisplayedMarker(
   to: string,
   messageId: string,
-  { group = false }: MarkerOptions = {},
+  { group = false, missedCall }: MarkerOptions = {},
 ): Promise<boolean> {
   if (!messageId) return false;
+  const displayed = (id: string) => xml('displayed', { xmlns: NS.CHAT_MARKERS, id });
   const marker = xml(
     'message',
     { type: group ? 'groupchat' : 'chat', to: bareJid(to), id: newStanzaId('mark') },
-    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: messageId }),
+    displayed(messageId),
+    missedCall && missedCall !== messageId && displayed(missedCall),
     group ? null : xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
     xml('store', { xmlns: NS.HINTS }),
   );
@@ -92,7 +96,8 @@ export function markChatDisplayed(
 ): void {
   const id = ids.at(-1);
   const last = lastMarkedByPeer().get(peer);
-  if (!id || (last?.id === id && last.isSent)) return;
+  const isSame = last?.id === id && last?.options?.missedCall === options?.missedCall;
+  if (!id || (isSame && last?.isSent)) return;
   if (!options?.group && !mayHearOfUser(peer)) return;
   const mark = { id, options, isSent: true };
   const untaken = untakenMarks();
@@ -136,6 +141,8 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
     if (!peer || peer === context.meBare) return;
     appLog.info('msg', 'прочитано на другом устройстве', { peer });
     applyDisplayedSync(peer, id);
+    const [, missedCall] = message.getChildren('displayed', NS.CHAT_MARKERS);
+    if (missedCall?.attrs.id) session.markReadUpTo(peer, missedCall.attrs.id);
     return;
   }
   session.updateReceipt(id, 'displayed', peer);
@@ -171,7 +178,11 @@ function notePeerRead(peer: BareJid, id: string): void {
 function readMarks(stored: unknown): Readonly<Record<string, Mark>> {
   const marks = Object.entries(isRecord(stored) ? stored : {}).flatMap(([chat, mark]) => {
     if (!isRecord(mark) || typeof mark.id !== 'string') return [];
-    const options = isRecord(mark.options) ? { group: mark.options.group === true } : undefined;
+    const { group, missedCall } = isRecord(mark.options) ? mark.options : {};
+    const options = {
+      group: group === true,
+      missedCall: typeof missedCall === 'string' ? missedCall : undefined,
+    };
     return [[chat, { id: mark.id, options, isSent: false }] as const];
   });
   return Object.fromEntries(marks);

@@ -202,6 +202,17 @@ it.each<[MessageLock, ageDays: number, marked: string]>([
   expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
 });
 
+it('tells the own other devices that a missed call was seen', async () => {
+  const sent = connect();
+  for (const id of ['1', '2']) {
+    session().addMessage(message(id, id === '2' ? { callEvent: 'missed' } : {}));
+    session().incrementUnread(PEER);
+  }
+  await tellRead(PEER);
+  for (const mark of sent) handleReceiptsMarkers(mark, { meBare: ME, carbonSent: true });
+  expect(unread()).toBe(0);
+});
+
 it.each([
   ['is covered', { KeepAlive: { appCovered: () => ({ covered: true }) } }, 0],
   ["can't say whether it is covered", { KeepAlive: {} }, 0],

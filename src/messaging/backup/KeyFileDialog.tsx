@@ -51,6 +51,11 @@ export function KeyFileDialog({ mode, onClose }: { mode: KeyFileMode; onClose: (
           again={again}
           setAgain={isExport ? setAgain : undefined}
         />
+        {isExport && (
+          <p className="key-file-warning">
+            Фото и файлы в переезд не входят. Те, которых уже нет на сервере, сохраните отдельно.
+          </p>
+        )}
         <OldDeviceWarning />
         <WorkState isBusy={isBusy} error={error} />
         <div className="modal-actions">

@@ -14,9 +14,10 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * Tells the sender, or the room, and the account's other devices how far a chat was read here. Whoever
- * saw only a lock, of the message or of the phone, has read nothing.
+ * saw only a lock, of the message or of the phone, has read nothing. Of a glance only those devices
+ * hear: they count as this one does.
  */
-export async function tellRead(chat: BareJid): Promise<void> {
+export async function tellRead(chat: BareJid, { isOnlyGlance = false } = {}): Promise<void> {
   const guard = sessionGuard();
   if ((await appCovered()) || (await lockScreen.isOver()) || !guard.sameAccount()) return;
   const { jid, contacts, messagesWith } = useSession.getState();
@@ -33,7 +34,7 @@ export async function tellRead(chat: BareJid): Promise<void> {
   const archiveId = newest && idInArchive(newest, group ? chat : jid);
   // A room knows its messages by the ids that it gave them, a person by their own.
   const id = (group && archiveId) || newest?.id || missedCall;
-  if (id) markChatDisplayed(chat, [id], { group, missedCall });
+  if (id && !isOnlyGlance) markChatDisplayed(chat, [id], { group, missedCall });
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
 }
 

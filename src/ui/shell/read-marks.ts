@@ -33,6 +33,7 @@ export function followOpenChat(): () => void {
       return;
     }
     onChatOpened(activeJid);
+    void tellRead(activeJid, { isOnlyGlance: true });
     timer = setTimeout(() => tellRead(activeJid), DISPLAYED_MARK_DELAY_MS);
   }
 

@@ -23,8 +23,8 @@ export interface KeptFile {
   read(): AsyncGenerator<Uint8Array<ArrayBuffer>>;
   /** Takes what follows. */
   take(bytes: Uint8Array): Promise<void>;
-  /** Nothing more comes now. `isWhole`: the seal has proved right. */
-  end(isWhole: boolean): void;
+  /** Nothing more comes now. `isWhole`: the seal has proved right. Resolves when all of it is written. */
+  end(isWhole: boolean): Promise<void>;
   /** false when it is still there. */
   remove(): Promise<boolean>;
 }
@@ -54,7 +54,7 @@ export function keepSentFile(chat: BareJid, link: string, sealed: Blob): void {
       const piece = await sealed.slice(start, start + PIECE_BYTES).arrayBuffer();
       await kept.take(new Uint8Array(piece));
     }
-    kept?.end(true);
+    await kept?.end(true);
   });
 }
 
@@ -125,13 +125,12 @@ function createKeptFile(room: KeptRoom, name: string, isForgotten: () => boolean
       }
     },
 
-    end(isWhole) {
-      void queues.run(name, async () => {
+    end: (isWhole) =>
+      queues.run(name, async () => {
         if (length > 0) await writeHeld();
         await writing;
         if (isWhole) await write(END, new TextEncoder().encode(String(bytes)));
-      });
-    },
+      }),
 
     async remove() {
       try {

@@ -76,14 +76,14 @@ export async function downloadMedia(
   const start = kept ? await openKept(kept, opener, wish, signal) : 0;
   try {
     const file = await fetchRest({ wish, kept, opener, start }, signal, note);
-    kept?.end(true);
+    void kept?.end(true);
     return file;
   } catch (error) {
     const isSpoilt =
       error instanceof MediaKeyError ||
       (error instanceof MediaFetchError && error.facts.status === NOTHING_FOLLOWS);
     if (!isSpoilt) {
-      kept?.end(false);
+      void kept?.end(false);
       throw error;
     }
     const fresh = await withoutDamage(wish, kept);

@@ -27,8 +27,8 @@ interface DisplayedSyncItem {
 const known = perAccount(() => ({
   /** What stands in the node, as far as this device knows. */
   published: new Map<string, string>(),
-  /** Read marks whose message is not loaded yet. */
-  pending: new Map<BareJid, string>(),
+  /** Read marks whose message is not loaded yet; older ones may come after newer ones. */
+  pending: new Map<string, [peer: BareJid, stanzaId: string]>(),
   wasReconfigured: false,
   /** The connection whose marks have been read. */
   upToDate: null as SessionGuard | null,
@@ -110,11 +110,12 @@ export function handleDisplayedSyncEvent(message: XmlElement): boolean {
 /** Marks a chat read up to a message, at once or when that message is loaded. */
 export function applyDisplayedSync(peer: BareJid, stanzaId: string): void {
   const { pending } = known();
+  const key = `${peer} ${stanzaId}`;
   if (useSession.getState().markReadUpTo(peer, stanzaId)) {
-    pending.delete(peer);
+    pending.delete(key);
     appLog.info('mam', 'MDS применён', { peer });
-  } else {
-    pending.set(peer, stanzaId);
+  } else if (!pending.has(key)) {
+    pending.set(key, [peer, stanzaId]);
     appLog.debug('mam', 'MDS отложен – сообщения ещё нет', { peer });
   }
 }
@@ -124,7 +125,7 @@ export function applyDisplayedSync(peer: BareJid, stanzaId: string): void {
  * hears of.
  */
 export function applyPendingDisplayedSync(): void {
-  for (const [peer, stanzaId] of [...known().pending]) applyDisplayedSync(peer, stanzaId);
+  for (const [peer, stanzaId] of [...known().pending.values()]) applyDisplayedSync(peer, stanzaId);
   if (known().upToDate?.current()) announceMissed();
 }
 

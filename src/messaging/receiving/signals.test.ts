@@ -117,6 +117,8 @@ it('counts as read what another own device has read, and nothing later', () => {
   expect(unread()).toBe(1);
   handleReceiptsMarkers(marker('4'), { meBare: ME, carbonSent: true });
   expect(unread()).toBe(1);
+  // An older mark that comes late takes nothing back.
+  handleReceiptsMarkers(marker('2'), { meBare: ME, carbonSent: true });
   session().addMessage(message('4'));
   applyPendingDisplayedSync();
   expect(unread()).toBe(0);

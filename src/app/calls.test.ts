@@ -162,6 +162,17 @@ it('hears neither itself in a voice message nor a voice message in itself', asyn
   await callController.hangup();
 });
 
+it('rings over there also when somebody calls before his keys are ready', async () => {
+  const { mama, papa, other } = await twoPeople();
+  await leave();
+  const login = logIn(mama);
+  await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'), LIMIT);
+  void callController.startOutgoing(papa.jid, ['audio']);
+  await reach(other, 'ringing');
+  await login;
+  await callController.hangup();
+});
+
 it('rings where the app is opened again, and tells whoever opens it later', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await openClientFrame();

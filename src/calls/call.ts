@@ -147,6 +147,9 @@ export class Call {
   async place(noAnswerMs: number): Promise<void> {
     const { id, peerJid, media } = this.session;
     await this.attempt(async () => {
+      // Whoever calls right after the start needs his keys first.
+      await omemoManager.whenReady();
+      if (this.isOver) return;
       const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })];
       await sendPropose(peerJid, id, media, hints);
       // The end may have overtaken it.
@@ -204,6 +207,7 @@ export class Call {
     this.connect();
     await this.attempt(async () => {
       await this.whenOnline();
+      await omemoManager.whenReady();
       const { pledge } = await this.prepare();
       this.hasProceeded = true;
       void tellMyDevices('accept', id);

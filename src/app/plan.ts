@@ -1,5 +1,8 @@
 import { unlockAlerts } from '../alerts/unlock';
 import { callController } from '../calls/controller';
+import { forgetCabinPeople } from '../calls/group/cabin-state';
+import { roomCallManager } from '../calls/group/manager';
+import { callPresenceChildren, noteCallPresence } from '../calls/group/presence';
 import { explainLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
@@ -108,7 +111,7 @@ export function fillPlan(): void {
       () => void answerRequests(),
       forgetLostFiles,
     ],
-    connectionEnd: [resetMucSendReady],
+    connectionEnd: [resetMucSendReady, forgetCabinPeople],
     noteAlive: [noteXmppAlive],
     // The line is still there for goodbyes; the connection and the stores go last.
     accountReset: [
@@ -143,11 +146,13 @@ export function fillPlan(): void {
 
   Object.assign(signalsPlan, {
     controls: { call: callController.handleMessage },
-    calls: [callController.handleIq],
+    calls: [roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
 
   Object.assign(messagingPlan, {
+    ownPresence: [callPresenceChildren],
+    occupantPresence: [noteCallPresence],
     missedCallNews: [takeSealedControl],
   } satisfies Partial<typeof messagingPlan>);
 
@@ -184,8 +189,8 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   () => leaveCall().then(closeBeforeQuit),
 ];
 
-function leaveCall(): Promise<void> {
-  return callController.abandon();
+async function leaveCall(): Promise<void> {
+  await Promise.all([callController.abandon(), roomCallManager.leave()]);
 }
 
 function startEncryption({ jid }: OnlineSession): void {

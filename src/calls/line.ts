@@ -112,7 +112,7 @@ export class CallLine {
         role,
         life,
         log,
-        restart: async () => this.peer?.restart(),
+        restart: async () => void (await this.peer?.restart()),
         onConnected: () => {
           this.timers.stop('limit');
           onConnected();

@@ -1,10 +1,11 @@
 import type { XmlElement } from '../chats/stanza';
+import type { BareJid } from '../common/jid';
 import type { Steps } from '../platform/steps';
 
 /** What rooms tell of, and ask for. */
 export interface MessagingPlan {
   /** Adds to the own presence in a room. */
-  ownPresence: readonly ((room: string) => XmlElement[])[];
+  ownPresence: readonly ((room: BareJid) => XmlElement[])[];
   /** An occupant has shown up, changed or left. */
   occupantPresence: Steps<[presence: XmlElement]>;
   /** A contact invites to a room of the household, in a sealed message. */

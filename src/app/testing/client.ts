@@ -1,6 +1,7 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
 import { callController } from '../../calls/controller';
+import { roomCallManager } from '../../calls/group/manager';
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
@@ -51,6 +52,7 @@ export {
   callController,
   correctMessage,
   createMucRoom,
+  currentAccount,
   declineInvitation,
   deferCallSignalReply,
   hasNoDevices,
@@ -61,6 +63,7 @@ export {
   Peer,
   removeFromRoom,
   retractMessage,
+  roomCallManager,
   sendChatMessage,
   sendFileMessage,
   sendSealedCallIq,

@@ -15,7 +15,7 @@ type Topic = 'session' | 'path' | 'room';
 type Outcome = 'accepted' | 'refused' | 'interrupted';
 type Tell = (sdp: string) => Promise<void>;
 
-class OwnOffer {
+export class OwnOffer {
   readonly outcome: Promise<Outcome>;
   until = performance.now() + PATIENCE_MS;
   end: (outcome: Outcome) => void = () => {};

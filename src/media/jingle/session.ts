@@ -4,7 +4,7 @@ import { alongOffer } from './added-section';
 import { jingleCandidateLine } from './candidates';
 import { iceTransport, pathTransport } from './credentials';
 import type { Direction, JingleRole } from './directions';
-import { Negotiation } from './negotiation';
+import { Negotiation, type OwnOffer } from './negotiation';
 import { OwnAddresses } from './own-addresses';
 import { establishedSetup, withNewTransports } from './restart';
 import { sdpToJingle, sdpToPath } from './to-jingle';
@@ -68,9 +68,9 @@ export class JingleSession {
     await this.negotiation.takeAnswer('session', (offer) => jingleAnswerToSdp(accept, offer));
   }
 
-  /** Looks for another way to the other device; what travels on it stays as it is. */
-  async restart(): Promise<void> {
-    await this.negotiation.offer(
+  /** Offers another way to the other device; what travels on it stays as it is. */
+  restart(): Promise<OwnOffer> {
+    return this.negotiation.offer(
       'path',
       () => {
         // What only one side knows of belongs to no path: room that was asked for in vain.

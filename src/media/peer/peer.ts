@@ -33,6 +33,10 @@ export interface PeerOptions extends Pick<MediaEngineOptions, 'certificate' | 'l
   media: PeerMedia;
   /** Who only shows says "sendonly", who only watches "recvonly"; else it goes both ways. */
   directions?: Directions;
+  /** Stands first in the offer and says what it is for. */
+  about?: readonly XmlElement[];
+  /** Of many the report tells only the trouble. */
+  isOneOfMany?: boolean;
   /** Ends the connection, but tells nobody. */
   life: AbortSignal;
   log: LogStep;
@@ -65,7 +69,10 @@ export class Peer {
         report.onConnectionState(state);
         if (state === 'connected' && !this.wasConnected) {
           this.wasConnected = true;
-          reportHeartbeat(this.engine, life, log, (isArriving) => {
+          const tell: LogStep = (level, ...step) => {
+            if (level !== 'info' || !options.isOneOfMany) log(level, ...step);
+          };
+          reportHeartbeat(this.engine, life, tell, (isArriving) => {
             if (this.picture.takeEvidence(isArriving)) this.notePicture(isArriving);
           });
         }
@@ -127,8 +134,11 @@ export class Peer {
     }
   }
 
-  /** Looks for another way to the other device; what travels on it stays as it is. */
-  restart(): Promise<void> {
+  /**
+   * Offers another way to the other device; what travels on it stays as it is. Resolves once the offer
+   * is there, and its outcome follows.
+   */
+  restart(): Promise<{ outcome: Promise<string> }> {
     return this.session.restart();
   }
 
@@ -153,12 +163,13 @@ export class Peer {
   }
 
   private async send(action: string, children: readonly XmlElement[]): Promise<void> {
-    const { to, sid, role, log } = this.options;
+    const { to, sid, role, log, about = [] } = this.options;
     if (action !== 'transport-info') log('info', `→ ${action}`, { sid, to });
     const ownJid = getLocalJid() ?? '';
     const parties =
       role === 'initiator' ? { initiator: ownJid } : { initiator: to, responder: ownJid };
     const isAboutSession = action.startsWith('session-');
-    await sendJingle(to, { action, sid, ...(isAboutSession && parties) }, children);
+    const all = action === 'session-initiate' ? [...about, ...children] : children;
+    await sendJingle(to, { action, sid, ...(isAboutSession && parties) }, all);
   }
 }

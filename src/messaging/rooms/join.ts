@@ -1,23 +1,21 @@
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { isInRoom } from '../../chats/live-rooms';
-import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { NS, newStanzaId, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
 import { type BareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
-import { useSettings } from '../../platform/settings';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
-import { normalizeNickColor } from '../../visuals/nick-colors';
 import { loadChatHistory } from '../archive/history';
-import { messagingPlan } from '../plan';
 import { textOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
+import { deviceNick } from './device-nick';
 import { enteredRooms } from './entered';
 import { fetchMucRoster, hasOwner } from './members';
-import { NICK_COLOR_NS } from './presence';
+import { ownColor, ownNick, ownPresence, showInRoom } from './own-presence';
 import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
@@ -93,21 +91,18 @@ export async function isExpected(room: BareJid): Promise<boolean> {
 
 /** Shows the account and its colour to all rooms that it is in once more. */
 export async function announceNickColor(): Promise<void> {
-  const client = getXmpp();
   const rooms = useSession.getState().contacts.filter(({ jid }) => isInRoom(jid));
-  for (const { jid } of rooms) {
-    const presence = xml('presence', { to: `${jid}/${ownNick(jid)}` }, presenceChildren(jid));
-    await client?.send(presence).catch(() => {});
-  }
+  for (const { jid } of rooms) await showInRoom(jid).catch(() => {});
   appLog.info('xmpp', 'nick color announced', { color: ownColor() });
 }
 
 async function joinMucNow(
   room: BareJid,
-  { nick = nickFromJid(), password, ...entry }: JoinOptions,
+  { nick: askedNick = nickFromJid(), password, ...entry }: JoinOptions,
   guard: SessionGuard,
 ): Promise<boolean> {
   requireXmpp();
+  const nick = deviceNick(room) ?? askedNick;
   ensureContact(room, nick, entry);
   noteEntering([room]);
   // The room is asked only for what the device doesn't have.
@@ -143,7 +138,7 @@ async function enter(
   const history = xml('history', since ? { since } : { maxstanzas: FIRST_MESSAGES });
   const details = xml('x', { xmlns: NS.MUC }, history, password && xml('password', null, password));
   appLog.info('xmpp', 'muc join', { room, nick });
-  const presence = xml('presence', { to: `${room}/${nick}` }, details, presenceChildren(room));
+  const presence = xml('presence', { to: `${room}/${nick}` }, details, ownPresence(room));
   await client.send(presence);
   // A room answers in order: with the lists of members it has also said whether it lets us in.
   await fetchMucRoster(room);
@@ -163,21 +158,6 @@ function ensureContact(
       ? { ...contact, kind: contact.kind ?? kind, mucNick }
       : { jid: room, name, kind, mucNick },
   ]);
-}
-
-/** What every own presence in a room carries. */
-function presenceChildren(room: BareJid): XmlElement[] {
-  const value = ownColor();
-  const color = value ? [xml('color', { xmlns: NICK_COLOR_NS, value })] : [];
-  return [...color, ...messagingPlan.ownPresence.flatMap((add) => add(room))];
-}
-
-function ownColor(): string | null {
-  return normalizeNickColor(useSettings.getState().nickColor);
-}
-
-function ownNick(room: BareJid): string {
-  return findContact(useSession.getState().contacts, room)?.mucNick || nickFromJid();
 }
 
 /** When the newest message was sent that the room itself has given; 0 without one. */

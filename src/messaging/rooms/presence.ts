@@ -47,10 +47,10 @@ export function handleMucPresence(presence: XmlElement): boolean {
   const details = presence.getChild('x', NS.MUC_USER);
   const isFromRoom = isLikelyMucJid(room) || (isRoom(contact) && details !== undefined);
   if (!from.includes('/') || !isFromRoom) return false;
-  void runSteps(messagingPlan.occupantPresence, presence);
   // Others only pretend to be rooms, and the last presences of one that the user has just deleted
   // must not bring it back.
   if (!contact || !isEntered(room)) return true;
+  void runSteps(messagingPlan.occupantPresence, presence);
 
   const codes = new Set(details?.getChildren('status').map(({ attrs }) => attrs.code ?? ''));
   const item = details?.getChild('item');
@@ -162,6 +162,8 @@ function noteDenial({ room, presence }: Occupant): void {
   const condition = names.map((child) => child.getName()).find((name) => ownValue(DENIALS, name));
   const why = ownValue(DENIALS, condition ?? '') ?? 'failed';
   appLog.warn('xmpp', 'muc join denied', { room, condition, why });
+  // Somebody else has the name that this device asked for; it stays in the room with the one it has.
+  if (why === 'nick' && isInRoom(room)) return;
   noteOutside(room, why);
   if (why === 'password') tellMucDenied(room, 'pin');
   if (why === 'members' || why === 'banned') tellMucDenied(room, 'members');

@@ -1,0 +1,349 @@
+import { liveRoom } from '../../chats/live-rooms';
+import type { XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { OwnSide } from '../../media/own/side';
+import { reportServers } from '../../media/peer/connection-report';
+import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
+import type { LogStep } from '../../media/peer/report';
+import { createTimers } from '../../media/peer/timers';
+import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
+import { joinMuc } from '../../messaging/rooms/join';
+import { currentCall } from '../../platform/current-call';
+import { errorText, Failure } from '../../platform/failure';
+import { kickReconnect } from '../../session/connection';
+import { startCallAudio, stopCallAudio } from '../audio/call-audio';
+import { callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinRoom } from './cabin-state';
+import { Member } from './member';
+import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
+
+const PREPARING_LIMIT_MS = 1_500;
+const PREPARING_LOOK_MS = 250;
+/** So long people talk on while the line to the server is gone. */
+const RECONNECT_GRACE_MS = 60_000;
+const SERVER_RETRY_MS = 2_000;
+/** The passwords of relays expire. */
+const RELAYS_LIFE_MS = 5 * 60_000;
+/** The others see the end by the goodbye, or a little later by the room's word. */
+const GOODBYE_LIMIT_MS = 1_500;
+
+const DROPPED = 'Связь пропала больше минуты – вы вышли из голоса';
+const NOT_LET_IN = 'Не удалось вернуться в комнату – вы вышли из голоса';
+
+interface GroupCallOptions {
+  room: BareJid;
+  /** Without a microphone, until the user turns it on. */
+  isListenOnly?: boolean;
+  isMuted?: boolean;
+  log: LogStep;
+  /** Enters the room again after a new line to the server. */
+  rejoin?(): Promise<unknown>;
+  onChange(): void;
+  /** It has ended by itself; the words are for the user. */
+  onDropped(notice: string): void;
+}
+
+/**
+ * The user's part in the call of a room: one microphone, and a connection to each other device in it.
+ * All of it ends with `life`.
+ */
+export class GroupCall {
+  /** The name of this device in the room; empty until it has one. */
+  nick = '';
+  /** The others see this device in the call. */
+  isJoined = false;
+  /** Without a line to the server: people go on talking, but nobody can be told anything. */
+  isOffline = false;
+  /** A call between two has the microphone. */
+  isHeld = false;
+  stream: MediaStream | null = null;
+  readonly members = new Map<string, Member>();
+  private readonly life = new AbortController();
+  private readonly timers = createTimers(this.life.signal);
+  private readonly own: OwnSide;
+  private isMicWanted: boolean;
+  private hasMicrophone = false;
+  private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
+
+  constructor(private readonly options: GroupCallOptions) {
+    const { isListenOnly = false, isMuted = false, log, onChange } = options;
+    const { signal } = this.life;
+    this.isMicWanted = !isListenOnly && !isMuted;
+    currentCall.begin(signal);
+    this.own = new OwnSide({
+      life: signal,
+      log,
+      sendSound: (track) => this.toAll((member) => member.sendSound(track)),
+      sendVideo: async () => {},
+      onMicrophone: (isOpen) => {
+        this.hasMicrophone = isOpen;
+        if (!isOpen) log('error', 'Микрофон пропал и не открылся снова');
+        onChange();
+      },
+      onStream: (stream) => {
+        this.stream = stream;
+      },
+      onVideo: () => {},
+    });
+  }
+
+  get room(): BareJid {
+    return this.options.room;
+  }
+
+  get isOver(): boolean {
+    return this.life.signal.aborted;
+  }
+
+  get isMicOn(): boolean {
+    return this.isMicWanted && this.hasMicrophone && !this.isHeld;
+  }
+
+  /** Fails when it can't be entered; also when it has ended meanwhile. */
+  async enter(): Promise<void> {
+    const { room, isListenOnly, log, onChange } = this.options;
+    const { signal } = this.life;
+    this.requireRoom();
+    // All that takes time begins at once.
+    const [nick] = await Promise.all([
+      takeDeviceNick(room),
+      this.iceServers().then((servers) => reportServers(servers, log)),
+      isListenOnly ? undefined : this.openMicrophone(),
+    ]);
+    signal.throwIfAborted();
+    this.nick = nick;
+    log('info', `я ${nick}`);
+    setCabinRoom(room);
+    void startCallAudio('room');
+    signal.addEventListener('abort', () => void stopCallAudio('room'));
+
+    markCallRoom(room, 'preparing');
+    await sendRoomPresence(room);
+    log('info', 'preparing: готовим медиа');
+    await this.othersReady();
+    signal.throwIfAborted();
+    this.requireRoom();
+    markCallRoom(room, 'joined');
+    await sendRoomPresence(room);
+    signal.throwIfAborted();
+    this.isJoined = true;
+    this.follow();
+    const present = this.othersIn('joined');
+    log('ok', `вошли в звонок, готовых пиров: ${present.length}`);
+    for (const other of present) this.meet(other);
+    onChange();
+  }
+
+  setMicOn(isOn: boolean): void {
+    this.isMicWanted = isOn;
+    this.options.log('info', isOn ? 'микрофон вкл' : 'микрофон выкл');
+    this.tuneMicrophone();
+    if (isOn && !this.hasMicrophone) {
+      this.openMicrophone().catch((error) => {
+        if (this.isOver) return;
+        this.isMicWanted = false;
+        this.options.log('error', 'Не удалось включить микрофон', errorText(error));
+        this.options.onChange();
+      });
+    }
+  }
+
+  /** While the user talks with one person, the room hears nothing of it. */
+  hold(isHeld: boolean): void {
+    if (isHeld === this.isHeld) return;
+    this.isHeld = isHeld;
+    const text = isHeld ? 'личный звонок: микрофон группы выключен' : 'личный звонок окончен';
+    this.options.log('info', text);
+    this.tuneMicrophone();
+  }
+
+  /** Takes what the device behind a nick says of a connection. */
+  takeJingle(nick: string, jingle: XmlElement): boolean {
+    const { action, sid = '' } = jingle.attrs;
+    if (action !== 'session-initiate') return this.members.get(nick)?.take(sid, jingle) ?? false;
+    // Only somebody whom all see in the call may listen.
+    if (!this.isJoined || liveRoom(this.room).callers.get(nick) !== 'joined') return false;
+    this.memberOf(nick)?.takeOffer(sid, jingle);
+    return true;
+  }
+
+  /** The user has agreed to somebody in the room, or to nobody any more. */
+  noteReaders(): void {
+    for (const member of this.members.values()) if (member.state === 'failed') member.retry();
+  }
+
+  /** The room has put this device out, or is gone; a line that breaks looks the same at first. */
+  noteOutside(): void {
+    if (!this.isJoined) return;
+    this.wait('комната закрылась');
+    this.timers.start('return', SERVER_RETRY_MS, () => this.noteLine(isOnline()));
+  }
+
+  /** Ends it at once; resolves when the others know. */
+  async leave(): Promise<void> {
+    if (this.isOver) return;
+    const goodbye = this.toAll((member) => member.leave('success'));
+    this.life.abort();
+    this.members.clear();
+    setCabinRoom(null);
+    markCallRoom(this.room, null);
+    useSession.getState().setMucCallState(this.room, this.nick, false, false);
+    await Promise.race([goodbye, sleep(GOODBYE_LIMIT_MS)]);
+    // By this the room hears that the device is in the call no more.
+    await giveBackDeviceNick(this.room);
+  }
+
+  private async openMicrophone(): Promise<void> {
+    await this.own.openMicrophone();
+    this.tuneMicrophone();
+  }
+
+  private tuneMicrophone(): void {
+    this.own.setMicOn(this.isMicWanted && !this.isHeld);
+    this.options.onChange();
+  }
+
+  private requireRoom(): void {
+    const { callers } = liveRoom(this.room);
+    if (!callHasRoomFor(callers.keys(), this.nick)) throw new Failure('group_call_full');
+  }
+
+  /** Whoever opens his microphone at this moment is soon there, and then all know who calls whom. */
+  private async othersReady(): Promise<void> {
+    const limit = performance.now() + PREPARING_LIMIT_MS;
+    while (this.othersIn('preparing').length > 0 && performance.now() < limit) {
+      await sleep(PREPARING_LOOK_MS);
+    }
+  }
+
+  private othersIn(state: 'preparing' | 'joined'): string[] {
+    return [...liveRoom(this.room).callers].flatMap(([nick, now]) =>
+      now === state && nick !== this.nick ? [nick] : [],
+    );
+  }
+
+  private follow(): void {
+    const { signal } = this.life;
+    const stops = [
+      onMujiPresence((room, nick, said) => {
+        if (room === this.room && nick !== this.nick) this.notePresence(nick, said);
+      }),
+      useSession.subscribe(({ conn }, before) => {
+        if (conn !== before.conn) this.noteLine(conn === 'online');
+      }),
+    ];
+    signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
+  }
+
+  private notePresence(nick: string, { inCall, preparing, isRemoved }: CallPresence): void {
+    const member = this.members.get(nick);
+    if (!inCall) member?.noteAbsent(isRemoved);
+    else if (preparing) return;
+    else if (member) member.noteSeen();
+    else this.meet(nick);
+  }
+
+  private meet(nick: string): void {
+    if (!this.members.has(nick)) this.memberOf(nick)?.meet();
+  }
+
+  private memberOf(nick: string): Member | undefined {
+    const known = this.members.get(nick);
+    if (known || this.members.size >= MAX_CALL_PARTICIPANTS - 1) return known;
+    const { log, onChange } = this.options;
+    const member: Member = new Member({
+      ...{ room: this.room, nick, onChange },
+      leads: this.nick > nick,
+      log: (level, text, data) => log(level, `${nick}: ${text}`, data),
+      sound: () => this.own.soundTrack,
+      iceServers: () => this.iceServers(),
+      isOffline: () => this.isOffline,
+      onGone: () => {
+        log('info', `ушёл ${nick}`);
+        this.uncount(nick);
+        void member.leave('connectivity-error');
+        this.members.delete(nick);
+        onChange();
+      },
+      onLost: () => this.uncount(nick),
+    });
+    this.members.set(nick, member);
+    onChange();
+    return member;
+  }
+
+  /** Until he says anew that he is in the call. */
+  private uncount(nick: string): void {
+    useSession.getState().setMucCallState(this.room, nick, false, false);
+  }
+
+  private iceServers(): Promise<IceServer[]> {
+    const now = performance.now();
+    if (!this.relays || now - this.relays.askedAt > RELAYS_LIFE_MS) {
+      this.relays = { askedAt: now, servers: composeIceServers() };
+    }
+    return this.relays.servers;
+  }
+
+  private noteLine(isOnline: boolean): void {
+    if (!isOnline) this.wait('связь с сервером пропала');
+    else if (this.isOffline) void this.resume();
+  }
+
+  private wait(why: string): void {
+    if (this.isOffline) return;
+    this.isOffline = true;
+    this.options.log('warn', `${why} – держим голос`);
+    this.timers.start('drop', RECONNECT_GRACE_MS, () => this.options.onDropped(DROPPED));
+    this.hurry();
+    this.options.onChange();
+  }
+
+  /** By itself the line is tried ever more rarely, and here people wait for it. */
+  private hurry(): void {
+    this.timers.start('hurry', SERVER_RETRY_MS, () => {
+      if (!this.isOffline) return;
+      if (!isOnline()) kickReconnect('call');
+      this.hurry();
+    });
+  }
+
+  private async resume(): Promise<void> {
+    const { log, rejoin = () => joinMuc(this.room), onChange, onDropped } = this.options;
+    log('info', 'связь вернулась – возвращаемся в комнату');
+    const isIn = await rejoin().then(
+      (answer) => answer !== false,
+      () => false,
+    );
+    // Another break has its own end.
+    if (this.isOver || !this.isOffline || !isOnline()) return;
+    if (!isIn) {
+      onDropped(NOT_LET_IN);
+      return;
+    }
+    this.isOffline = false;
+    this.timers.stop('drop');
+    log('ok', 'снова в комнате');
+    const present = new Set(this.othersIn('joined'));
+    for (const member of this.members.values()) {
+      if (present.has(member.nick)) void member.resume();
+      else member.noteAbsent(false);
+    }
+    for (const nick of present) this.meet(nick);
+    onChange();
+  }
+
+  private async toAll(tell: (member: Member) => Promise<unknown>): Promise<void> {
+    await Promise.allSettled([...this.members.values()].map(tell));
+  }
+}
+
+function isOnline(): boolean {
+  return useSession.getState().conn === 'online';
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

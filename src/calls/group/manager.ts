@@ -1,0 +1,249 @@
+import { create } from 'zustand';
+import { playHangupSound } from '../../alerts/sounds';
+import { isInRoom, liveRoom } from '../../chats/live-rooms';
+import { NS, type XmlElement } from '../../chats/stanza';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { sendTerminate } from '../../media/jingle/send';
+import { startCallReport } from '../../media/peer/report';
+import { onMucSelfGone } from '../../messaging/rooms/events';
+import { sendChatMessage } from '../../messaging/sending/send';
+import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { requireXmpp } from '../../session/runtime';
+import { callController } from '../controller';
+import { GroupCall } from './call';
+import { createLevels, type SpeakingLevels } from './levels';
+import { MUJI_NS } from './presence';
+
+const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
+
+export interface RoomCallPeer {
+  /** The name of a device in the room; one person may be there with several. */
+  readonly nick: string;
+  readonly person: BareJid | null;
+  readonly state: 'connecting' | 'active' | 'failed';
+  readonly error?: string;
+  /** Still heard, but not seen in the room any more. */
+  readonly isAway: boolean;
+  readonly stream: MediaStream | null;
+}
+
+export interface RoomCallSnapshot {
+  readonly room: BareJid;
+  readonly myNick: string;
+  readonly micOn: boolean;
+  /** A call between two has the microphone. */
+  readonly isHeld: boolean;
+  /** The line to the server is gone; people talk on. */
+  readonly isOffline: boolean;
+  /** In the order of their nicks. */
+  readonly peers: readonly RoomCallPeer[];
+}
+
+export interface JoinCallOptions {
+  /** Says nothing in the chat, though nobody else is in the call. */
+  silent?: boolean;
+  listenOnly?: boolean;
+  startMuted?: boolean;
+  /** Enters the room again after a new line to the server; false when it isn't let in. */
+  rejoinMuc?(): Promise<unknown>;
+}
+
+interface RoomCallView {
+  /** The room that is being entered. */
+  joiningRoom: BareJid | null;
+  call: RoomCallSnapshot | null;
+}
+
+const NOTHING: RoomCallView = { joiningRoom: null, call: null };
+
+/** What screens show of the call in a room. */
+export const useRoomCall = create<RoomCallView>()(() => NOTHING);
+
+/** The calls of rooms: this device is in one at a time. */
+class RoomCallManager {
+  /** The last one ended because the line did. */
+  leftOnDrop = false;
+  private call: GroupCall | null = null;
+  private readLevels: () => SpeakingLevels = () => ({ local: null, remote: new Map() });
+  private leaving = Promise.resolve();
+  private stopFollowing = () => {};
+
+  get activeRoom(): BareJid | null {
+    return this.call?.isJoined ? this.call.room : null;
+  }
+
+  get joiningRoom(): BareJid | null {
+    return useRoomCall.getState().joiningRoom;
+  }
+
+  get reconnecting(): boolean {
+    return this.call?.isOffline ?? false;
+  }
+
+  get heldByPersonalCall(): boolean {
+    return this.call?.isHeld ?? false;
+  }
+
+  on(listener: () => void): () => void {
+    return useRoomCall.subscribe(listener);
+  }
+
+  snapshot(): RoomCallSnapshot | null {
+    return useRoomCall.getState().call;
+  }
+
+  isMicOn(): boolean {
+    return this.call?.isMicOn ?? false;
+  }
+
+  localMediaStream(): MediaStream | null {
+    return this.call?.stream ?? null;
+  }
+
+  speakingLevels(): SpeakingLevels {
+    return this.readLevels();
+  }
+
+  /** Another call keeps this room's from beginning. */
+  busyElsewhere(room: BareJid): boolean {
+    const isElsewhere = this.call !== null && (!this.call.isJoined || this.call.room !== room);
+    return isElsewhere || callController.isBusy;
+  }
+
+  toggle(room: BareJid): Promise<void> {
+    return this.activeRoom === room ? this.leave() : this.join(room);
+  }
+
+  /**
+   * Enters a room's call, and leaves another one for it. Resolves also when it was left meanwhile.
+   */
+  async join(room: BareJid, options: JoinCallOptions = {}): Promise<void> {
+    if (this.call?.room === room) return;
+    requireXmpp();
+    if (callController.isBusy) throw new Failure('private_call_first');
+    if (!isInRoom(room)) throw new Failure('not_in_group');
+    const left = this.leave();
+    this.leftOnDrop = false;
+    const log = startCallReport(`Групповой звонок ${room}`);
+    const call: GroupCall = new GroupCall({
+      ...{ room, log, rejoin: options.rejoinMuc },
+      ...{ isListenOnly: options.listenOnly, isMuted: options.startMuted },
+      onChange: () => this.show(call),
+      onDropped: (notice) => {
+        log('error', notice);
+        this.leftOnDrop = true;
+        showToast(notice);
+        void this.leave();
+      },
+    });
+    this.call = call;
+    useRoomCall.setState({ joiningRoom: room });
+    try {
+      await left;
+      await call.enter();
+    } catch (error) {
+      const wasLeft = call.isOver;
+      if (this.call === call) await this.leave();
+      if (!wasLeft) throw error;
+      log('info', 'вход прерван');
+      return;
+    } finally {
+      if (this.joiningRoom === room) useRoomCall.setState({ joiningRoom: null });
+    }
+    this.readLevels = createLevels(call);
+    this.follow(call);
+    this.show(call);
+    if (call.members.size === 0 && !options.silent) {
+      this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
+    }
+  }
+
+  /** Resolves when the others know. */
+  leave(): Promise<void> {
+    const { call } = this;
+    if (!call) return this.leaving;
+    if (call.isJoined) playHangupSound();
+    this.call = null;
+    this.stopFollowing();
+    useRoomCall.setState(NOTHING);
+    const left = call.leave().catch((error) => {
+      appLog.warn('call', '[room] leave presence failed', error);
+    });
+    this.leaving = Promise.all([this.leaving, left]).then(() => {});
+    return this.leaving;
+  }
+
+  setMicOn(isOn: boolean): void {
+    this.call?.setMicOn(isOn);
+  }
+
+  /** Asks the members of the room to come. */
+  async announceInChat(): Promise<void> {
+    if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT);
+  }
+
+  /** Takes what belongs to the call of a room. */
+  readonly handleIq = (iq: XmlElement): boolean => {
+    const jingle = iq.getChild('jingle', NS.JINGLE);
+    const { from = '' } = iq.attrs;
+    const [room, nick] = [bareJid(from), jidResource(from)];
+    if (!jingle || !nick) return false;
+    const { action, sid = '' } = jingle.attrs;
+    const isOffer = action === 'session-initiate' && jingle.getChild('muji', MUJI_NS) !== undefined;
+    if (isOffer && bareJid(jingle.getChild('muji', MUJI_NS)?.attrs.room ?? '') !== room) {
+      void sendTerminate(from, sid, 'decline');
+      return true;
+    }
+    if (this.call?.room !== room || (action === 'session-initiate' && !isOffer)) return false;
+    return this.call.takeJingle(nick, jingle);
+  };
+
+  private follow(call: GroupCall): void {
+    const hold = () => call.hold(isCallBusy());
+    const readersChanged = () => call.noteReaders();
+    const stops = [
+      callController.on(hold),
+      onMucSelfGone((room, isRemoved) => {
+        if (room !== call.room) return;
+        if (isRemoved) void this.leave();
+        else call.noteOutside();
+      }),
+      () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, readersChanged),
+    ];
+    window.addEventListener(ROOM_RECIPIENTS_EVENT, readersChanged);
+    this.stopFollowing = () => {
+      for (const stop of stops) stop();
+    };
+    hold();
+  }
+
+  private show(call: GroupCall): void {
+    if (call !== this.call || !call.isJoined) return;
+    const { occupants } = liveRoom(call.room);
+    const peers = [...call.members.values()].map(
+      ({ nick, state, error, isAway, stream }): RoomCallPeer => ({
+        ...{ nick, state, error, isAway, stream },
+        person: occupants.get(nick) ?? null,
+      }),
+    );
+    const { room, nick, isMicOn, isHeld, isOffline } = call;
+    useRoomCall.setState({
+      call: {
+        ...{ room, myNick: nick, micOn: isMicOn, isHeld, isOffline },
+        peers: peers.sort((a, b) => a.nick.localeCompare(b.nick)),
+      },
+    });
+  }
+}
+
+export const roomCallManager = new RoomCallManager();
+
+/** A call between two has the user's voice, or is about to. */
+function isCallBusy(): boolean {
+  const { state, direction } = callController.current ?? {};
+  const isOut = direction === 'outgoing' && (state === 'proposing' || state === 'ringing');
+  return state === 'connecting' || state === 'active' || isOut;
+}

@@ -1,0 +1,434 @@
+import { newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import type { JingleRole } from '../../media/jingle/directions';
+import { sendTerminate } from '../../media/jingle/send';
+import type { IceServer } from '../../media/peer/ice-servers';
+import { Peer } from '../../media/peer/peer';
+import type { LogStep } from '../../media/peer/report';
+import { createTimers } from '../../media/peer/timers';
+import { errorText } from '../../platform/failure';
+import { StanzaRefusal } from '../../session/stanza-refusal';
+import { inboundActivity } from './activity';
+import { MUJI_NS } from './presence';
+
+/** Of two who meet, one calls. The other one waits so long before he does it. */
+const HIS_CALL_MS = 3_000;
+/** An offer without an answer for so long has gone to a program that was ending. */
+const STALE_OFFER_MS = 3_000;
+const CONNECT_LIMIT_MS = 20_000;
+/** A path that has gone is often back by then. */
+const RECHECK_MS = 4_000;
+/** How long the other side may take to find a new path before this one begins anew. */
+const HIS_REPAIR_MS = 12_000;
+const RESTART_REPLY_MS = 5_000;
+const RESTART_LIMIT_MS = 10_000;
+const MOST_REPAIRS = 3;
+/** How long somebody who has vanished is waited for. */
+const RETURN_LIMIT_MS = 60_000;
+const AWAY_CHECK_MS = 4_000;
+/** So many looks in a row at which nothing had come from him. */
+const SILENT_CHECKS = 3;
+
+export interface MemberOptions {
+  room: string;
+  /** The name of his device in the room. */
+  nick: string;
+  /** Of the two, this side calls and repairs. */
+  leads: boolean;
+  log: LogStep;
+  /** What he is to hear. */
+  sound(): MediaStreamTrack | null;
+  iceServers(): Promise<IceServer[]>;
+  /** Nobody can be told anything, so repairs wait. */
+  isOffline(): boolean;
+  onChange(): void;
+  /** He has left, or won't come back. */
+  onGone(): void;
+  /** He still says that he is in the call, but can't be reached. */
+  onLost(): void;
+}
+
+/** One attempt to connect, from its offer to its end. */
+interface Session {
+  sid: string;
+  role: JingleRole;
+  end: AbortController;
+  peer: Promise<Peer>;
+  sentAt: number;
+  isDelivered: boolean;
+  /** Both sides know what the other one can do. */
+  isAgreed: boolean;
+  wasConnected: boolean;
+}
+
+/**
+ * Another device in the call, from the moment it shows there until it has left: who of the two calls,
+ * who repairs what has broken, and when that is given up.
+ */
+export class Member {
+  state: 'connecting' | 'active' | 'failed' = 'connecting';
+  error: string | undefined;
+  stream: MediaStream | null = null;
+  /** He doesn't show in the call any more, but is still heard. */
+  isAway = false;
+  private readonly life = new AbortController();
+  private readonly timers = createTimers(this.life.signal);
+  private session: Session | undefined;
+  private seenAt = performance.now();
+  private brokenAt = 0;
+  private repairs = 0;
+  private isRepairing = false;
+  private owesRepair = false;
+  /** He was silent when a new path was offered to him. */
+  private isAwaited = false;
+
+  constructor(private readonly options: MemberOptions) {}
+
+  get nick(): string {
+    return this.options.nick;
+  }
+
+  /** He shows in the call, and is to be heard. */
+  meet(): void {
+    if (this.options.leads) this.call();
+    else this.timers.start('call', HIS_CALL_MS, () => this.call());
+  }
+
+  /** He has said once more that he is in the call. */
+  noteSeen(): void {
+    const { log, isOffline } = this.options;
+    this.seenAt = performance.now();
+    if (this.isAway) {
+      this.isAway = false;
+      this.timers.stop('away');
+      log('ok', 'вернулся');
+      this.options.onChange();
+    }
+    if (isOffline()) return;
+    if (this.isAwaited) {
+      this.isAwaited = false;
+      log('info', 'вернулся – ждём его починки');
+      this.timers.start('repair', HIS_REPAIR_MS, () => this.renew());
+    } else if (this.state === 'failed' || this.hasStaleOffer()) {
+      log('info', 'вернулся – новая сессия');
+      this.retry();
+    }
+  }
+
+  /** He shows in the call no more: the line to the server is gone, or he has hung up. */
+  noteAbsent(isForGood: boolean): void {
+    const { log, onGone, onChange } = this.options;
+    if (this.isAway) return;
+    if (isForGood || !this.session?.wasConnected || this.state === 'failed') {
+      onGone();
+      return;
+    }
+    log('info', 'пропал из комнаты – ждём');
+    this.isAway = true;
+    this.listen(performance.now(), null, 0);
+    onChange();
+  }
+
+  /** What kept the two apart may be over. */
+  retry(): void {
+    this.close('connectivity-error');
+    this.repairs = 0;
+    this.isRepairing = false;
+    this.update('connecting');
+    this.meet();
+  }
+
+  /** The line to the server is back. Whoever was away repairs. */
+  async resume(): Promise<void> {
+    const { session } = this;
+    const isBroken = session?.wasConnected && (await this.connectionState()) !== 'connected';
+    if (session !== this.session) return;
+    if (this.owesRepair || isBroken) void this.repair('после обрыва связи', true);
+    else if (!session?.wasConnected) this.retry();
+  }
+
+  takeOffer(sid: string, jingle: XmlElement): void {
+    const { room, nick, log } = this.options;
+    if (!this.mayAnswer()) {
+      void sendTerminate(`${room}/${nick}`, sid, 'busy');
+      return;
+    }
+    log('info', '← предложение');
+    const session = this.open('responder', sid);
+    void this.run(session, async (peer) => {
+      await peer.answer(jingle);
+      session.isAgreed = true;
+    });
+  }
+
+  /** False for what belongs to no session with him. */
+  take(sid: string, jingle: XmlElement): boolean {
+    const { session } = this;
+    if (!session || session.sid !== sid) return false;
+    if (jingle.attrs.action === 'session-terminate') {
+      this.options.log('info', 'закрыл сессию');
+      this.close();
+      void this.repair('сессия закрыта', false);
+      return true;
+    }
+    void this.run(session, async (peer) => {
+      await peer.take(jingle);
+      if (jingle.attrs.action === 'session-accept') session.isAgreed = true;
+    });
+    return true;
+  }
+
+  async sendSound(track: MediaStreamTrack | null): Promise<void> {
+    const peer = await this.session?.peer.catch(() => undefined);
+    await peer?.sendSound(track);
+  }
+
+  /** How loud both are on this connection, from 0 to 1. */
+  async readLevels(): Promise<{ local: number; remote: number }> {
+    const peer = await this.session?.peer.catch(() => undefined);
+    const { receiver, sender } =
+      peer?.engine.pc.getTransceivers().find((one) => one.receiver.track.kind === 'audio') ?? {};
+    const reports = await Promise.all([sender, receiver].map((end) => end?.getStats()));
+    const [local = 0, remote = 0] = reports.map((report) => report && loudest(report));
+    return { local, remote };
+  }
+
+  /** Resolves once he knows, or can't be told. */
+  async leave(reason: 'success' | 'connectivity-error'): Promise<void> {
+    const goodbye = this.close(reason);
+    this.life.abort();
+    await goodbye;
+  }
+
+  private call(): void {
+    this.options.log('info', '→ звоним');
+    const session = this.open('initiator', newStanzaId('rc'));
+    void this.run(session, async (peer) => {
+      session.sentAt = performance.now();
+      await peer.initiate();
+      session.isDelivered = true;
+    });
+  }
+
+  private open(role: JingleRole, sid: string): Session {
+    void this.close();
+    const end = new AbortController();
+    const session: Session = {
+      ...{ sid, role, end, sentAt: 0 },
+      ...{ isDelivered: false, isAgreed: false, wasConnected: false },
+      peer: this.options.iceServers().then((iceServers) => this.connect(session, iceServers)),
+    };
+    this.session = session;
+    this.isRepairing = false;
+    this.update('connecting');
+    this.timers.start('limit', CONNECT_LIMIT_MS, () => void this.repair('сессия не сложилась'));
+    return session;
+  }
+
+  private connect(session: Session, iceServers: IceServer[]): Peer {
+    const { room, nick, log, sound, onChange } = this.options;
+    const { sid, role, end } = session;
+    return new Peer({
+      ...{ to: `${room}/${nick}`, sid, role, iceServers, log },
+      life: AbortSignal.any([this.life.signal, end.signal]),
+      isOneOfMany: true,
+      about: [xml('muji', { xmlns: MUJI_NS, room })],
+      media: {
+        // Another microphone may have taken its place when the offer is made.
+        get audio() {
+          return sound();
+        },
+        // Room for pictures from the start, as between two.
+        video: null,
+      },
+      limits: ({ kind }) => ({ priority: kind === 'audio' ? 'high' : 'low' }),
+      recovery: (state) => this.follow(session, state),
+      onRemoteStream: (stream) => {
+        // Another object each time, so that screens notice its new tracks.
+        this.stream = new MediaStream(stream.getTracks());
+        onChange();
+      },
+    });
+  }
+
+  private follow(session: Session, state: RTCPeerConnectionState): void {
+    if (session !== this.session) return;
+    if (state === 'connected') {
+      session.wasConnected = true;
+      for (const timer of ['limit', 'recheck', 'repair']) this.timers.stop(timer);
+      this.brokenAt = 0;
+      this.repairs = 0;
+      this.isRepairing = false;
+      this.owesRepair = false;
+      this.isAwaited = false;
+      this.update('active');
+    }
+    if (state === 'failed') {
+      void this.repair(session.wasConnected ? 'ICE упал' : 'ICE не соединился');
+    }
+    if (state === 'disconnected' && session.wasConnected) {
+      this.timers.start('recheck', RECHECK_MS, () => void this.repair('ICE пропал'));
+    }
+  }
+
+  /** One side looks for another path or begins anew; the other one waits for that. */
+  private async repair(why: string, leads = this.options.leads): Promise<void> {
+    const { log, isOffline, onGone, onLost } = this.options;
+    const { session } = this;
+    this.brokenAt ||= performance.now();
+    if (this.isAway) {
+      onGone();
+      return;
+    }
+    if (isOffline()) {
+      this.owesRepair = true;
+      return;
+    }
+    if (this.isRepairing || this.state === 'failed') return;
+    this.owesRepair = false;
+    if (this.repairs >= MOST_REPAIRS) {
+      this.fail(
+        session?.wasConnected
+          ? 'Связь с участником потеряна'
+          : 'Пир не отвечает – у собеседника старая версия без групповых звонков?',
+      );
+      onLost();
+      return;
+    }
+    this.isRepairing = true;
+    this.repairs += 1;
+    log('info', `${why} – восстанавливаем`);
+    this.update('connecting');
+    if (!leads) this.timers.start('repair', HIS_REPAIR_MS, () => this.renew());
+    else if (session?.wasConnected && session.isAgreed) await this.restart(session);
+    else this.renew();
+  }
+
+  private async restart(session: Session): Promise<void> {
+    const { log, isOffline } = this.options;
+    const outcome = await Promise.race([this.offerPath(session), silence(RESTART_REPLY_MS)]);
+    if (session !== this.session || !this.isRepairing) return;
+    if (outcome === 'accepted' || outcome === 'interrupted') {
+      log('ok', 'перезапуск ICE согласован');
+      this.timers.start('repair', RESTART_LIMIT_MS, () => this.renew());
+    } else if (isOffline()) {
+      this.isRepairing = false;
+      this.repairs -= 1;
+      this.owesRepair = true;
+    } else if (outcome === 'silence' && this.seenAt < this.brokenAt) {
+      log('info', 'молчит – ждём, когда вернётся');
+      this.isAwaited = true;
+      this.timers.start('repair', RETURN_LIMIT_MS, () => this.renew());
+    } else {
+      log('info', 'перезапуск ICE не вышел');
+      this.renew();
+    }
+  }
+
+  private async offerPath(session: Session): Promise<string> {
+    try {
+      const peer = await session.peer;
+      return await (await peer.restart()).outcome;
+    } catch {
+      return 'refused';
+    }
+  }
+
+  /** In place of the session that has broken. */
+  private renew(): void {
+    this.isRepairing = false;
+    this.isAwaited = false;
+    if (this.options.isOffline()) {
+      this.owesRepair = true;
+      return;
+    }
+    this.options.log('info', 'новая сессия');
+    void this.close('connectivity-error');
+    this.call();
+  }
+
+  /** When both have called, the same one of the two calls counts on both sides. */
+  private mayAnswer(): boolean {
+    const { session } = this;
+    if (!session || session.role === 'responder' || session.isAgreed) return true;
+    // What was offered to him has gone to his program before it was started again.
+    const isLost = !session.isDelivered && session.sentAt > 0 && this.seenAt > session.sentAt;
+    return this.state === 'failed' || isLost || !this.options.leads;
+  }
+
+  private hasStaleOffer(): boolean {
+    const { session } = this;
+    const isOpen = session?.role === 'initiator' && !session.isDelivered && session.sentAt > 0;
+    return isOpen && performance.now() - session.sentAt >= STALE_OFFER_MS;
+  }
+
+  /** Waits for somebody who has vanished, as long as something still comes from him. */
+  private listen(since: number, before: number | null, silentChecks: number): void {
+    this.timers.start('away', AWAY_CHECK_MS, async () => {
+      const peer = await this.session?.peer.catch(() => undefined);
+      const stats = await peer?.engine.readStats();
+      if (!this.isAway) return;
+      const now = stats ? inboundActivity(stats) : null;
+      const isSilent = before !== null && now !== null && now <= before;
+      const checks = isSilent ? silentChecks + 1 : 0;
+      const hasReturnTime = performance.now() - since < RETURN_LIMIT_MS;
+      if (checks < SILENT_CHECKS && hasReturnTime) this.listen(since, now, checks);
+      else this.options.onGone();
+    });
+  }
+
+  private async connectionState(): Promise<RTCPeerConnectionState | undefined> {
+    return (await this.session?.peer.catch(() => undefined))?.engine.pc.connectionState;
+  }
+
+  private async run(session: Session, work: (peer: Peer) => Promise<void>): Promise<void> {
+    try {
+      await work(await session.peer);
+    } catch (error) {
+      if (session !== this.session || this.life.signal.aborted) return;
+      // The two hear each other, so a change that went wrong leaves them as they were.
+      if (session.wasConnected) this.options.log('warn', errorText(error));
+      else this.fail(textOf(error));
+    }
+  }
+
+  private fail(error: string): void {
+    this.options.log('error', error);
+    this.owesRepair = this.options.isOffline();
+    this.isRepairing = false;
+    for (const timer of ['call', 'limit', 'recheck', 'repair']) this.timers.stop(timer);
+    this.update('failed', error);
+  }
+
+  private async close(reason?: string): Promise<void> {
+    const { session } = this;
+    for (const timer of ['call', 'limit', 'recheck', 'repair']) this.timers.stop(timer);
+    if (!session) return;
+    this.session = undefined;
+    this.stream = null;
+    session.end.abort();
+    const { room, nick, isOffline } = this.options;
+    if (reason && !isOffline()) await sendTerminate(`${room}/${nick}`, session.sid, reason);
+  }
+
+  private update(state: Member['state'], error?: string): void {
+    if (state === this.state && error === this.error) return;
+    this.state = state;
+    this.error = error;
+    this.options.onChange();
+  }
+}
+
+/** His device opens nothing of somebody whom its user hasn't agreed to. */
+function textOf(error: unknown): string {
+  const isUnknownThere = error instanceof StanzaRefusal && error.condition === 'not-authorized';
+  return isUnknownThere ? 'Ещё не подтвердил вас среди участников' : errorText(error);
+}
+
+function loudest(report: RTCStatsReport): number {
+  const entries = [...(report as ReadonlyMap<string, { audioLevel?: number }>).values()];
+  return Math.max(0, ...entries.map(({ audioLevel = 0 }) => audioLevel));
+}
+
+function silence(limitMs: number): Promise<'silence'> {
+  return new Promise((resolve) => setTimeout(() => resolve('silence'), limitMs));
+}

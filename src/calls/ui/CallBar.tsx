@@ -1,49 +1,42 @@
-import { useEffect } from 'react';
-import { chatName } from '../../chats/chat-name';
+import { type ReactNode, useLayoutEffect } from 'react';
 import { IconButton } from '../../kit/IconButton';
-import { callController } from '../controller';
-import type { CallSession } from '../types';
-import { CameraButton } from './CameraButton';
-import { callLine } from './call-texts';
-import { useCallView } from './call-view';
-import { MicrophoneButton } from './MicrophoneButton';
-import { useHasVideo } from './pictures';
-import { sceneForCall } from './stage/scenes';
+import { HangUpButton } from './HangUpButton';
 import './CallBar.css';
 
 interface CallBarProps {
-  session: CallSession;
+  /** How the call stands. */
+  line: string;
+  /** Who it is with. */
+  name: string;
+  /** What can be done with it while it is small. */
+  children: ReactNode;
   onExpand: () => void;
+  hangUp: { title?: string; onClick: () => void };
 }
 
-/** The call while the user does something else. */
-export function CallBar({ session, onExpand }: CallBarProps) {
-  const wasActive = useCallView((view) => view.wasActive);
-  const hasVideo = useHasVideo(session);
-  const scene = sceneForCall({ ...session, wasActive, quality: 'good' });
-  // On a phone the chat makes room for it.
-  useEffect(() => {
-    const { dataset } = document.documentElement;
-    dataset.callPip = '1';
-    return () => {
-      delete dataset.callPip;
-    };
+/** A call while the user does something else. */
+export function CallBar({ line, name, children, onExpand, hangUp }: CallBarProps) {
+  useLayoutEffect(() => {
+    countBars(1);
+    return () => countBars(-1);
   }, []);
   return (
-    <section className="call-bar" aria-label="Идёт звонок">
+    <section className="call-bar" aria-label={`Идёт звонок: ${name}`}>
       <button type="button" className="call-bar-names" onClick={onExpand}>
-        <span>{callLine(session, scene, hasVideo)}</span>
-        <b>{chatName(session.peerJid)}</b>
+        <span>{line}</span>
+        <b>{name}</b>
       </button>
-      <MicrophoneButton isMuted={session.isMuted} />
-      <CameraButton session={session} />
+      {children}
       <IconButton icon="fullscreen" title="Развернуть звонок" onClick={onExpand} />
-      <IconButton
-        className="call-hang-up"
-        icon="phone-down"
-        title="Положить трубку"
-        onClick={() => void callController.hangup()}
-      />
+      <HangUpButton {...hangUp} />
     </section>
   );
+}
+
+/** On a phone the chat makes room for each. */
+function countBars(change: number): void {
+  const { dataset } = document.documentElement;
+  const count = Number(dataset.callPip ?? 0) + change;
+  if (count > 0) dataset.callPip = String(count);
+  else delete dataset.callPip;
 }

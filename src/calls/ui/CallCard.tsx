@@ -8,6 +8,7 @@ import type { CallSession } from '../types';
 import { CallCipherBadge } from './CallCipherBadge';
 import { CallFan, type FanItem } from './CallFan';
 import { CallFigure } from './CallFigure';
+import { CallHeading } from './CallHeading';
 import { CallPicture } from './CallPicture';
 import { CallReportPanel } from './CallReportPanel';
 import { CallTools } from './CallTools';
@@ -84,20 +85,14 @@ export function CallCard({ session }: { session: CallSession }) {
     >
       <header>
         {hasVideo && figure}
-        <div className="call-heading">
-          {/* The window may open under somebody's typing, and no key of that may answer. */}
-          <h2 title={name} tabIndex={-1} data-first-focus>
-            {name}
-          </h2>
-          <p
-            role="status"
-            className={scene === 'nebula' || scene === 'ripple' ? 'weak' : undefined}
-          >
-            {callLine(session, scene, hasVideo)}
-          </p>
-          {note && <p className="call-note">{note}</p>}
+        <CallHeading
+          name={name}
+          line={callLine(session, scene, hasVideo)}
+          isWeak={scene === 'nebula' || scene === 'ripple'}
+          note={note}
+        >
           {hasVideo && cipher}
-        </div>
+        </CallHeading>
         {canMinimize && (
           <IconButton icon="chat" title="В чат – звонок продолжается" onClick={minimize} />
         )}

@@ -1,11 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { useSettings } from '../../platform/settings';
 import { registerCallSink } from '../audio/call-audio';
-import { useCallView } from './call-view';
 
-/** The other one's voice. It stands apart, so that it goes on however the call is shown. */
-export function CallSound() {
-  const stream = useCallView((view) => view.remoteStream);
+/** Somebody's voice. It stands apart, so that it goes on however the call is shown. */
+export function CallSound({ stream }: { stream: MediaStream | null }) {
   const volume = useSettings((settings) => settings.callVolume);
   const playerRef = useRef<HTMLAudioElement>(null);
 
@@ -20,6 +18,6 @@ export function CallSound() {
   useEffect(() => {
     if (playerRef.current) playerRef.current.volume = volume / 100;
   }, [volume]);
-  // biome-ignore lint/a11y/useMediaCaption: nobody writes down what two people say
+  // biome-ignore lint/a11y/useMediaCaption: nobody writes down what people say
   return <audio ref={playerRef} autoPlay />;
 }

@@ -1,11 +1,12 @@
 import { IconButton } from '../../kit/IconButton';
 import { isMobileShell } from '../../platform/detect';
-import { cycleCallRoute, useCallRouteButton } from '../audio/call-audio';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { CameraButton, cameraFlip } from './CameraButton';
 import { isRingingHere } from './call-texts';
+import { HangUpButton } from './HangUpButton';
 import { MicrophoneButton } from './MicrophoneButton';
+import { RouteButton } from './RouteButton';
 import { ScreenButton } from './screen/ScreenButton';
 import './CallTools.css';
 
@@ -27,12 +28,7 @@ function Answers({ session: { media } }: { session: CallSession }) {
   const hasVideo = media.includes('video');
   return (
     <>
-      <IconButton
-        className="call-hang-up"
-        icon="phone-down"
-        title="Отклонить"
-        onClick={() => void callController.rejectIncoming()}
-      />
+      <HangUpButton title="Отклонить" onClick={() => void callController.rejectIncoming()} />
       <IconButton
         className="call-answer"
         icon={hasVideo ? 'video' : 'phone-in'}
@@ -45,24 +41,18 @@ function Answers({ session: { media } }: { session: CallSession }) {
 
 function Controls({ session }: { session: CallSession }) {
   const { state, isMuted, isCameraOn } = session;
-  const routeButton = useCallRouteButton();
   if (state === 'failed') {
     return <IconButton icon="close" title="Закрыть" onClick={() => void callController.hangup()} />;
   }
   const { run: flip, ...flipButton } = cameraFlip();
   return (
     <>
-      <MicrophoneButton isMuted={isMuted} />
+      <MicrophoneButton isMuted={isMuted} onChange={(isOn) => callController.setMicOn(isOn)} />
       <CameraButton session={session} />
       {isCameraOn && isMobileShell() && <IconButton {...flipButton} onClick={flip} />}
-      {routeButton && <IconButton {...routeButton} onClick={() => void cycleCallRoute()} />}
+      <RouteButton />
       {state === 'active' && <ScreenButton isOn={session.isScreenOn} />}
-      <IconButton
-        className="call-hang-up"
-        icon="phone-down"
-        title="Положить трубку"
-        onClick={() => void callController.hangup()}
-      />
+      <HangUpButton onClick={() => void callController.hangup()} />
     </>
   );
 }

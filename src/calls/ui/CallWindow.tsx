@@ -1,20 +1,20 @@
-import { callController } from '../controller';
-import { CallBar } from './CallBar';
 import { CallCard } from './CallCard';
 import { CallSound } from './CallSound';
 import { useCallView } from './call-view';
+import { PersonCallBar } from './PersonCallBar';
 
 /** The one screen of a call: a card over everything, or a small bar while the user does other things. */
 export function CallWindow() {
   const session = useCallView((view) => view.session);
+  const remoteStream = useCallView((view) => view.remoteStream);
   const minimized = useCallView((view) => view.minimized);
   if (!session) return null;
   const isOver = session.state === 'ended' || session.state === 'failed';
   return (
     <>
-      {!isOver && <CallSound />}
+      {!isOver && <CallSound stream={remoteStream} />}
       {minimized ? (
-        <CallBar session={session} onExpand={() => callController.setMinimized(false)} />
+        <PersonCallBar session={session} />
       ) : (
         <CallCard key={session.id} session={session} />
       )}

@@ -1,14 +1,22 @@
 import { IconButton } from '../../kit/IconButton';
-import { callController } from '../controller';
 
-export function MicrophoneButton({ isMuted = false }: { isMuted?: boolean }) {
+interface MicrophoneButtonProps {
+  isMuted?: boolean;
+  onChange: (isOn: boolean) => void;
+  /** Another call has the microphone. */
+  isHeld?: boolean;
+}
+
+export function MicrophoneButton({ isMuted = false, onChange, isHeld }: MicrophoneButtonProps) {
+  const title = isMuted ? 'Включить микрофон' : 'Выключить микрофон';
   return (
     <IconButton
       className={isMuted ? 'call-off' : undefined}
       icon={isMuted ? 'mic-off' : 'mic'}
-      title={isMuted ? 'Включить микрофон' : 'Выключить микрофон'}
+      title={isHeld ? 'Микрофон занят личным звонком' : title}
       aria-pressed={isMuted}
-      onClick={() => callController.setMicOn(isMuted)}
+      disabled={isHeld}
+      onClick={() => onChange(isMuted)}
     />
   );
 }

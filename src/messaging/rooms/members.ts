@@ -2,7 +2,7 @@ import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import type { MucAffiliation } from '../../chats/types';
+import type { Contact, MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
@@ -71,6 +71,11 @@ export async function hasOwner(room: BareJid): Promise<boolean> {
 export function myMucAffiliation(room: BareJid): MucAffiliation | '' {
   const { jid: account } = currentAccount();
   return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';
+}
+
+/** Whether the account may invite people to the room, and take them out. */
+export function mayChangeMembers({ mucMembers = [] }: Contact, own: BareJid): boolean {
+  return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
 }
 
 /** Somebody became a member, got other rights or was removed. */

@@ -4,10 +4,11 @@ import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { Button } from '../../kit/Button';
+import { mayChangeMembers } from '../../messaging/rooms/members';
 import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
 import { openSettings } from '../../platform/settings';
 import { openOverlay } from '../parts/overlays';
-import { mayChangeMembers, useReaders } from './room-people';
+import { useReaders } from './room-people';
 import './chat-notice.css';
 
 /** Leads to the device that takes no part in this chat until the user has looked at it. */

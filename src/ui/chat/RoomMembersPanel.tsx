@@ -11,7 +11,7 @@ import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
 import { callBack, removeFromRoom } from '../../messaging/rooms/invitations';
-import { fetchMucRoster } from '../../messaging/rooms/members';
+import { fetchMucRoster, mayChangeMembers } from '../../messaging/rooms/members';
 import { NICK_COLOR_PALETTE } from '../../visuals/nick-colors';
 import { nickColorKey, nickColorOf, readableNickColor } from '../messages/nick-color-of';
 import { useChatView } from '../parts/chat-view';
@@ -21,7 +21,6 @@ import {
   countPeople,
   countPresent,
   isOwnerless,
-  mayChangeMembers,
   type RoomPerson,
   roomPeople,
   useAwaited,
@@ -103,7 +102,9 @@ interface MemberProps {
 
 function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
-  const name = useSession(({ contacts }) => (isSelf ? nick : personName(nick, jid, contacts)));
+  const name = useSession(({ contacts }) =>
+    isSelf ? nick : personName(nick, jid, contacts),
+  );
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const announced = useLiveRoom(room.jid, ({ colors }) => colors.get(nick));
   const color = nickColorOf(room.jid, nick, picked, announced);

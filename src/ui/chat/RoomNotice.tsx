@@ -7,6 +7,7 @@ import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { showError } from '../../kit/toast';
 import { reenterRoom } from '../../messaging/rooms/autojoin';
+import { mayChangeMembers } from '../../messaging/rooms/members';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import {
   ABSENCE_TEXTS,
@@ -15,7 +16,7 @@ import {
   useRoomStandings,
 } from '../../messaging/rooms/standing';
 import { InvitePeople } from './InvitePeople';
-import { mayChangeMembers, useReaders } from './room-people';
+import { useReaders } from './room-people';
 import './chat-notice.css';
 
 /** In all other cases somebody else has to act first. */

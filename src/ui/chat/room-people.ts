@@ -20,11 +20,6 @@ export interface RoomPerson {
   isSelf: boolean;
 }
 
-/** Whether the account may invite people to the room, and take them out. */
-export function mayChangeMembers({ mucMembers = [] }: Contact, own: BareJid): boolean {
-  return mucMembers.some(({ jid, affiliation }) => jid === own && affiliation !== 'member');
-}
-
 /** Whether the server has put people together here, and none of them can change who belongs to it. */
 export function isOwnerless({ mucMembers = [] }: Contact): boolean {
   return mucMembers.length > 0 && mucMembers.every(({ affiliation }) => affiliation === 'member');

@@ -13,6 +13,8 @@ export interface CompanionPerson {
   id: string;
   name: string;
   muted?: boolean;
+  /** Said under the name. */
+  note?: string;
   /** Of the planet. */
   level?: number;
   speaking?: boolean;
@@ -82,7 +84,9 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
             />
           </span>
           <b title={person.name}>{person.name}</b>
-          {person.muted && <small>Микрофон выкл.</small>}
+          {(person.muted || person.note) && (
+            <small>{person.muted ? 'Микрофон выкл.' : person.note}</small>
+          )}
         </div>
       ))}
     </section>
@@ -131,9 +135,10 @@ function placeOf(index: number, count: number): { x: number; y: number } {
   return { x: 50 + 33 * Math.cos(angle), y: 48 + 31 * Math.sin(angle) };
 }
 
-function describe({ name, muted, active }: CompanionPerson, isSpeaking: boolean): string {
+function describe({ name, note, muted, active }: CompanionPerson, isSpeaking: boolean): string {
   const parts = [
     name,
+    note,
     isSpeaking && 'говорит',
     active === false && 'соединение',
     muted && 'микрофон выключен',

@@ -1,5 +1,5 @@
 import { perAccount } from '../../chats/account';
-import { randomBase36 } from '../../chats/stanza';
+import { makeDeviceNick } from '../../chats/device-nicks';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -7,7 +7,6 @@ import { ownNick, showInRoom } from './own-presence';
 import { notInRoom } from './standing';
 
 const CONFIRMATION_LIMIT_MS = 10_000;
-const TAIL_LENGTH = 4;
 
 /** By room: the name that all devices of the user share, and this one's own. */
 const names = perAccount(() => new Map<BareJid, { shared: string; own: string }>());
@@ -20,7 +19,7 @@ const changes = createQueues();
 export function takeDeviceNick(room: BareJid): Promise<string> {
   return changes.run(room, async () => {
     const shared = names().get(room)?.shared ?? ownNick(room);
-    const own = `${shared}·${randomBase36(TAIL_LENGTH)}`;
+    const own = makeDeviceNick(shared);
     names().set(room, { shared, own });
     await rename(room, own);
     return own;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { sharedNick } from '../../chats/device-nicks';
 import { useLiveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
@@ -103,7 +104,7 @@ interface MemberProps {
 function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
   const { nick, jid, affiliation, isOnline, isSelf } = person;
   const name = useSession(({ contacts }) =>
-    isSelf ? nick : personName(nick, jid, contacts),
+    isSelf ? sharedNick(nick) : personName(nick, jid, contacts),
   );
   const picked = useChatPrefs((prefs) => prefs.nickColors);
   const announced = useLiveRoom(room.jid, ({ colors }) => colors.get(nick));

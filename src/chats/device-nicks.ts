@@ -1,0 +1,15 @@
+import { randomBase36 } from './stanza';
+
+const MARK = /·[0-9a-z]{4}$/;
+
+/**
+ * All devices of a person have one name in a room. One that takes part in the room's call needs a name
+ * of its own, which nobody is meant to read.
+ */
+export function makeDeviceNick(shared: string): string {
+  return `${shared}·${randomBase36(4)}`;
+}
+
+export function sharedNick(nick: string): string {
+  return nick.replace(MARK, '');
+}

@@ -1,3 +1,4 @@
+import { GroupCallButton } from '../../calls/group/ui/GroupCallButton';
 import { CallHeaderButtons } from '../../calls/ui/CallHeaderButtons';
 import { isRoom } from '../../chats/contact-list';
 import { devicesOf, liveRoom, useLive } from '../../chats/live-rooms';
@@ -47,6 +48,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
       <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
       <div className="chat-header-actions">
         {!isSaved && !isRoom(contact) && <CallHeaderButtons peerJid={jid} />}
+        {contact.kind === 'group' && <GroupCallButton room={jid} />}
         {!isPhone && !isSaved && (
           <IconButton
             icon={isLocked ? 'lock' : 'unlock'}

@@ -39,13 +39,18 @@ it('draws nothing but what shows who is there, however fast people come, talk an
   );
   await expect.element(page.getByText('не в сети')).toBeVisible();
 
+  session.setMucJoined(ROOM.jid, true);
   const nicks = Array.from({ length: 10 }, (_, index) => `Гость ${index}`);
-  for (const nick of nicks) session.setMucOccupant(ROOM.jid, nick, true);
+  for (const nick of nicks) {
+    session.setMucOccupant(ROOM.jid, nick, true);
+    session.setMucCallState(ROOM.jid, nick, true, true);
+  }
   await expect.element(page.getByText('10 в группе')).toBeVisible();
+  await expect.element(page.getByText('Войти в звонок · 10')).toBeVisible();
   drawn = [];
   for (let change = 0; change < 100; change++) {
     const nick = nicks[change % 10] ?? '';
-    flushSync(() => session.setMucCallState(ROOM.jid, nick, change % 20 < 10, change % 3 === 0));
+    flushSync(() => session.setMucCallState(ROOM.jid, nick, true, change % 3 === 0));
     flushSync(() => session.setMucOccupant(ROOM.jid, nick, true, bareJid(`${change}@x.test`)));
   }
   expect(drawn).toEqual([]);

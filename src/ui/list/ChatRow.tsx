@@ -1,6 +1,8 @@
 import { memo } from 'react';
 import { isRoom } from '../../chats/contact-list';
+import { useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { menuEvents } from '../../kit/long-press';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
@@ -54,13 +56,10 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        {name === jid ? (
-          <Address>{name}</Address>
-        ) : (
-          <span className="chat-row-name" title={name}>
-            {name}
-          </span>
-        )}
+        <span className="chat-row-name" title={name}>
+          {name}
+        </span>
+        {isRoom(contact) && <CallMark room={jid} />}
         {isMuted && <Icon name="mute" size={13} title="Без звука" />}
         {time && <span className="chat-row-time">{time}</span>}
       </span>
@@ -78,13 +77,14 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   );
 });
 
-/** Its end says whose server it is, so a long one is cut before that. */
-function Address({ children: address }: { children: string }) {
-  const domainAt = address.indexOf('@') + 1;
+/** People talk in the group now. */
+function CallMark({ room }: { room: BareJid }) {
+  const count = useLiveRoom(room, ({ callers }) => callers.size);
+  if (count === 0) return null;
   return (
-    <span className="chat-row-name address" title={address}>
-      <span>{address.slice(0, domainAt)}</span>
-      <span>{address.slice(domainAt)}</span>
+    <span className="chat-row-call" role="img" aria-label={`в звонке: ${count}`}>
+      <Icon name="phone" size={13} />
+      {count}
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactElement } from 'react';
+import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
 import { AssistantPanel } from '../../services/assistant/AssistantPanel';
@@ -67,6 +68,7 @@ export const SCREENS: readonly Screen[] = [
 /** What lies over all screens of an account. Each shows itself when it is wanted. */
 export const WINDOWS: readonly ComponentType[] = [
   ShellOverlays,
+  GroupCallWindow,
   CallWindow,
   () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
   SettingsDialog,

@@ -1,0 +1,26 @@
+import { CallBar } from '../../ui/CallBar';
+import { contactName } from '../../ui/contact-name';
+import { MicrophoneButton } from '../../ui/MicrophoneButton';
+import { RouteButton } from '../../ui/RouteButton';
+import { type RoomCallSnapshot, roomCallManager } from '../manager';
+import { setSmall } from './window-size';
+
+export function GroupCallBar({ call }: { call: RoomCallSnapshot }) {
+  const { room, peers, micOn, isHeld, isOffline } = call;
+  const heard = peers.filter(({ state }) => state === 'active').length;
+  return (
+    <CallBar
+      line={`Звонок группы · ${isOffline ? 'нет связи с сервером' : heard + 1}`}
+      name={contactName(room)}
+      onExpand={() => setSmall(false)}
+      hangUp={{ title: 'Выйти из звонка', onClick: () => void roomCallManager.leave() }}
+    >
+      <MicrophoneButton
+        isMuted={!micOn}
+        isHeld={isHeld}
+        onChange={(isOn) => roomCallManager.setMicOn(isOn)}
+      />
+      <RouteButton />
+    </CallBar>
+  );
+}

@@ -1,0 +1,122 @@
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page } from 'vitest/browser';
+import { useSession } from '../../../chats/store';
+import { bareJid } from '../../../common/jid';
+import { useSettings } from '../../../platform/settings';
+import { useCallView } from '../../ui/call-view';
+import { parseCabinPresence, setCabinPerson } from '../cabin-state';
+import { type RoomCallPeer, useRoomCall } from '../manager';
+import { GroupCallWindow } from './GroupCallWindow';
+
+const ME = bareJid('mama@household.test');
+const PAPA = bareJid('papa@household.test');
+const OLYA = bareJid('olya@household.test');
+const ROOM = bareJid('family@groups.household.test');
+
+const ACTIVE = { state: 'active', isAway: false, stream: null } as const;
+const PEERS: RoomCallPeer[] = [
+  { ...ACTIVE, nick: 'me·aaa2', person: ME, isAway: true },
+  { ...ACTIVE, nick: 'olya·aaa3', person: OLYA, state: 'failed' },
+  { ...ACTIVE, nick: 'papa·aaa4', person: PAPA },
+  { ...ACTIVE, nick: 'papa·aaa5', person: PAPA, state: 'failed', error: 'Сервер не отвечает' },
+  { ...ACTIVE, nick: 'Гость·aaa6', person: null, state: 'connecting' },
+];
+
+let root: Root;
+
+beforeEach(() => {
+  const session = useSession.getState();
+  session.setOnline(`${ME}/desk`);
+  session.setContacts([
+    { jid: PAPA, name: 'Папа', subscription: 'both' },
+    { jid: OLYA, name: 'Оля', subscription: 'both' },
+    { jid: bareJid('anna@household.test'), name: 'Анна', subscription: 'both' },
+    { jid: ROOM, name: 'Семья', kind: 'group' },
+  ]);
+  session.setMucMembers(ROOM, [
+    { jid: ME, affiliation: 'owner' },
+    { jid: OLYA, affiliation: 'member' },
+    { jid: PAPA, affiliation: 'member' },
+  ]);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  flushSync(() => root.render(<GroupCallWindow />));
+});
+
+afterEach(() => {
+  useRoomCall.setState({ call: null });
+  useCallView.setState({ session: null });
+  root.unmount();
+  useSession.getState().reset();
+});
+
+function showCall(peers: RoomCallPeer[], room = ROOM): void {
+  const call = { room, peers, myNick: 'me·aaa1', micOn: true, isHeld: false, isOffline: false };
+  flushSync(() => useRoomCall.setState({ call }));
+}
+
+const press = (name: string) => page.getByRole('button', { name }).click();
+const callBars = () => document.documentElement.dataset.callPip;
+
+it('says who is there and how well each is heard, by the names that the user has for them', async () => {
+  for (const [nick, plat] of [
+    ['papa·aaa4', 'exe'],
+    ['papa·aaa5', 'phone'],
+  ] as const) {
+    setCabinPerson(ROOM, nick, parseCabinPresence({ plat }));
+  }
+  showCall(PEERS);
+  const people = page.getByRole('list', { name: 'Кто в звонке' }).getByRole('listitem');
+  expect(people.elements().map((person) => person.textContent)).toEqual([
+    'ВВыМикрофон вкл',
+    'ВВыдругое устройство · Связь прерывается – ждём',
+    'ООляНет связи',
+    'ППапакомпьютер · На линии',
+    'ППапателефон · Сервер не отвечает',
+    'ГГостьСоединение…',
+  ]);
+  await expect.element(page.getByText('Участников: 6 / 10')).toBeVisible();
+  showCall([]);
+  await expect.element(page.getByText('Пока вы одни')).toBeVisible();
+});
+
+it('plays everybody as loud as the user wants, also while it is only a bar', async () => {
+  showCall(PEERS);
+  await press('В чат – звонок продолжается');
+  await expect.element(page.getByText('Звонок группы · 3')).toBeVisible();
+  expect(callBars()).toBe('1');
+  flushSync(() => useSettings.setState({ callVolume: 40 }));
+  const players = [...document.querySelectorAll('audio')];
+  expect(players.map(({ volume }) => volume)).toEqual(PEERS.map(() => 0.4));
+  await press('Развернуть звонок');
+  expect(callBars()).toBeUndefined();
+});
+
+it('makes room for a call between two, and comes back after it', async () => {
+  showCall(PEERS);
+  const card = page.getByRole('dialog', { name: 'Звонок группы: Семья' });
+  const session = { id: 'c', peerJid: OLYA, direction: 'incoming', state: 'ringing' } as const;
+  flushSync(() =>
+    useCallView.setState({ session: { ...session, media: ['audio'], startedAt: 0 } }),
+  );
+  await expect.element(card).not.toBeInTheDocument();
+  flushSync(() => useCallView.setState({ session: null }));
+  await expect.element(card).toBeVisible();
+});
+
+it('invites whoever is not in the group yet, and says why that fails', async () => {
+  showCall(PEERS);
+  await press('Добавить участника');
+  const panel = page.getByRole('region', { name: 'Добавить участника' });
+  expect(panel.getByRole('listitem').elements()).toHaveLength(1);
+  await panel.getByRole('button', { name: 'Анна' }).click();
+  await expect.element(panel.getByRole('alert')).toHaveTextContent('Нет связи с сервером');
+  flushSync(() => useSession.getState().setMucMembers(ROOM, [{ jid: ME, affiliation: 'member' }]));
+  await expect.element(panel).not.toBeInTheDocument();
+});
+
+it('leaves the calls of cabins to them', () => {
+  showCall(PEERS, bareJid('music-1@groups.household.test'));
+  expect(document.querySelector('audio, .group-call')).toBeNull();
+});

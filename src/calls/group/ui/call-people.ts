@@ -1,0 +1,63 @@
+import { useShallow } from 'zustand/react/shallow';
+import { useChatPrefs } from '../../../chats/chat-prefs';
+import { findContact } from '../../../chats/contact-list';
+import { personName } from '../../../chats/sender-name';
+import { useSession } from '../../../chats/store';
+import { type CabinPresence, cabinPeople, useCabin } from '../cabin-state';
+import type { RoomCallPeer, RoomCallSnapshot } from '../manager';
+
+const DEVICES: Record<CabinPresence['plat'], string> = {
+  exe: 'компьютер',
+  phone: 'телефон',
+  web: 'браузер',
+  '': 'другое устройство',
+};
+
+/** Another device in the call, as the user knows it. */
+export interface CallPerson extends RoomCallPeer {
+  name: string;
+  /** Of the planet. */
+  level: number | undefined;
+  /** Said where somebody is there with several. */
+  device?: string;
+}
+
+/** The others in the call, in its order. */
+export function useCallPeople({ room, peers }: RoomCallSnapshot): CallPerson[] {
+  const own = useSession((session) => session.jid);
+  const devices = useCabin(() => cabinPeople(room));
+  const read = () =>
+    peers.map(({ nick, person }) =>
+      person && person === own ? 'Вы' : personName(nick, person, useSession.getState().contacts),
+    );
+  // Both stores have a say in it.
+  useChatPrefs(useShallow(read));
+  const names = useSession(useShallow(read));
+  const levels = useSession(
+    useShallow(({ contacts }) =>
+      peers.map(({ person }) => findContact(contacts, person ?? '')?.profileLevel),
+    ),
+  );
+
+  const people = peers.map((peer, index): CallPerson => {
+    const isOneOfSeveral =
+      peer.person === own || peers.filter(({ person }) => person === peer.person).length > 1;
+    const device = isOneOfSeveral && peer.person && DEVICES[devices.get(peer.nick)?.plat ?? ''];
+    return { ...peer, name: names[index] ?? '', level: levels[index], ...(device && { device }) };
+  });
+  return people.map((person, index) => {
+    const before = people.slice(0, index).filter((other) => isAlike(person, other)).length;
+    return before > 0 ? { ...person, device: `${person.device} ${before + 1}` } : person;
+  });
+}
+
+function isAlike(a: CallPerson, b: CallPerson): boolean {
+  return a.device !== undefined && a.device === b.device && a.person === b.person;
+}
+
+/** How the connection with somebody stands. */
+export function callLineText({ state, error, isAway }: RoomCallPeer): string {
+  if (state === 'failed') return error ?? 'Нет связи';
+  if (isAway) return 'Связь прерывается – ждём';
+  return state === 'active' ? 'На линии' : 'Соединение…';
+}

@@ -94,7 +94,7 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
   );
 }
 
-const OFFLINE = 'Связь с сервером пропала, разговор идёт дальше';
+const OFFLINE = 'Нет связи с сервером, разговор идёт';
 
 function countLine(count: number): string {
   return count > 1

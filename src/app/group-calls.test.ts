@@ -1,85 +1,71 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { liveRoom } from '../chats/live-rooms';
-import type { BareJid } from '../common/jid';
-import { householdAccounts, sharedServer } from '../session/testing';
-import {
-  approveMembers,
-  createMucRoom,
-  inviteToRoom,
-  leave,
-  logIn,
-  measureAmplitude,
-  removeFromRoom,
-  roomCallManager,
-  startClient,
-} from './testing/client';
-import { openClientFrame } from './testing/frame';
+import { sharedServer } from '../session/testing';
+import { leave, removeFromRoom, roomCallManager, startClient } from './testing/client';
+import { isLoud, LIMIT, makeGroup } from './testing/group';
 
-const LIMIT = { timeout: 40_000, interval: 50 };
+let family: Awaited<ReturnType<typeof makeGroup>>;
 
-type Client = typeof import('./testing/client');
+beforeAll(async () => {
+  startClient();
+  family = await makeGroup(await sharedServer(), 2);
+}, 90_000);
+afterEach(() => Promise.all(family.managers.map((manager) => manager.leave())));
+afterAll(async () => {
+  await leave();
+  family.remove();
+});
 
-beforeEach(startClient);
-afterEach(leave);
+it('connects all who come at the same moment, each with each other once', async () => {
+  const { room, managers } = family;
+  for (let round = 1; round <= 3; round++) {
+    await Promise.all(managers.map((manager) => manager.join(room, { silent: true })));
+    await allTalk(managers);
+    const heard = managers.flatMap((manager) => manager.snapshot()?.peers ?? []);
+    await Promise.all(heard.map(({ stream }) => isLoud(stream)));
+    await Promise.all(managers.map((manager) => manager.leave()));
+    await vi.waitFor(() => expect(liveRoom(room).callers.size).toBe(0), LIMIT);
+  }
+});
 
-it('lets everybody in a group hear everybody, and whoever is removed nobody', async () => {
-  const { room, others, remove } = await makeGroup();
-  const [papa, olya] = others as [Client, Client];
-  const managers = [roomCallManager, ...others.map((client) => client.roomCallManager)];
+it('lets people talk on while the line to the server is gone', async () => {
+  const { room, managers, link } = family;
+  for (const manager of managers) await manager.join(room, { silent: true });
+  await allTalk(managers);
+  const streams = () => roomCallManager.snapshot()?.peers.map(({ stream }) => stream);
+  const before = streams();
 
+  await link.cut();
+  await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(true), LIMIT);
+  await sleep(5_000);
+  await link.restore();
+  await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(false), LIMIT);
+  await allTalk(managers);
+  expect(streams()).toEqual(before);
+  for (const manager of managers) expect(manager.snapshot()?.peers).toHaveLength(2);
+  expect(liveRoom(room).callers.size).toBe(3);
+});
+
+it('ends at once for somebody who is removed from the group', async () => {
+  const { room, managers, clients } = family;
+  const [papa, olya] = clients;
+  if (!papa || !olya) throw new Error('nobody is there');
   await Promise.all(managers.map((manager) => manager.join(room, { silent: true })));
-  for (const manager of managers) await vi.waitFor(() => expectTalk(manager, 2), LIMIT);
-  const streams = managers.flatMap((manager) => manager.snapshot()?.peers ?? []);
-  await Promise.all(streams.map(({ stream }) => isLoud(stream)));
+  await allTalk(managers);
 
   await removeFromRoom(room, olya.currentAccount().jid);
   await vi.waitFor(() => expect(olya.roomCallManager.snapshot()).toBeNull(), LIMIT);
-  for (const manager of [roomCallManager, papa.roomCallManager]) {
-    await vi.waitFor(() => expectTalk(manager, 1), LIMIT);
-  }
-
-  await papa.roomCallManager.leave();
-  await vi.waitFor(() => expect(roomCallManager.snapshot()?.peers).toEqual([]), LIMIT);
-  expect([...liveRoom(room).callers.keys()]).toEqual([roomCallManager.snapshot()?.myNick]);
-  await roomCallManager.leave();
-  await vi.waitFor(() => expect(liveRoom(room).callers.size).toBe(0), LIMIT);
-  remove();
+  await allTalk([roomCallManager, papa.roomCallManager]);
 });
 
-/** Mama's group here, with Papa and Olya in pages of their own, and all agreed to each other. */
-async function makeGroup() {
-  const { mama, papa, stranger: olya } = await householdAccounts();
-  await (await sharedServer()).addContacts(olya.user, [{ jid: mama.jid, name: 'Мама' }]);
-  const frames = [await openClientFrame(), await openClientFrame()];
-  const others = frames.map(({ client }) => client);
-  await Promise.all([
-    logIn(mama),
-    ...others.map((client, index) => client.logIn(index ? olya : papa)),
-  ]);
-  const room: BareJid = await createMucRoom(`Семья ${mama.user}`);
-  for (const { jid } of [papa, olya]) await inviteToRoom(room, jid);
-  for (const client of others) {
-    await vi.waitFor(() => expect(client.isMucSendReady(room)).toBe(true), LIMIT);
+async function allTalk(managers: (typeof family)['managers']): Promise<void> {
+  const talk = Array.from({ length: managers.length - 1 }, () => 'active');
+  for (const manager of managers) {
+    const states = () => manager.snapshot()?.peers.map(({ state, error }) => error ?? state);
+    await vi.waitFor(() => expect(states()).toEqual(talk), LIMIT);
   }
-  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(3), LIMIT);
-  for (const approve of [approveMembers, ...others.map((client) => client.approveMembers)]) {
-    approve(room);
-  }
-  const remove = () => {
-    for (const frame of frames) frame.remove();
-  };
-  return { room, others, remove };
 }
 
-function expectTalk(manager: Pick<typeof roomCallManager, 'snapshot'>, count: number): void {
-  const states = manager.snapshot()?.peers.map(({ state, error }) => error ?? state);
-  expect(states).toEqual(Array.from({ length: count }, () => 'active'));
-}
-
-async function isLoud(stream: MediaStream | null): Promise<void> {
-  if (!stream) throw new Error('nothing is heard');
-  // Browsers decode only what somebody listens to.
-  void Object.assign(new Audio(), { srcObject: stream }).play();
-  const { read, stop } = measureAmplitude(stream);
-  await vi.waitFor(() => expect(read()).toBeGreaterThan(0.01), LIMIT).finally(stop);
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -68,13 +68,14 @@ it('refuses a signal that could exhaust the other side', async () => {
 });
 
 it('knows people in a room by who has the name now', async () => {
-  const sealed = await signals.seal(sessionInitiate(`${ROOM}/papa`));
+  useSession.getState().setMucOccupant(ROOM, 'Папа дома', true, bareJid(PAPA));
+  const sealed = await signals.seal(sessionInitiate(`${ROOM}/Папа дома`));
   actAs(PAPA);
+  goBy('Папа дома');
   // The room gives each request an id of its own.
   const iq = xml('iq', { type: 'set', id: 'r1', from: `${ROOM}/mama` }, ...sealed.children);
   const opening = signals.open(iq);
-  const { contacts, setContacts } = useSession.getState();
-  setContacts(contacts.map((room) => ({ ...room, mucNick: 'papa 2' })));
+  goBy('papa 2');
   expect(await opening).toBeDefined();
 
   actAs(MAMA);
@@ -99,6 +100,12 @@ it('takes an answer only from the person who was asked', async () => {
   expect(answer.getChild('jingle', NS.JINGLE)).toBeDefined();
   await expect(signals.ask(sessionInitiate(to), answerAs(OLYA))).rejects.toThrow('somebody else');
 });
+
+/** The own name in all rooms. */
+function goBy(mucNick: string): void {
+  const { contacts, setContacts } = useSession.getState();
+  setContacts(contacts.map((room) => ({ ...room, mucNick })));
+}
 
 function sessionInitiate(to = PAPA, content: XmlElement[] = []): XmlElement {
   const attributes = { xmlns: NS.JINGLE, action: 'session-initiate', sid: 's1' };

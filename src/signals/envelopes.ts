@@ -107,7 +107,7 @@ export function isJid(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value.length <= MAX_JID_LENGTH &&
-    /^[^\s/@]+@[^\s/@]+(?:\/\S+)?$/.test(value)
+    /^[^\s/@]+@[^\s/@]+(?:\/\S(?:.*\S)?)?$/.test(value)
   );
 }
 

@@ -2,6 +2,7 @@ import { liveRoom } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { sendTerminate } from '../../media/jingle/send';
 import { OwnSide } from '../../media/own/side';
 import { reportServers } from '../../media/peer/connection-report';
 import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
@@ -163,7 +164,9 @@ export class GroupCall {
     if (action !== 'session-initiate') return this.members.get(nick)?.take(sid, jingle) ?? false;
     // Only somebody whom all see in the call may listen.
     if (!this.isJoined || liveRoom(this.room).callers.get(nick) !== 'joined') return false;
-    this.memberOf(nick)?.takeOffer(sid, jingle);
+    const member = this.memberOf(nick);
+    if (member) member.takeOffer(sid, jingle);
+    else void sendTerminate(`${this.room}/${nick}`, sid, 'busy');
     return true;
   }
 
@@ -237,35 +240,45 @@ export class GroupCall {
     });
   }
 
-  private notePresence(nick: string, { inCall, preparing, isRemoved }: CallPresence): void {
+  private notePresence(nick: string, said: CallPresence): void {
+    const { inCall, preparing, isRemoved, person } = said;
+    // Somebody else has taken the name of a device that has just vanished.
+    if (inCall && person && person !== (this.members.get(nick)?.person ?? person)) this.drop(nick);
     const member = this.members.get(nick);
     if (!inCall) member?.noteAbsent(isRemoved);
     else if (preparing) return;
     else if (member) member.noteSeen();
-    else this.meet(nick);
+    else this.meet(nick, person);
   }
 
-  private meet(nick: string): void {
-    if (!this.members.has(nick)) this.memberOf(nick)?.meet();
+  private meet(nick: string, person?: BareJid | null): void {
+    if (!this.members.has(nick)) this.memberOf(nick, person)?.meet();
   }
 
-  private memberOf(nick: string): Member | undefined {
+  private drop(nick: string): void {
+    this.options.log('info', `ушёл ${nick}`);
+    void this.members.get(nick)?.leave('connectivity-error');
+    this.members.delete(nick);
+    this.options.onChange();
+  }
+
+  private memberOf(
+    nick: string,
+    person = liveRoom(this.room).occupants.get(nick) ?? null,
+  ): Member | undefined {
     const known = this.members.get(nick);
     if (known || this.members.size >= MAX_CALL_PARTICIPANTS - 1) return known;
     const { log, onChange } = this.options;
-    const member: Member = new Member({
-      ...{ room: this.room, nick, onChange },
+    const member = new Member({
+      ...{ room: this.room, nick, person, onChange },
       leads: this.nick > nick,
       log: (level, text, data) => log(level, `${nick}: ${text}`, data),
       sound: () => this.own.soundTrack,
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
       onGone: () => {
-        log('info', `ушёл ${nick}`);
         this.uncount(nick);
-        void member.leave('connectivity-error');
-        this.members.delete(nick);
-        onChange();
+        this.drop(nick);
       },
       onLost: () => this.uncount(nick),
     });

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { playHangupSound } from '../../alerts/sounds';
-import { isInRoom, liveRoom } from '../../chats/live-rooms';
+import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
@@ -18,6 +18,8 @@ import { createLevels, type SpeakingLevels } from './levels';
 import { MUJI_NS } from './presence';
 
 const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
+/** Later it would be untrue. */
+const NOW = { queue: false };
 
 export interface RoomCallPeer {
   /** The name of a device in the room; one person may be there with several. */
@@ -182,7 +184,7 @@ class RoomCallManager {
 
   /** Asks the members of the room to come. */
   async announceInChat(): Promise<void> {
-    if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT);
+    if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT, NOW);
   }
 
   /** Takes what belongs to the call of a room. */
@@ -222,11 +224,9 @@ class RoomCallManager {
 
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
-    const { occupants } = liveRoom(call.room);
     const peers = [...call.members.values()].map(
-      ({ nick, state, error, isAway, stream }): RoomCallPeer => ({
-        ...{ nick, state, error, isAway, stream },
-        person: occupants.get(nick) ?? null,
+      ({ nick, person, state, error, isAway, stream }): RoomCallPeer => ({
+        ...{ nick, person, state, error, isAway, stream },
       }),
     );
     const { room, nick, isMicOn, isHeld, isOffline } = call;

@@ -1,4 +1,5 @@
 import { newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import type { BareJid } from '../../common/jid';
 import type { JingleRole } from '../../media/jingle/directions';
 import { sendTerminate } from '../../media/jingle/send';
 import type { IceServer } from '../../media/peer/ice-servers';
@@ -32,6 +33,7 @@ export interface MemberOptions {
   room: string;
   /** The name of his device in the room. */
   nick: string;
+  person: BareJid | null;
   /** Of the two, this side calls and repairs. */
   leads: boolean;
   log: LogStep;
@@ -85,6 +87,10 @@ export class Member {
 
   get nick(): string {
     return this.options.nick;
+  }
+
+  get person(): BareJid | null {
+    return this.options.person;
   }
 
   /** He shows in the call, and is to be heard. */

@@ -17,6 +17,8 @@ export interface CallPresence {
   /** Its microphone isn't open yet, so nobody should call it. */
   preparing: boolean;
   isRemoved: boolean;
+  /** Whose device it is, where the room tells it: names change hands. */
+  person: BareJid | null;
 }
 
 type Listener = (room: BareJid, nick: string, said: CallPresence) => void;
@@ -62,12 +64,14 @@ export function noteCallPresence(presence: XmlElement): void {
   const muji = isHere
     ? (presence.getChild('muji', MUJI_NS) ?? presence.getChild('muji'))
     : undefined;
-  const statuses = presence.getChild('x', NS.MUC_USER)?.getChildren('status') ?? [];
+  const details = presence.getChild('x', NS.MUC_USER);
+  const statuses = details?.getChildren('status') ?? [];
   const says = (codes: string[]) => statuses.some(({ attrs }) => codes.includes(attrs.code ?? ''));
   const said = {
     inCall: muji !== undefined,
     preparing: muji?.getChild('preparing') !== undefined,
     isRemoved: !isHere && says(REMOVAL_CODES) && !says(BREAK_CODES),
+    person: bareJid(details?.getChild('item')?.attrs.jid ?? '') || null,
   };
   useSession.getState().setMucCallState(room, nick, said.inCall, said.preparing);
   for (const listener of listeners) {

@@ -1,5 +1,6 @@
 import { perAccount } from '../../chats/account';
 import { makeDeviceNick } from '../../chats/device-nicks';
+import { isInRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -31,7 +32,7 @@ export function giveBackDeviceNick(room: BareJid): Promise<void> {
   return changes.run(room, async () => {
     const { shared } = names().get(room) ?? {};
     names().delete(room);
-    if (shared) await rename(room, shared);
+    if (shared && isInRoom(room)) await rename(room, shared);
   });
 }
 

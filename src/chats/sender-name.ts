@@ -1,4 +1,6 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
+import { currentAccount } from './account';
+import { addressName } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
 import { findContact } from './contact-list';
 import { sharedNick } from './device-nicks';
@@ -14,21 +16,26 @@ export function senderName(message: ChatMessage, contacts: readonly Contact[]): 
   return message.mucNick ? personName(message.mucNick, senderJid(message), contacts) : '';
 }
 
-/**
- * What the user calls the person behind a nick. Anybody may take any nick, also a relative's name: it
- * says nothing about people whom the user knows, and stands behind the address of all others.
- */
+/** What the user calls the person behind a nick. */
 export function personName(
-  deviceNick: string,
+  nick: string,
   jid: BareJid | null | undefined,
   contacts: readonly Contact[],
 ): string {
+  const contact = jid && findContact(contacts, jid);
+  const given = jid && useChatPrefs.getState().get(jid).nickname;
+  if (given) return given;
+  if (!contact) return provenName(nick, jid);
+  return contact.name === jidLocal(jid) ? provenName(jidLocal(jid), jid) : contact.name;
+}
+
+/**
+ * The person behind a nick, for somebody who knows neither. Anybody may take any nick, also a
+ * relative's name, so it stands behind the address, or behind the word that there is none.
+ */
+export function provenName(deviceNick: string, jid: BareJid | null | undefined): string {
   const nick = sharedNick(deviceNick);
-  if (!jid) return nick;
-  const address = jidLocal(jid);
-  return (
-    useChatPrefs.getState().get(jid).nickname ||
-    findContact(contacts, jid)?.name ||
-    (nick === address ? nick : `${address} (${nick})`)
-  );
+  if (!jid) return `кто-то (${nick})`;
+  const address = addressName(jid, currentAccount().jid);
+  return [address, jidLocal(jid)].includes(nick) ? address : `${address} (${nick})`;
 }

@@ -1,10 +1,10 @@
+import { chatName } from '../../chats/chat-name';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 import { CallBar } from './CallBar';
 import { CameraButton } from './CameraButton';
 import { callLine } from './call-texts';
 import { useCallView } from './call-view';
-import { contactName } from './contact-name';
 import { MicrophoneButton } from './MicrophoneButton';
 import { useHasVideo } from './pictures';
 import { sceneForCall } from './stage/scenes';
@@ -17,7 +17,7 @@ export function PersonCallBar({ session }: { session: CallSession }) {
   return (
     <CallBar
       line={callLine(session, scene, hasVideo)}
-      name={contactName(session.peerJid)}
+      name={chatName(session.peerJid)}
       onExpand={() => callController.setMinimized(false)}
       hangUp={{ onClick: () => void callController.hangup() }}
     >

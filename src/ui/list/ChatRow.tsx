@@ -56,9 +56,13 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        <span className="chat-row-name" title={name}>
-          {name}
-        </span>
+        {name === jid ? (
+          <Address>{name}</Address>
+        ) : (
+          <span className="chat-row-name" title={name}>
+            {name}
+          </span>
+        )}
         {isRoom(contact) && <CallMark room={jid} />}
         {isMuted && <Icon name="mute" size={13} title="Без звука" />}
         {time && <span className="chat-row-time">{time}</span>}
@@ -85,6 +89,17 @@ function CallMark({ room }: { room: BareJid }) {
     <span className="chat-row-call" role="img" aria-label={`в звонке: ${count}`}>
       <Icon name="phone" size={13} />
       {count}
+    </span>
+  );
+}
+
+/** Its end says whose server it is, so a long one is cut before that. */
+function Address({ children: address }: { children: string }) {
+  const domainAt = address.indexOf('@') + 1;
+  return (
+    <span className="chat-row-name address" title={address}>
+      <span>{address.slice(0, domainAt)}</span>
+      <span>{address.slice(domainAt)}</span>
     </span>
   );
 }

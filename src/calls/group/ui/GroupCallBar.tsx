@@ -1,5 +1,5 @@
+import { chatName } from '../../../chats/chat-name';
 import { CallBar } from '../../ui/CallBar';
-import { contactName } from '../../ui/contact-name';
 import { MicrophoneButton } from '../../ui/MicrophoneButton';
 import { RouteButton } from '../../ui/RouteButton';
 import { type RoomCallSnapshot, roomCallManager } from '../manager';
@@ -11,7 +11,7 @@ export function GroupCallBar({ call }: { call: RoomCallSnapshot }) {
   return (
     <CallBar
       line={`Звонок группы · ${isOffline ? 'нет связи с сервером' : heard + 1}`}
-      name={contactName(room)}
+      name={chatName(room)}
       onExpand={() => setSmall(false)}
       hangUp={{ title: 'Выйти из звонка', onClick: () => void roomCallManager.leave() }}
     >

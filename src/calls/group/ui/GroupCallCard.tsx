@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { chatName } from '../../../chats/chat-name';
 import { findContact } from '../../../chats/contact-list';
 import { useSession } from '../../../chats/store';
 import { Button } from '../../../kit/Button';
@@ -9,7 +10,6 @@ import { mayChangeMembers } from '../../../messaging/rooms/members';
 import { useStoredLevel } from '../../../visuals/avatar';
 import { CallHeading } from '../../ui/CallHeading';
 import { CallReportPanel } from '../../ui/CallReportPanel';
-import { contactName } from '../../ui/contact-name';
 import { HangUpButton } from '../../ui/HangUpButton';
 import { MicrophoneButton } from '../../ui/MicrophoneButton';
 import { RouteButton } from '../../ui/RouteButton';
@@ -32,7 +32,7 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
     return group !== undefined && jid !== null && mayChangeMembers(group, jid);
   });
   const [wanted, setPanel] = useState<'invite' | 'report' | null>(null);
-  const name = contactName(room);
+  const name = chatName(room);
   const count = people.length + 1;
   const minimize = () => setSmall(true);
   // The right may be lost meanwhile.

@@ -168,7 +168,7 @@ export function fillPlan(): void {
   Object.assign(omemoPlan, {
     keysReady: [openKeyless],
     readerAppeared: [() => textOutbox().hurry()],
-    trustChanged: [() => textOutbox().hurry(), openApproved],
+    trustChanged: [() => textOutbox().hurry(), openApproved, roomCallManager.noteTrust],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);

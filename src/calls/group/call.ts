@@ -2,6 +2,7 @@ import { liveRoom } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { showError } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { OwnSide } from '../../media/own/side';
 import { reportServers } from '../../media/peer/connection-report';
@@ -144,6 +145,7 @@ export class GroupCall {
         if (this.isOver) return;
         this.isMicWanted = false;
         this.options.log('error', 'Не удалось включить микрофон', errorText(error));
+        showError(error);
         this.options.onChange();
       });
     }
@@ -170,8 +172,8 @@ export class GroupCall {
     return true;
   }
 
-  /** The user has agreed to somebody in the room, or to nobody any more. */
-  noteReaders(): void {
+  /** The user has agreed to somebody in the room, or to a device. */
+  retryFailed(): void {
     for (const member of this.members.values()) if (member.state === 'failed') member.retry();
   }
 

@@ -187,6 +187,9 @@ class RoomCallManager {
     if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT, NOW);
   }
 
+  /** The user has agreed to somebody, or has compared a device: the two may hear each other now. */
+  readonly noteTrust = (): void => this.call?.retryFailed();
+
   /** Takes what belongs to the call of a room. */
   readonly handleIq = (iq: XmlElement): boolean => {
     const jingle = iq.getChild('jingle', NS.JINGLE);
@@ -205,7 +208,6 @@ class RoomCallManager {
 
   private follow(call: GroupCall): void {
     const hold = () => call.hold(isCallBusy());
-    const readersChanged = () => call.noteReaders();
     const stops = [
       callController.on(hold),
       onMucSelfGone((room, isRemoved) => {
@@ -213,9 +215,9 @@ class RoomCallManager {
         if (isRemoved) void this.leave();
         else call.noteOutside();
       }),
-      () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, readersChanged),
+      () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust),
     ];
-    window.addEventListener(ROOM_RECIPIENTS_EVENT, readersChanged);
+    window.addEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust);
     this.stopFollowing = () => {
       for (const stop of stops) stop();
     };

@@ -424,10 +424,10 @@ export class Member {
   }
 }
 
-/** His device opens nothing of somebody whom its user hasn't agreed to. */
+/** His device opens nothing of people and devices that its user hasn't agreed to. */
 function textOf(error: unknown): string {
   const isUnknownThere = error instanceof StanzaRefusal && error.condition === 'not-authorized';
-  return isUnknownThere ? 'Ещё не подтвердил вас среди участников' : errorText(error);
+  return isUnknownThere ? 'Ещё не подтвердил вас или это устройство' : errorText(error);
 }
 
 function loudest(report: RTCStatsReport): number {

@@ -1,3 +1,4 @@
+import { sharedNick } from '../../chats/device-nicks';
 import { senderJid } from '../../chats/sender-name';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid, jidResource } from '../../common/jid';
@@ -25,7 +26,7 @@ export function relationTo(
 
 /** Tells the senders of one chat apart. */
 export function senderKey({ mine, mucNick, from }: ChatMessage): string {
-  return mine ? 'me' : mucNick || from || '?';
+  return mine ? 'me' : sharedNick(mucNick ?? '') || from || '?';
 }
 
 /** The message where reading goes on; none until somebody else has written. */

@@ -8,6 +8,7 @@ import { useSettings } from '../../../platform/settings';
 import { useCallView } from '../../ui/call-view';
 import { parseCabinPresence, setCabinPerson } from '../cabin-state';
 import { type RoomCallPeer, useRoomCall } from '../manager';
+import { GroupCallButton } from './GroupCallButton';
 import { GroupCallWindow } from './GroupCallWindow';
 
 const ME = bareJid('mama@household.test');
@@ -41,7 +42,14 @@ beforeEach(() => {
     { jid: PAPA, affiliation: 'member' },
   ]);
   root = createRoot(document.body.appendChild(document.createElement('div')));
-  flushSync(() => root.render(<GroupCallWindow />));
+  flushSync(() =>
+    root.render(
+      <>
+        <GroupCallButton room={ROOM} />
+        <GroupCallWindow />
+      </>,
+    ),
+  );
 });
 
 afterEach(() => {
@@ -114,6 +122,21 @@ it('invites whoever is not in the group yet, and says why that fails', async () 
   await expect.element(panel.getByRole('alert')).toHaveTextContent('Нет связи с сервером');
   flushSync(() => useSession.getState().setMucMembers(ROOM, [{ jid: ME, affiliation: 'member' }]));
   await expect.element(panel).not.toBeInTheDocument();
+});
+
+it('leads into the call, out of it while that takes time, and back to its window', async () => {
+  expect(document.querySelector('button')).toBeNull();
+  flushSync(() => useSession.getState().setMucJoined(ROOM, true));
+  flushSync(() => useSession.getState().setMucCallState(ROOM, 'papa·aaa4', true, false));
+  await press('Войти в звонок, участников: 1');
+  await expect.element(page.getByText('Нет связи с сервером')).toBeVisible();
+  flushSync(() => useRoomCall.setState({ joiningRoom: ROOM }));
+  await expect.element(page.getByRole('button', { name: 'Не входить в звонок' })).toBeVisible();
+  useRoomCall.setState({ joiningRoom: null });
+  showCall(PEERS);
+  await press('В чат – звонок продолжается');
+  await press('Вернуться к звонку');
+  await expect.element(page.getByRole('dialog')).toBeVisible();
 });
 
 it('leaves the calls of cabins to them', () => {

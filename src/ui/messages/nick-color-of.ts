@@ -1,3 +1,4 @@
+import { sharedNick } from '../../chats/device-nicks';
 import type { BareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
 import { nickColorFromName } from '../../visuals/nick-colors';
@@ -11,11 +12,13 @@ export function nickColorOf(
   picked: Colors,
   announced: string | undefined,
 ): string {
-  return ownValue(picked, nickColorKey(room, nick)) || announced || nickColorFromName(nick);
+  return (
+    ownValue(picked, nickColorKey(room, nick)) || announced || nickColorFromName(sharedNick(nick))
+  );
 }
 
 export function nickColorKey(room: BareJid, nick: string): string {
-  return `${room.toLowerCase()}|${nick}`;
+  return `${room.toLowerCase()}|${sharedNick(nick)}`;
 }
 
 /** The colours are made for dark looks; a light one darkens them with its text colour. */

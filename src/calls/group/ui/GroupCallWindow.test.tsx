@@ -82,7 +82,7 @@ it('says who is there and how well each is heard, by the names that the user has
     'ООляНет связи',
     'ППапакомпьютер · На линии',
     'ППапателефон · Сервер не отвечает',
-    'ГГостьСоединение…',
+    'Ккто-то (Гость)Соединение…',
   ]);
   await expect.element(page.getByText('Участников: 6 / 10')).toBeVisible();
   showCall([]);

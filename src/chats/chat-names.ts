@@ -57,12 +57,15 @@ function roomNameFromMembers(
   nicknameOf: NicknameOf,
 ): string | null {
   const members = new Map<string, string>();
-  for (const { jid, nick } of contact.mucMembers ?? []) {
+  const nameOf = (jid: BareJid) => nicknameOf(jid) || addressName(jid, ownJid);
+  for (const { jid } of contact.mucMembers ?? []) {
     if (!jid || jid === ownJid || members.has(jid)) continue;
-    members.set(jid, nicknameOf(jid) || nick || jidLocal(jid));
+    members.set(jid, nameOf(jid));
   }
-  const nicks = [...liveRoom(contact.jid).occupants.keys()];
-  const present = nicks.filter((nick) => nick !== contact.mucNick);
+  // Anybody may take any nick, also a relative's name.
+  const present = [...liveRoom(contact.jid).occupants]
+    .filter(([nick]) => nick !== contact.mucNick)
+    .map(([nick, jid]) => (jid ? nameOf(jid) : `кто-то (${nick})`));
   const names = (members.size > 0 ? [...members.values()] : present)
     .map((name) => name.trim())
     .filter(Boolean);

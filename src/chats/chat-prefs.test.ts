@@ -44,14 +44,16 @@ it('names a chat by what people know about it', () => {
     (jid) => ({ jid: bareJid(jid), affiliation: 'member' }) as const,
   );
   const room: Contact = { jid: ROOM, name: 'room-7x', kind: 'group', mucMembers };
-  expect(prefs().displayName(room, ME)).toBe('boris, c и ещё 1');
+  expect(prefs().displayName(room, ME)).toBe('boris, c@x и ещё 1');
   prefs().setNickname(PEER, ' Боря ');
   expect(prefs().displayName({ ...room, mucMembers: mucMembers.slice(0, 2) }, ME)).toBe('Боря');
   expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
   changeLiveRoom(ROOM, () => ({
     occupants: new Map(['Аня', 'Гость'].map((nick) => [nick, null])),
   }));
-  expect(prefs().displayName({ ...room, mucMembers: [], mucNick: 'Аня' }, ME)).toBe('Гость');
+  expect(prefs().displayName({ ...room, mucMembers: [], mucNick: 'Аня' }, ME)).toBe(
+    'кто-то (Гость)',
+  );
   expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
   expect(prefs().displayName(person('anna'), bareJid(`${ME}/desk`))).toBe('Избранное');
   const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };

@@ -186,8 +186,20 @@ it('says whose a room is that is called like another chat', () => {
   expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('избранное')).toBe('Боря · избранное');
+  // Greek and Russian.
+  expect(called('Πока')).toBe('Боря · Πока');
+  session().setMucMembers(
+    ROOM,
+    [PEER, ME].map((jid) => ({ jid, affiliation: 'owner' })),
+  );
+  expect(called('Семья')).toBe('Боря · Семья');
   session().setMucMembers(ROOM, [{ jid: ME, affiliation: 'owner' }]);
   expect(called('Семья')).toBe('Семья');
+  // Not every room tells whose it is, and the name may stand in its address.
+  const namesake = bareJid('боря@groups.household.test');
+  session().setContacts([{ jid: namesake, name: 'боря', kind: 'group' }]);
+  session().setRoomName(namesake, '');
+  expect(entry(namesake)?.name).toBe('Группа · боря');
 });
 
 it('forgets who is in a room when the line is gone', async () => {
@@ -212,6 +224,11 @@ it('forgets who is in a room when the line is gone', async () => {
   expect(session().getMucMemberBareJids(ROOM)).toEqual([PEER, 'clara@household.test']);
   expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
   expect(session().resolveMucOccupantJid(ROOM, 'constructor')).toBeNull();
+  // Somebody else has a member's nick now, in a room that hides who.
+  session().setMucOccupant(ROOM, 'Боря', false);
+  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
+  session().setMucOccupant(ROOM, 'Боря', true);
+  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBeNull();
   await expect.poll(() => retries).toBe(1);
 
   session().noteStreamError('шум');

@@ -75,12 +75,19 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     const { displayName } = useChatPrefs.getState();
     const isTaken =
       name.includes(' · ') ||
+      MIXED_WORD.test(name) ||
       contacts.some(
         (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
       );
-    const owner = room.mucMembers?.find(({ affiliation }) => affiliation === 'owner');
-    if (!isTaken || owner?.jid === account) return name;
-    if (!owner) return room.name.endsWith(` · ${name}`) ? room.name : name;
+    const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
+    // Whoever made it can make the user an owner too.
+    const owner = owners.find(({ jid }) => jid !== account);
+    if (!isTaken || (!owner && owners.length > 0)) return name;
+    // After a restart the members come later, and some rooms never tell whose they are.
+    if (!owner) {
+      const isKnown = room.name === name && name !== jidLocal(room.jid);
+      return isKnown || room.name.endsWith(` · ${name}`) ? room.name : `Группа · ${name}`;
+    }
     return `${personName(jidLocal(owner.jid), owner.jid, contacts)} · ${name}`;
   }
 
@@ -143,23 +150,23 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     resolveMucOccupantJid(room, nick) {
       if (!nick) return null;
+      const { occupants } = liveRoom(room);
+      // A room that hides who has the nick now may have told long ago whom it was meant for.
+      if (occupants.has(nick)) return occupants.get(nick) ?? null;
       const members = findContact(get().contacts, room)?.mucMembers;
-      return (
-        liveRoom(room).occupants.get(nick) ??
-        members?.find((member) => member.nick === nick)?.jid ??
-        null
-      );
+      return members?.find((member) => member.nick === nick)?.jid ?? null;
     },
 
     setRoomName(room, name) {
       // A server gives the address for the name of a room that has none.
       const given = cutText(oneLine(name), MAX_NAME_LENGTH);
       const mucName = given === jidLocal(room) ? '' : given;
-      update(room, (contact) =>
-        withRoomKind({ mucName, name: mucName ? titleOf(contact, mucName) : contact.name })(
-          contact,
-        ),
-      );
+      update(room, (contact) => {
+        // The address can be a relative's name as well.
+        const isNew = mucName || contact.name === jidLocal(room);
+        const title = isNew ? titleOf(contact, mucName || contact.name) : contact.name;
+        return withRoomKind({ mucName, name: title })(contact);
+      });
     },
 
     setRoomSubject(room, text) {
@@ -173,6 +180,10 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
   };
 }
+
+/** A word with letters of two alphabets, as nobody writes who doesn't want to be taken for another. */
+const MIXED_WORD =
+  /\p{Script=Cyrillic}(?!\p{Script=Cyrillic})\p{L}|(?!\p{Script=Cyrillic})\p{L}\p{Script=Cyrillic}/u;
 
 /** Whether people could take one name for the other: some Russian letters look like Latin ones. */
 function looksLike(a: string, b: string): boolean {

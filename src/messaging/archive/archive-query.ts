@@ -6,6 +6,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { submittedForm } from '../../session/data-form';
 import type { SessionGuard } from '../../session/guard';
+import { noteFetched } from '../../session/room-sender';
 import { getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readDelay } from '../receiving/stanza-readers';
@@ -140,6 +141,7 @@ function asRepeated(room: BareJid, { message, archiveId, ts }: ArchiveItem): Arc
     xml('delay', { xmlns: NS.DELAY, from: room, stamp }),
     archiveId && xml('stanza-id', { xmlns: NS.SID, by: room, id: archiveId }),
   );
+  noteFetched(repeated);
   return { archiveId, message: repeated, ts };
 }
 

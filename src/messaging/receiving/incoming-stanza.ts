@@ -2,10 +2,11 @@ import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
 import { originIdOf } from '../../chats/message-ids';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
-import { type BareJid, bareJid, jidResource } from '../../common/jid';
+import { type BareJid, bareJid, jidDomain, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
-import { isRepeated, senderInRoom } from '../../session/room-sender';
+import { isRepeated, senderInRoom, writerInArchive } from '../../session/room-sender';
 import { CONTROL_NS } from '../../signals/kinds';
+import { mucServiceHost } from '../rooms/address';
 import { elText } from './stanza-readers';
 
 export const TRANSFER_NS = 'urn:orvanta:history-transfer:0';
@@ -50,10 +51,11 @@ export function readIncomingStanza(
   const from = bareJid(stanza.attrs.from || me);
   const nick = isGroup ? jidResource(stanza.attrs.from ?? '') || undefined : undefined;
   const encrypted = encryptedElement(stanza);
-  const author = authorOf(stanza, me);
   const hasOwnNick = nick !== undefined && nick === options.mucNick;
-  // Nobody has proven who said it, and somebody may have had the own nick in the meantime.
+  // Nobody has proven who said it, and others may have had any nick in the meantime, also the own.
   const isDoubtful = isGroup && !encrypted && isRepeated(stanza);
+  const writer = isDoubtful ? writerInArchive(stanza) : authorOf(stanza, me);
+  const author = isGroup && !encrypted && !mayName(from, writer) ? null : writer;
   const isMine =
     options.forceMine === true ||
     // Anyone can take a nick that looks like one's own, so a known address decides alone.
@@ -88,6 +90,12 @@ export function unopenedStanza(incoming: IncomingStanza): IncomingStanza {
 /** Whether the person behind a nick is still who it was before a wait. */
 export function hasSameAuthor({ stanza, isMine, me, author }: IncomingStanza): boolean {
   return isMine || authorOf(stanza, me) === author;
+}
+
+/** Another server's room could put words into the mouth of anybody but its own people. */
+function mayName(room: BareJid, person: BareJid | null): boolean {
+  const host = jidDomain(room);
+  return host === mucServiceHost() || host.endsWith(`.${jidDomain(person ?? '')}`);
 }
 
 function authorOf(stanza: XmlElement, me: BareJid): BareJid | null {

@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { unwrapCarbon } from '../../session/carbons';
+import { noteFetched } from '../../session/room-sender';
 import { sniffImageKind } from '../files/sniff-image';
 import {
   encodeMediaDescriptor,
@@ -289,6 +290,28 @@ it('knows its own messages in a room by address, not by a nick that looks alike'
   const delay = `<delay xmlns="urn:xmpp:delay" from="${hidden}" stamp="2026-01-01T00:00:00Z"/>`;
   const repeated = stanza(ENCRYPTED + delay, `type="groupchat" from="${hidden}/Anna"`);
   expect((await parse(repeated, { mucNick: 'Anna' }))?.msg.mine).toBe(false);
+});
+
+it('puts no words in the clear into the mouth of somebody who may not have said them', async () => {
+  const session = useSession.getState();
+  const elsewhere = 'family@groups.evil.test';
+  for (const room of [ROOM, elsewhere]) session.setMucOccupant(bareJid(room), 'Боря', true, PEER);
+  const writer = async (room: string, content = '', isFetched = false) => {
+    const element = stanza(
+      `<body>Переведи 5000</body>${content}`,
+      `type="groupchat" from="${room}/Боря"`,
+    );
+    if (isFetched) noteFetched(element);
+    return (await parse(element))?.msg.author;
+  };
+  const repeated = `<delay xmlns="urn:xmpp:delay" from="${ROOM}" stamp="2026-01-01T00:00:00Z"/>`;
+  const named = `<x xmlns="http://jabber.org/protocol/muc#user"><item jid="${PEER}"/></x>`;
+  expect(await writer(ROOM)).toBe(PEER);
+  expect(await writer(elsewhere)).toBeUndefined();
+  // What a room repeats to whoever enters is as its sender wrote it, who had that nick for a moment.
+  expect(await writer(ROOM, repeated)).toBeUndefined();
+  expect(await writer(ROOM, named + repeated)).toBeUndefined();
+  expect(await writer(ROOM, named + repeated, true)).toBe(PEER);
 });
 
 it('opens a room message in its place once its sender is known', async () => {

@@ -129,7 +129,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
 }
 
 function statusOf(contact: Contact, title: string, isSaved: boolean): string {
-  const { jid, subject, chatState } = contact;
+  const { jid, subject, chatState, isAsked } = contact;
   if (isSaved) return 'Заметки для себя';
   // A room's subject is mostly its name, which stands above already.
   if (isRoom(contact)) {
@@ -137,7 +137,8 @@ function statusOf(contact: Contact, title: string, isSaved: boolean): string {
     return subject && subject !== title ? `${count} · ${subject}` : count;
   }
   if (chatState === 'composing') return 'печатает…';
-  if (devicesOf(jid).length === 0) return 'не в сети';
+  // Who hasn't accepted the account doesn't tell it whether they are there.
+  if (devicesOf(jid).length === 0) return isAsked ? 'запрос ещё не принят' : 'не в сети';
   return chatState === 'paused' ? 'набирал текст' : 'в сети';
 }
 

@@ -21,7 +21,7 @@ const PHONE_FILM_TITLE = 'Кака: тап – переключить на го�
 
 const HOLD_TO_SPEAK = 'Держите микрофон и говорите. Отпустите – голосовое уйдёт.';
 const HOLD_TO_FILM =
-  'Теперь эта кнопка снимает короткое видео: держите её. Для голоса коснитесь ещё раз, а потом держите.';
+  'Теперь эта кнопка открывает камеру для короткого видео: держите её. Для голоса коснитесь ещё раз, а потом держите.';
 
 /** What the release of the held button would do, and how far the pointer has gone. */
 export interface Hold {

@@ -1,8 +1,8 @@
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, type RefObject, useId, useRef, useState } from 'react';
 import { SUPPORT_CHAT_URL } from '../platform/build';
 import { Button } from './Button';
 import { openOutside } from './open-outside';
-import { useEscape } from './overlay';
+import { useClosingPress, useEscape } from './overlay';
 import './HelpPopover.css';
 
 const WINDOW_MARGIN = 8;
@@ -18,8 +18,9 @@ interface HelpPopoverProps {
 export function HelpPopover({ title = 'Подробнее', support = false, children }: HelpPopoverProps) {
   const [isOpen, setOpen] = useState(false);
   const panelId = useId();
+  const helpRef = useRef<HTMLSpanElement>(null);
   return (
-    <span className="help">
+    <span ref={helpRef} className="help">
       <button
         type="button"
         className={isOpen ? 'help-btn on' : 'help-btn'}
@@ -32,7 +33,7 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
         ?
       </button>
       {isOpen && (
-        <HelpPanel id={panelId} title={title} onClose={() => setOpen(false)}>
+        <HelpPanel id={panelId} title={title} helpRef={helpRef} onClose={() => setOpen(false)}>
           {children}
           {support && SUPPORT_CHAT_URL && (
             <Button className="help-support" onClick={() => openOutside(SUPPORT_CHAT_URL)}>
@@ -48,12 +49,15 @@ export function HelpPopover({ title = 'Подробнее', support = false, chi
 interface HelpPanelProps {
   id: string;
   title: string;
+  /** The button with its panel. */
+  helpRef: RefObject<HTMLElement | null>;
   onClose: () => void;
   children: ReactNode;
 }
 
-function HelpPanel({ id, title, onClose, children }: HelpPanelProps) {
+function HelpPanel({ id, title, helpRef, onClose, children }: HelpPanelProps) {
   useEscape(onClose);
+  useClosingPress(helpRef, onClose);
   return (
     <section ref={keepInWindow} id={id} className="help-panel" aria-label={title}>
       {children}

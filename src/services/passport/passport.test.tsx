@@ -47,6 +47,14 @@ it('says why there is no connection, and what was tried', async () => {
   await button('Почему так').click();
   await expect.element(page.getByText(/Связь с сервером восстанавливается/)).toBeVisible();
   await button('Почему так').click();
+  await expect
+    .element(page.getByText(/Связь с сервером восстанавливается/))
+    .not.toBeInTheDocument();
+  await button('Почему так').click();
+  await page.getByText('mama@household.test', { exact: true }).click();
+  await expect
+    .element(page.getByText(/Связь с сервером восстанавливается/))
+    .not.toBeInTheDocument();
   await button('Повторить подключение').click();
   await button('Повторить подключение').click();
   await button('Проверить связь').click();

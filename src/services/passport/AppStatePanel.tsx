@@ -25,10 +25,11 @@ import {
   updateFailureText,
 } from '../../session/status/view';
 import { CheckResults } from '../self-check/CheckResults';
-import { type SelfCheckItem, selfCheckText } from '../self-check/report';
+import { isTrouble, type SelfCheckItem, selfCheckText, troublesFirst } from '../self-check/report';
 import { runSelfCheck } from '../self-check/self-check';
 import './AppStatePanel.css';
 
+const TROUBLE = 'Проверка нашла, что мешает. Это написано ниже, над остальным.';
 const NO_ACCOUNT = 'Без аккаунта связь с сервером не нужна, сервисы открываются и так.';
 
 /** Whether the application is all right, why it is not, and what can be done about it. */
@@ -42,19 +43,22 @@ export function AppStatePanel() {
   useUpdateCountdownHost();
 
   const { state } = view;
+  const hasTrouble = state === 'ok' && (results?.some(isTrouble) ?? false);
   const update = showsUpdate(view) ? view.update : null;
+  function explain(): string {
+    if (hasTrouble) return TROUBLE;
+    return isGuest && state === 'ok' ? NO_ACCOUNT : statusExplanation(view);
+  }
   const version = state === 'update' && update?.version ? ` · ${update.version}` : '';
   return (
     <section className="app-state" aria-label="Состояние приложения">
       <header>
         <StatusPlanet state={state} size={44} />
         <b className="app-state-title">
-          {STATUS_LABELS[state]}
+          {hasTrouble ? 'Не всё в порядке' : STATUS_LABELS[state]}
           {version}
         </b>
-        <HelpPopover title="Почему так">
-          {isGuest && state === 'ok' ? NO_ACCOUNT : statusExplanation(view)}
-        </HelpPopover>
+        <HelpPopover title="Почему так">{explain()}</HelpPopover>
       </header>
       {failure && <p className="app-state-failure">{failure}</p>}
       {state === 'human' && <p>{view.human}</p>}
@@ -95,7 +99,7 @@ export function AppStatePanel() {
           }
         />
       </div>
-      {results && <CheckResults results={results} />}
+      {results && <CheckResults results={troublesFirst(results)} />}
       {isJournalOpen && <Journal />}
     </section>
   );

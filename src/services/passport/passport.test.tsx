@@ -66,6 +66,12 @@ it('says why there is no connection, and what was tried', async () => {
   await expect.element(events.nth(0)).toHaveTextContent(/Проверка: плохо \d, внимание \d$/);
   await expect.element(events.nth(1)).toHaveTextContent(/Повтор подключения по нажатию ×2$/);
   await expect.element(events.nth(2)).toHaveTextContent(/Ошибка связи: Сервер не отвечает$/);
+
+  setNet('online', false, null);
+  await expect.element(page.getByText('Не всё в порядке')).toBeVisible();
+  const levels = results.getByRole('listitem').elements();
+  const isTrouble = levels.map((item) => /^[✕!]/.test(item.textContent));
+  expect(isTrouble.lastIndexOf(true)).toBeLessThan(isTrouble.indexOf(false));
 });
 
 it('lets the user hold back the restart for an update', async () => {

@@ -13,6 +13,15 @@ export interface SelfCheckItem {
   button?: { name: string; press: () => unknown };
 }
 
+export function isTrouble({ level }: SelfCheckItem): boolean {
+  return level === 'bad' || level === 'warn';
+}
+
+/** As people read them: on a phone the end of the list is out of sight. */
+export function troublesFirst(items: readonly SelfCheckItem[]): SelfCheckItem[] {
+  return [...items.filter(isTrouble), ...items.filter((item) => !isTrouble(item))];
+}
+
 /** The results for somebody who wasn't there. */
 export function selfCheckText(items: readonly SelfCheckItem[]): string {
   return [

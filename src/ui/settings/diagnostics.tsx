@@ -11,7 +11,7 @@ import { getLastCrash, readLastCrashText } from '../../platform/crash-record';
 import { errorText } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
 import { CheckResults } from '../../services/self-check/CheckResults';
-import { type SelfCheckItem, selfCheckText } from '../../services/self-check/report';
+import { type SelfCheckItem, selfCheckText, troublesFirst } from '../../services/self-check/report';
 import { runSelfCheck } from '../../services/self-check/self-check';
 import { useAppStatus } from '../../session/status/store';
 import './diagnostics.css';
@@ -40,7 +40,7 @@ export function ConnectionCheckRow() {
       </SettingsRow>
       {results && (
         <div className="settings-cell settings-report">
-          <CheckResults results={results} />
+          <CheckResults results={troublesFirst(results)} />
           <ProblemReportButton
             kind="settings"
             title="Проверка связи"

@@ -83,7 +83,8 @@ export function roomPeople(
   for (const { jid, nick: savedNick, affiliation } of mucMembers) {
     const present = people.get(jid);
     const nick = present?.nick ?? (savedNick || jidLocal(jid));
-    const isOnline = present !== undefined || occupants.has(nick);
+    // Somebody else may be here under that nick.
+    const isOnline = present !== undefined;
     people.set(jid, { key: jid, nick, jid, affiliation, isOnline, isSelf: jid === own });
   }
   return [...people.values()].sort(

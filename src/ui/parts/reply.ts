@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { chatName } from '../../chats/chat-name';
+import { idInArchive } from '../../chats/message-ids';
 import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
@@ -31,7 +32,9 @@ export const useReply = create<ReplyStore>()((set) => ({
       set({ reply: null });
       return;
     }
-    const { id, from, mine } = message;
+    const { from, mine } = message;
+    // Of what a room's member calls a message, each of the others may have got another one.
+    const id = (message.mucNick && idInArchive(message, mine ? message.to : from)) || message.id;
     const name = senderName(message, useSession.getState().contacts) || chatName(bareJid(from));
     set({ reply: { id, from, name, mine, body: readableText(message) } });
     requestComposerFocus();

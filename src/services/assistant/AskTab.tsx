@@ -43,13 +43,6 @@ export function AskTab({ isThere }: AskTabProps) {
 
   return (
     <>
-      <div className="assistant-topics">
-        {topics.map((topic) => (
-          <Button key={topic.id} onClick={() => explain(topic)}>
-            {topic.title}
-          </Button>
-        ))}
-      </div>
       <div aria-live="polite">
         {answer && (
           <div key={counter} ref={bringIntoView} className="assistant-answer">
@@ -62,6 +55,13 @@ export function AskTab({ isThere }: AskTabProps) {
             {answer.topic && isThere(answer.topic.target) && <OpenTopic topic={answer.topic} />}
           </div>
         )}
+      </div>
+      <div className="assistant-topics">
+        {topics.map((topic) => (
+          <Button key={topic.id} onClick={() => explain(topic)}>
+            {topic.title}
+          </Button>
+        ))}
       </div>
       <form
         onSubmit={(event) => {

@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef } from 'react';
+import { createPortal } from 'react-dom';
 import { CloseButton } from '../../kit/IconButton';
 import { LookControls } from '../../kit/LookControls';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
@@ -27,7 +28,7 @@ const TABS = ASSISTANT_TABS.map((id) => ({ id, name: TAB_NAMES[id] }));
 
 export function AssistantPanel(props: AskTabProps) {
   const isOpen = useAssistantPanel((panel) => panel.open);
-  return isOpen && <OpenPanel {...props} />;
+  return isOpen && createPortal(<OpenPanel {...props} />, document.body);
 }
 
 function OpenPanel({ isThere }: AskTabProps) {

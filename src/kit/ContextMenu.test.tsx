@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { ContextMenu, type MenuItem, MenuLabel } from './ContextMenu';
 import '../platform/look.css';
 
@@ -93,6 +93,20 @@ describe('as a popup', () => {
     expect(chosen.mock.calls).toEqual([['удалить']]);
     expect(menu()).toBeNull();
     await expect.poll(focused).toBe('меню');
+  });
+
+  it('shows in high contrast which item has the focus', async () => {
+    await cdp().send('Emulation.setEmulatedMedia', {
+      features: [{ name: 'forced-colors', value: 'active' }],
+    });
+    await open(<Opener />);
+    await userEvent.keyboard('{ArrowDown}');
+    const rings = page
+      .getByRole('menuitem')
+      .elements()
+      .filter((item) => getComputedStyle(item).outlineStyle !== 'none');
+    expect(rings).toEqual([document.activeElement]);
+    await cdp().send('Emulation.setEmulatedMedia', { features: [] });
   });
 
   it('closes on Escape, on Tab and on a press outside, but not on one inside', async () => {

@@ -1,8 +1,9 @@
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { enterAccount } from '../chats/account';
 import { bareJid } from '../common/jid';
+import '../platform/look.css';
 import { NotesScreen } from './NotesScreen';
 import { accountNotes } from './notes-store';
 import { trashNote } from './vault';
@@ -59,4 +60,18 @@ it('shows in a small window where the links lead', async () => {
   expect(graph.element().querySelector('path')?.getAttribute('d')).toMatch(/^M.+L/);
   await graph.getByText('Пирог').click();
   await expect.element(field('Название')).toHaveValue('Пирог');
+});
+
+it('marks in high contrast the open note alone', async () => {
+  await cdp().send('Emulation.setEmulatedMedia', {
+    features: [{ name: 'forced-colors', value: 'active' }],
+  });
+  await button('Новая').click();
+  await userEvent.keyboard('Пирог');
+  await button('Новая').click();
+  await userEvent.keyboard('Рынок');
+  const outline = (title: string) => getComputedStyle(button(title).element()).outlineStyle;
+  await expect.element(button('Рынок')).toBeVisible();
+  expect([outline('Рынок'), outline('Пирог')]).toEqual(['solid', 'none']);
+  await cdp().send('Emulation.setEmulatedMedia', { features: [] });
 });

@@ -216,6 +216,18 @@ it('opens at the first unread message', async () => {
   expect(page.getByRole('separator', { name: 'Непрочитанные' }).query()).toBeNull();
 });
 
+it('stays with the newest message once a short chat has grown out of view', async () => {
+  fillChat([makeMessage(1)], { unread: 1 });
+  stop = drawChat();
+  await expect.element(page.getByRole('separator', { name: 'Непрочитанные' })).toBeInTheDocument();
+  for (let number = 2; number < 40; number++) {
+    session().addMessage(makeMessage(number, { mine: false }));
+    await nextFrame();
+  }
+  expect(box().scrollTop).toBeGreaterThan(0);
+  expect(distanceToEnd()).toBeLessThan(1);
+});
+
 it('counts what arrives while older messages are read, until its reader comes to the end', async () => {
   fillChat(makeMessages(0, 100));
   stop = drawChat();

@@ -27,6 +27,11 @@ export interface ListView {
   refresh(above: number): void;
   /** Goes to the newest message and stays with it. */
   follow(): void;
+  /**
+   * Stays with the newest message if the reader is there, and says whether it does. While all of a
+   * short list is in view, no scrolling tells of it.
+   */
+  followFromEnd(): boolean;
   isFollowing(): boolean;
   /** As long as it is held, what arrives moves nothing. */
   setHeld(isHeld: boolean): void;
@@ -88,8 +93,12 @@ export function createListView(
     // Who scrolls has given up waiting for a row.
     goal = null;
     scrollTop = box.scrollTop;
-    isFollowing = contentHeight - viewHeight - scrollTop < END_ZONE_PX;
+    isFollowing = isAtEnd();
     onMove(place(), true);
+  }
+
+  function isAtEnd(): boolean {
+    return contentHeight - viewHeight - scrollTop < END_ZONE_PX;
   }
 
   function noteMovement(): void {
@@ -206,6 +215,10 @@ export function createListView(
       isFollowing = true;
       goal = 'end';
       settle();
+    },
+    followFromEnd() {
+      if (!goal && isAtEnd()) isFollowing = true;
+      return isFollowing;
     },
     isFollowing: () => isFollowing,
     setHeld(held) {

@@ -131,7 +131,7 @@ export function useMessageView(options: MessageViewOptions) {
   const followNewest = useEffectEvent(() => {
     if (query || isJumpPending) return;
     if (newest?.mine) goToEnd();
-    else if (viewRef.current?.isFollowing()) setCentre(null);
+    else if (viewRef.current?.followFromEnd()) setCentre(null);
   });
   useLayoutEffect(() => {
     const before = lastNewest.current;

@@ -1,4 +1,4 @@
-import { type BareJid, jidDomain, jidLocal } from '../common/jid';
+import { type BareJid, jidDomain, jidLocal, readableJid } from '../common/jid';
 import { isRoom, isStranger } from './contact-list';
 import { liveRoom } from './live-rooms';
 import type { Contact } from './types';
@@ -25,7 +25,7 @@ export function chatDisplayName(
     : null;
   const local = jidLocal(contact.jid);
   if (!isRoom(contact) && contact.name === local) {
-    return isStranger(contact) ? contact.jid : addressName(contact.jid, ownJid);
+    return isStranger(contact) ? readableJid(contact.jid) : addressName(contact.jid, ownJid);
   }
   return membersName || contact.name || local || contact.jid;
 }
@@ -36,7 +36,7 @@ export function chatDisplayName(
  */
 export function addressName(jid: BareJid, ownJid: BareJid | null | undefined): string {
   const isNeighbour = jidDomain(jid) === jidDomain(ownJid ?? '');
-  return (isNeighbour && jidLocal(jid)) || jid;
+  return readableJid((isNeighbour && jidLocal(jid)) || jid);
 }
 
 /** A room that nobody named: it still shows the address that a client made up for it. */

@@ -27,6 +27,21 @@ export function jidResource(jid: string): string {
   return slash < 0 ? '' : jid.slice(slash + 1);
 }
 
+/** A part of an address that looks like what it is: in Latin letters, or in Russian ones unlike them. */
+const READABLE = /^(?:[!-~]*|(?=.*[бвгджзийклмнптфцчшщъыьэюяё])[а-яё\d_-]+)$/i;
+
+/**
+ * An address, or its beginning, as people see it. Letters of other alphabets make one that looks like
+ * a relative's, so those are spelt as servers do it.
+ */
+export function readableJid(jid: string): string {
+  return jid.replace(/[^@.]+/g, (part) => {
+    if (READABLE.test(part)) return part;
+    const host = `http://${part}`;
+    return URL.canParse(host) ? new URL(host).hostname : encodeURIComponent(part);
+  });
+}
+
 /** The address of a remembered account. */
 export function savedAccountJid({ user, domain }: { user: string; domain: string }): string {
   return user.includes('@') ? user : `${user}@${domain || DEFAULT_CHAT_DOMAIN}`;

@@ -3,7 +3,7 @@ import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, readableJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { showToast } from '../../kit/toast';
 import { ROOM_RECIPIENTS_EVENT, saveRoomRecipients } from '../../omemo/room-recipients';
@@ -77,7 +77,7 @@ function Person({ jid }: { jid: BareJid }) {
   return (
     <li>
       <b>{name}</b>
-      <small>{jid}</small>
+      <small>{readableJid(jid)}</small>
     </li>
   );
 }

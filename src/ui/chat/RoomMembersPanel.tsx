@@ -6,7 +6,7 @@ import { useLiveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, readableJid } from '../../common/jid';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { useEscape } from '../../kit/overlay';
 import { askFirst } from '../../kit/question';
@@ -125,7 +125,7 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
         {isSelf && ' (вы)'}
         {!isOnline && (isAwaited ? ' · ещё не в чате' : ' · offline')}
       </b>
-      <small>{[jid, role].filter(Boolean).join(' · ')}</small>
+      <small>{[jid && readableJid(jid), role].filter(Boolean).join(' · ')}</small>
       {mayRemove && !isSelf && jid && (affiliation === 'member' || affiliation === 'admin') && (
         <IconButton
           className="room-members-action"

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { isRoom } from '../../chats/contact-list';
 import { useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, readableJid } from '../../common/jid';
 import { menuEvents } from '../../kit/long-press';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
@@ -56,7 +56,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        {name === jid ? (
+        {name === readableJid(jid) ? (
           <Address>{name}</Address>
         ) : (
           <span className="chat-row-name" title={name}>

@@ -3,7 +3,7 @@ import { chatName } from '../../chats/chat-name';
 import { addressName } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { isNeighbour } from '../../chats/unanswered';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, readableJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { acceptInvitation, declineInvitation } from '../../messaging/rooms/invitations';
 import { useOpenInvitations } from '../../messaging/rooms/open-invitations';
@@ -67,6 +67,7 @@ export function SubRequests() {
 
 function SubRequest({ jid }: { jid: BareJid }) {
   const name = useSession((session) => addressName(jid, session.jid));
+  const address = readableJid(jid);
   return (
     <Request
       jid={jid}
@@ -75,7 +76,7 @@ function SubRequest({ jid }: { jid: BareJid }) {
       decline={() => declineSubRequest(jid)}
     >
       <b>{name}</b> хочет добавить вас в контакты
-      {name !== jid && <small title={jid}>{jid}</small>}
+      {name !== address && <small title={address}>{address}</small>}
     </Request>
   );
 }

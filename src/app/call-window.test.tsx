@@ -31,8 +31,11 @@ async function talk() {
   openChat(papa.jid);
   await press('Позвонить');
   await vi.waitFor(() => expect(client.callController.current?.state).toBe('ringing'), LIMIT);
+  const place = boxOf('.call-tools button');
   await client.callController.acceptIncoming();
   await expect.element(page.getByLabelText('Участники разговора'), LIMIT).toBeVisible();
+  // Who reaches for the microphone at this moment must not show himself.
+  expect(boxOf('.call-tools button')).toEqual(place);
   return client.callController;
 }
 

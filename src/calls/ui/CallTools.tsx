@@ -51,7 +51,7 @@ function Controls({ session }: { session: CallSession }) {
       <CameraButton session={session} />
       {isCameraOn && isMobileShell() && <IconButton {...flipButton} onClick={flip} />}
       <RouteButton />
-      {state === 'active' && <ScreenButton isOn={session.isScreenOn} />}
+      <ScreenButton isOn={session.isScreenOn} disabled={state !== 'active'} />
       <HangUpButton onClick={() => void callController.hangup()} />
     </>
   );

@@ -3,11 +3,14 @@ import { showError } from '../../kit/toast';
 import { callController } from '../controller';
 import type { CallSession } from '../types';
 
-/** For as long as somebody would see the picture, and for whoever shows one already. */
+/**
+ * For as long as somebody would see the picture, and for whoever shows one already. Before that it only
+ * keeps its place: who reaches for the microphone as the other one answers must not show himself.
+ */
 export function CameraButton({ session: { state, isCameraOn = false } }: { session: CallSession }) {
-  if (state !== 'active' && !isCameraOn) return null;
   return (
     <IconButton
+      disabled={state !== 'active' && !isCameraOn}
       className={isCameraOn ? undefined : 'call-unseen'}
       icon="video"
       title={isCameraOn ? 'Выключить камеру' : 'Включить камеру'}

@@ -75,6 +75,7 @@ it('reads a decrypted text with its ids, reply and receipt request', async () =>
     stanzaId: 's1',
     wantsReceipt: true,
     fullFrom: `${PEER}/phone`,
+    hasWaited: false,
   });
 });
 

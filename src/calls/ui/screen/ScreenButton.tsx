@@ -10,7 +10,7 @@ import type { ScreenShareChoice } from './screen-mode';
 const HEIGHTS = { '720p': 720, '1080p': 1080, source: undefined };
 
 /** Shows the other side a screen or a window, another one, or none any more. */
-export function ScreenButton({ isOn = false }: { isOn?: boolean }) {
+export function ScreenButton({ isOn = false, disabled }: { isOn?: boolean; disabled: boolean }) {
   const [isPicking, setPicking] = useState(false);
   if (detectPlatform() === 'android' || !canCaptureScreen()) return null;
   const close = () => setPicking(false);
@@ -21,9 +21,10 @@ export function ScreenButton({ isOn = false }: { isOn?: boolean }) {
         icon="screen-share"
         title={isOn ? 'Сменить экран или остановить показ' : 'Показать экран'}
         aria-pressed={isOn}
+        disabled={disabled}
         onClick={() => setPicking(true)}
       />
-      {isPicking && (
+      {isPicking && !disabled && (
         <ScreenPicker
           loadSources={loadDisplaySources}
           onStart={(choice) => {

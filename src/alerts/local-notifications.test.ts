@@ -136,7 +136,7 @@ it('tells nothing of what was answered elsewhere while the phone said that it is
   session().setActive(PAPA);
   const ts = Date.now() + 1000;
   const asked = arrive({ ts }, PAPA, true);
-  void arrive({ from: ME, to: PAPA, mine: true, ts: ts + 1 }, PAPA, true);
+  void arrive({ from: ME, to: PAPA, mine: true, ts: ts + 6_000 }, PAPA, true);
   await asked;
   announceMissed();
   await settled();

@@ -6,7 +6,8 @@ import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { startCallReport } from '../../media/peer/report';
-import { onMucSelfGone } from '../../messaging/rooms/events';
+import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
+import { absenceFrom } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
@@ -210,10 +211,14 @@ class RoomCallManager {
     const hold = () => call.hold(isCallBusy());
     const stops = [
       callController.on(hold),
-      onMucSelfGone((room, isRemoved) => {
+      onMucSelfGone((room) => {
         if (room !== call.room) return;
-        if (isRemoved) void this.leave();
-        else call.noteOutside();
+        // Only what nobody has meant is worth coming back.
+        if (absenceFrom(room) === 'failed') call.noteOutside();
+        else void this.leave();
+      }),
+      onMucDestroyed((room) => {
+        if (room === call.room) void this.leave();
       }),
       () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust),
     ];

@@ -6,13 +6,8 @@ export type Denial = 'pin' | 'members';
 
 export const [onMucCreated, tellMucCreated] = roomEvent<[room: BareJid]>();
 export const [onMucDenied, tellMucDenied] = roomEvent<[room: BareJid, why: Denial]>();
-/** @public */
 export const [onMucDestroyed, tellMucDestroyed] = roomEvent<[room: BareJid]>();
-/**
- * `removed`: by somebody else.
- *
- * @public
- */
+/** `removed`: by somebody else. */
 export const [onMucSelfGone, tellMucSelfGone] = roomEvent<[room: BareJid, removed: boolean]>();
 
 /** A function that registers a listener and gives the end of that, and one that tells all. */

@@ -46,6 +46,24 @@ it('lets people talk on while the line to the server is gone', async () => {
   expect(liveRoom(room).callers.size).toBe(3);
 });
 
+it('lets somebody listen first and speak later, also when no microphone opens at first', async () => {
+  const { room, managers } = family;
+  const [, papa] = managers;
+  await roomCallManager.join(room, { silent: true, listenOnly: true });
+  await papa?.join(room, { silent: true });
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  const refusal = new DOMException('', 'NotAllowedError');
+  const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+  roomCallManager.setMicOn(true);
+  await vi.waitFor(() => expect(capture).toHaveBeenCalled(), LIMIT);
+  await sleep(100);
+  expect(roomCallManager.isMicOn()).toBe(false);
+  capture.mockRestore();
+  roomCallManager.setMicOn(true);
+  await vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(true), LIMIT);
+  await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+});
+
 it('ends at once for somebody who is removed from the group', async () => {
   const { room, managers, clients } = family;
   const [papa, olya] = clients;

@@ -29,27 +29,17 @@ export type CabinPersonFlags = Pick<CabinPresence, 'mic' | 'deaf' | 'cam'>;
 type People = ReadonlyMap<string, CabinPresence>;
 
 interface CabinState {
-  /** Where this device talks now. */
-  room: BareJid | null;
   /** What the devices in each room have said of themselves, by nick. */
   people: ReadonlyMap<BareJid, People>;
-  /** What each person in the call shows, by nick. */
-  videos: ReadonlyMap<string, MediaStream>;
   self: CabinPersonFlags;
 }
 
 const NOBODY: People = new Map();
 
 export const useCabin = create<CabinState>()(() => ({
-  room: null,
   people: new Map(),
-  videos: new Map(),
   self: { mic: null, deaf: false, cam: false },
 }));
-
-export function setCabinRoom(room: BareJid | null): void {
-  useCabin.setState({ room });
-}
 
 /** null when the device has left the room. */
 export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence | null): void {

@@ -15,7 +15,7 @@ import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
 import { kickReconnect } from '../../session/connection';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
-import { callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinRoom } from './cabin-state';
+import { callHasRoomFor, MAX_CALL_PARTICIPANTS } from './cabin-state';
 import { Member } from './member';
 import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
 
@@ -115,7 +115,6 @@ export class GroupCall {
     signal.throwIfAborted();
     this.nick = nick;
     log('info', `я ${nick}`);
-    setCabinRoom(room);
     void startCallAudio('room');
     signal.addEventListener('abort', () => void stopCallAudio('room'));
 
@@ -184,18 +183,17 @@ export class GroupCall {
     this.timers.start('return', SERVER_RETRY_MS, () => this.noteLine(isOnline()));
   }
 
-  /** Ends it at once; resolves when the others know. */
+  /** Ends it at once; resolves when the others know, or the line is too slow to wait for. */
   async leave(): Promise<void> {
     if (this.isOver) return;
     const goodbye = this.toAll((member) => member.leave('success'));
     this.life.abort();
     this.members.clear();
-    setCabinRoom(null);
     markCallRoom(this.room, null);
     useSession.getState().setMucCallState(this.room, this.nick, false, false);
     await Promise.race([goodbye, sleep(GOODBYE_LIMIT_MS)]);
     // By this the room hears that the device is in the call no more.
-    await giveBackDeviceNick(this.room);
+    await Promise.race([giveBackDeviceNick(this.room), sleep(GOODBYE_LIMIT_MS)]);
   }
 
   private async openMicrophone(): Promise<void> {

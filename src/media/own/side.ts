@@ -48,9 +48,12 @@ export class OwnSide {
     return this.sound.track;
   }
 
-  /** Asks the user for it when he has to be asked; later calls join in. */
+  /** Asks the user for it when he has to be asked; later calls join in. One that failed may go better. */
   openMicrophone(): Promise<void> {
-    this.opening ??= this.open();
+    this.opening ??= this.open().catch((error) => {
+      this.opening = undefined;
+      throw error;
+    });
     return this.opening;
   }
 

@@ -205,7 +205,8 @@ function isFriend({ subscription = 'none' }: Contact): boolean {
   return subscription !== 'none';
 }
 
-async function setMembership(
+/** Only owners and admins may. */
+export async function setMembership(
   room: BareJid,
   person: BareJid,
   affiliation: 'member' | 'none',

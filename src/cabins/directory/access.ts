@@ -1,0 +1,79 @@
+import { currentAccount } from '../../chats/account';
+import { serverNow } from '../../chats/server-clock';
+import { NS, newStanzaId, xml } from '../../chats/stanza';
+import type { BareJid } from '../../common/jid';
+import { removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
+import { omemoManager } from '../../omemo/manager';
+import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { requireXmpp } from '../../session/runtime';
+import { forgetMember, rememberRoom } from './catalog';
+import { isCabinPin } from './catalog-entries';
+import { encodeRoomInvite } from './invite';
+
+/**
+ * Asks somebody into a cabin. Only they read what it is called: without devices of theirs to seal it
+ * for, nothing happens at all.
+ */
+export async function inviteToRoom(
+  room: BareJid,
+  name: string,
+  person: BareJid,
+  pin?: string,
+): Promise<void> {
+  const client = requireXmpp();
+  const { jid: account } = currentAccount();
+  const guard = sessionGuard();
+  const text = encodeRoomInvite({
+    v: 1,
+    sender: account,
+    recipient: person,
+    room,
+    name: name.trim(),
+    issuedAt: serverNow(),
+    nonce: crypto.randomUUID(),
+    ...(isCabinPin(pin) && { pin }),
+  });
+  const id = newStanzaId('rinv');
+  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
+  const checkGuard = () => {
+    if (!guard.current()) throw new Failure('session_changed');
+  };
+  checkGuard();
+  if (!sealed?.length) throw new Failure('cabin_invitation_not_sealed');
+  await grantRoomAccess(room, person);
+  checkGuard();
+  await rememberRoom(room, name, person, pin).catch((error) => {
+    appLog.warn('room', 'catalog save failed', error);
+  });
+  checkGuard();
+  const hint = xml('store', { xmlns: NS.HINTS });
+  await client.send(xml('message', { type: 'chat', to: person, id }, sealed, hint));
+  appLog.info('room', 'приглашение отправлено', { room, account: person, locked: isCabinPin(pin) });
+}
+
+/** Lets somebody in, and lets them read what is said there. */
+export async function grantRoomAccess(room: BareJid, person: BareJid): Promise<void> {
+  const { jid: account } = currentAccount();
+  const approved = readRoomRecipients(account, room);
+  // Before the room tells everybody, or the user would be asked about the person they invite.
+  saveRoomRecipients(account, room, [...approved, account, person]);
+  try {
+    await setMembership(room, person, 'member');
+  } catch (error) {
+    saveRoomRecipients(account, room, approved);
+    throw error;
+  }
+  appLog.info('room', 'доступ выдан', { room, account: person });
+}
+
+/** Takes somebody's access away. Whoever is in the cabin then has to leave it. */
+export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<void> {
+  await removeFromRoom(room, person);
+  appLog.info('room', 'доступ снят', { room, account: person });
+  await forgetMember(room, person).catch((error) => {
+    appLog.warn('room', 'catalog member drop failed', error);
+  });
+}

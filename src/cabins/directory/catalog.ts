@@ -1,0 +1,151 @@
+import { type Account, perAccount, whileLoggedIn } from '../../chats/account';
+import type { BareJid } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { storedText } from '../../platform/stored-text';
+import { getXmpp } from '../../session/runtime';
+import { findCabin, isCabinPin, readCatalog, withCabin, writeCatalog } from './catalog-entries';
+import { hasCatalogKey, openCatalog, sealCatalog } from './catalog-seal';
+import { fetchServerCopy, storeServerCopy } from './catalog-server';
+import { type Cabin, NO_CABINS, useCabins } from './state';
+
+const BLOB_KEY = 'orvanta.room.catalogBlob.v2:';
+
+type Change = (cabins: readonly Cabin[]) => readonly Cabin[];
+
+const catalog = perAccount(createCatalog);
+
+whileLoggedIn(() => () => useCabins.setState(NO_CABINS));
+
+/** The account's cabins, as this device knows them. `useCabins` shows them from then on. */
+export function loadRoomCatalog(): Promise<readonly Cabin[]> {
+  return catalog().load();
+}
+
+/** Adds a cabin, or what is new about it: its name, its PIN, or somebody whom the user has asked in. */
+export function rememberRoom(
+  room: BareJid,
+  name: string,
+  member?: BareJid,
+  pin?: string,
+): Promise<void> {
+  return catalog().change((cabins) => {
+    const known = findCabin(cabins, room);
+    const members = [...(known?.members ?? []), ...(member ? [member] : [])];
+    const knownPin = isCabinPin(pin) ? pin : known?.pin;
+    return withCabin(cabins, {
+      jid: room,
+      name: name.trim() || known?.name || room,
+      members,
+      ...(knownPin && { pin: knownPin }),
+    });
+  });
+}
+
+export function forgetRoom(room: BareJid): Promise<void> {
+  return catalog().change((cabins) =>
+    findCabin(cabins, room) ? cabins.filter(({ jid }) => jid !== room) : cabins,
+  );
+}
+
+/** The person is no longer asked in. */
+export function forgetMember(room: BareJid, person: BareJid): Promise<void> {
+  return catalog().change((cabins) => {
+    const cabin = findCabin(cabins, room);
+    if (!cabin?.members.includes(person)) return cabins;
+    const members = cabin.members.filter((member) => member !== person);
+    return withCabin(cabins, { ...cabin, members });
+  });
+}
+
+export async function roomPin(room: BareJid): Promise<string | undefined> {
+  return findCabin(await loadRoomCatalog(), room)?.pin;
+}
+
+/** Loads, changes and saves one after the other: two changes side by side would lose one. */
+function createCatalog({ jid: account, isCurrent, record }: Account) {
+  const turns = createQueues();
+  const isServerBehind = record('orvanta.room.catalogBehind.v1:', (stored) => stored === true);
+  /** What the storage has refused holds until the page ends. */
+  let unsaved: string | null = null;
+  const newestBlob = () => unsaved ?? storedText.read(BLOB_KEY + account);
+
+  /** null while nobody can tell. */
+  async function read(): Promise<readonly Cabin[] | null> {
+    const own = await open(newestBlob());
+    if (own || !hasCatalogKey(account)) return own ?? [];
+    const client = isCurrent() ? getXmpp() : null;
+    if (!client) return null;
+    try {
+      const blob = await fetchServerCopy(client);
+      const cabins = await open(blob);
+      if (cabins) storedText.write(BLOB_KEY + account, blob);
+      return cabins ?? [];
+    } catch (error) {
+      appLog.info('room', 'каталога этого устройства ещё нет', error);
+      return null;
+    }
+  }
+
+  async function open(blob: string | null): Promise<readonly Cabin[] | null> {
+    return blob ? readCatalog(await openCatalog(account, blob)) : null;
+  }
+
+  async function save(cabins: readonly Cabin[]): Promise<void> {
+    const blob = await sealCatalog(account, writeCatalog(cabins));
+    const isKept = storedText.write(BLOB_KEY + account, blob);
+    unsaved = isKept ? null : blob;
+    isServerBehind.write(true);
+    const isOnServer = bringToServer();
+    if (isKept) return;
+    if (!(await isOnServer)) throw new Failure('cabins_not_saved');
+    // The next start would take the older copy for the right one.
+    storedText.write(BLOB_KEY + account, null);
+  }
+
+  /** Has a queue of its own: nobody waits for a slow server. */
+  function bringToServer(): Promise<boolean> {
+    return turns.run('server', async () => {
+      const client = isCurrent() ? getXmpp() : null;
+      const blob = newestBlob();
+      if (!client || !blob) return false;
+      if (!isServerBehind.read()) return true;
+      try {
+        await storeServerCopy(client, blob);
+      } catch (error) {
+        appLog.warn('room', 'catalog server save failed', error);
+        return false;
+      }
+      if (newestBlob() === blob) isServerBehind.write(null);
+      appLog.info('room', 'каталог устройства записан шифротекстом');
+      return true;
+    });
+  }
+
+  function show(cabins: readonly Cabin[]): void {
+    const { cabins: shown, isLoaded } = useCabins.getState();
+    const isSame = isLoaded && writeCatalog(shown) === writeCatalog(cabins);
+    if (!isCurrent() || isSame) return;
+    useCabins.setState({ cabins, isLoaded: true });
+  }
+
+  return {
+    load: () =>
+      turns.run('catalog', async () => {
+        const cabins = (await read()) ?? [];
+        if (isServerBehind.read()) void bringToServer();
+        show(cabins);
+        return cabins;
+      }),
+
+    change: (change: Change) =>
+      turns.run('catalog', async () => {
+        const cabins = await read();
+        // What is on the server would be lost.
+        if (!cabins) throw new Failure('no_line');
+        const changed = change(cabins);
+        if (changed !== cabins) await save(changed).finally(() => show(changed));
+      }),
+  };
+}

@@ -142,6 +142,7 @@ const WORDS = {
   not_in_group: 'Мы не в группе',
   group_call_full: 'В звонке уже 10 участников',
   microphone_unanswered: 'Нет ответа на запрос микрофона. Разрешите доступ и позвоните снова',
+  microphone_not_opened: '{}',
   camera_not_opened: '{}',
   video_unsupported: 'У собеседника видео не поддерживается',
   call_not_sealed: 'Не удалось защитить звонок – открытые данные не отправлены',

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { withEntry, withoutEntry } from '../../chats/live-rooms';
 import type { BareJid } from '../../common/jid';
-import { ownValue } from '../../common/record';
+import { ownValue, withFields } from '../../common/record';
 import { detectPlatform } from '../../platform/detect';
 
 export const CABIN_NS = 'urn:orvanta:cabin:0';
@@ -50,6 +50,15 @@ export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence 
   useCabin.setState({
     people: now.size > 0 ? withEntry(people, room, now) : withoutEntry(people, room),
   });
+}
+
+/** What this device says of itself from now on; false when it says that already. */
+export function setCabinSelf(flags: CabinPersonFlags): boolean {
+  const { self } = useCabin.getState();
+  const changed = withFields(self, flags);
+  if (changed === self) return false;
+  useCabin.setState({ self: changed });
+  return true;
 }
 
 /** The line is gone: the rooms will say anew who is there. */

@@ -154,7 +154,8 @@ class RoomCallManager {
       log('info', 'вход прерван');
       return;
     } finally {
-      if (this.joiningRoom === room) useRoomCall.setState({ joiningRoom: null });
+      // The user may have left and be entering the same room again.
+      if (this.call === call) useRoomCall.setState({ joiningRoom: null });
     }
     this.readLevels = createLevels(call);
     this.follow(call);

@@ -101,6 +101,6 @@ async function captureMicrophone(life: AbortSignal): Promise<MediaStream> {
     return await openDevices(await callMediaConstraints(false), life);
   } catch (error) {
     life.throwIfAborted();
-    throw new Failure('explained', explainMicrophone(error));
+    throw new Failure('microphone_not_opened', explainMicrophone(error));
   }
 }

@@ -1,0 +1,88 @@
+import { roomCallManager } from '../../calls/group/manager';
+import { isCabinJid } from '../../chats/conversation';
+import { isInRoom } from '../../chats/live-rooms';
+import type { BareJid } from '../../common/jid';
+import { notInRoom } from '../../messaging/rooms/standing';
+import { useSettings } from '../../platform/settings';
+import { setVoicePrefs } from '../voice/prefs';
+import { personBehind } from './members';
+import { Visit } from './visit';
+
+const OTHER_CALL_ENDS = 'Групповой звонок в другом чате завершится. Войти?';
+
+/** The cabin that the user is in: one at a time. What screens show of it is in `useOpenCabin`. */
+class MusicRoomManager {
+  private visit: Visit | null = null;
+
+  get activeRoom(): BareJid | null {
+    return this.visit?.room ?? null;
+  }
+
+  /** The account has entered the room already. The talk is joined unless another call goes on. */
+  open(room: BareJid): void {
+    if (!isCabinJid(room) || !isInRoom(room)) throw notInRoom('failed');
+    if (this.activeRoom === room) return;
+    void this.close();
+    this.visit = new Visit(room);
+    if (!roomCallManager.busyElsewhere(room)) void this.joinVoice();
+  }
+
+  /** Resolves when the others know. The account stays in the room. */
+  async close(): Promise<void> {
+    const { visit } = this;
+    this.visit = null;
+    await visit?.leave();
+  }
+
+  /** Without a wish, as the settings say. */
+  async joinVoice({ listenOnly = useSettings.getState().cabinListenOnly } = {}): Promise<void> {
+    await this.visit?.joinVoice(listenOnly);
+  }
+
+  async leaveVoice(): Promise<void> {
+    await this.visit?.leaveVoice();
+  }
+
+  /** What to ask the user before the talk is joined; null when nothing ends by it. */
+  joinVoiceQuestion(): string | null {
+    const { activeRoom, joiningRoom } = roomCallManager;
+    const other = joiningRoom ?? activeRoom;
+    return this.visit && other && other !== this.activeRoom ? OTHER_CALL_ENDS : null;
+  }
+
+  /** Holds also for later visits. */
+  setMicOn(isOn: boolean): void {
+    useSettings.getState().patch({ cabinMicMuted: !isOn });
+    this.visit?.setMicOn(isOn);
+  }
+
+  setPtt(isOn: boolean): void {
+    useSettings.getState().patch({ cabinPtt: isOn });
+  }
+
+  pttDown(): void {
+    this.visit?.pressKey();
+  }
+
+  pttUp(): void {
+    this.visit?.releaseKey();
+  }
+
+  setDeafened(isDeafened: boolean): void {
+    this.visit?.setDeafened(isDeafened);
+  }
+
+  /** For this user only, wherever they meet. */
+  setUserMuted(nick: string, muted: boolean): void {
+    const person = personBehind(nick);
+    if (person) setVoicePrefs(person, { muted });
+  }
+
+  /** From 0 to 3; 1 is as it comes. */
+  setUserVolume(nick: string, volume: number): void {
+    const person = personBehind(nick);
+    if (person) setVoicePrefs(person, { volume });
+  }
+}
+
+export const musicRoomManager = new MusicRoomManager();

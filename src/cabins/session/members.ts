@@ -1,0 +1,139 @@
+import { useSyncExternalStore } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { type CabinPresence, cabinPeople, useCabin } from '../../calls/group/cabin-state';
+import { useRoomCall } from '../../calls/group/manager';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { findContact } from '../../chats/contact-list';
+import { liveRoom, useLive } from '../../chats/live-rooms';
+import { personName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
+import { useSettings } from '../../platform/settings';
+import { voicePrefs } from '../voice/prefs';
+import { useOpenCabin } from './state';
+
+/** Somebody's device in the open cabin. */
+export interface CabinMember {
+  /** Names the device, and nobody is meant to read it. */
+  nick: string;
+  person: BareJid | null;
+  /** What the user calls them. */
+  name: string;
+  /** Said of people who are there with several. */
+  device?: string;
+  isMe: boolean;
+  inVoice: boolean;
+  isMicOff: boolean;
+  /** They don't hear the cabin. */
+  isDeaf: boolean;
+  /** This user doesn't want to hear them. */
+  isMuted: boolean;
+  /** From 0 to 3; 1 is as it comes. */
+  volume: number;
+}
+
+const DEVICES: Record<CabinPresence['plat'], string> = {
+  exe: 'компьютер',
+  phone: 'телефон',
+  web: 'браузер',
+  '': 'другое устройство',
+};
+
+/** The nicks of all who are in the open cabin: those who talk first, then by name. */
+export function useCabinMembers(): readonly string[] {
+  return useFacts(readNicks);
+}
+
+/** Draws anew only when something of this one changes. */
+export function useCabinMember(nick: string): CabinMember {
+  return useFacts(() => readMember(nick));
+}
+
+export function personBehind(nick: string): BareJid | null {
+  const { room, call } = readPlace();
+  const peer = call?.peers.find((one) => one.nick === nick);
+  return liveRoom(room).occupants.get(nick) ?? peer?.person ?? null;
+}
+
+function readNicks(): string[] {
+  const { room, call, ownNick } = readPlace();
+  if (!room) return [];
+  const { occupants, callers } = liveRoom(room);
+  // Without a line the room is silent, and people talk on.
+  const peers = call?.peers.map(({ nick }) => nick) ?? [];
+  const nicks = [...new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers])];
+  const { contacts } = useSession.getState();
+  return nicks
+    .filter(Boolean)
+    .map((nick) => {
+      const name = personName(nick, personBehind(nick), contacts);
+      return { nick, name, inVoice: isInVoice(nick) };
+    })
+    .sort(
+      (a, b) =>
+        Number(b.inVoice) - Number(a.inVoice) ||
+        a.name.localeCompare(b.name, 'ru') ||
+        a.nick.localeCompare(b.nick),
+    )
+    .map(({ nick }) => nick);
+}
+
+function readMember(nick: string): CabinMember {
+  const { room, call, ownNick } = readPlace();
+  const { jid: account, contacts } = useSession.getState();
+  const isMe = nick === ownNick;
+  const person = isMe ? account : personBehind(nick);
+  const said = cabinPeople(room).get(nick);
+  const { isDeafened = false } = useOpenCabin.getState().cabin ?? {};
+  const inVoice = isInVoice(nick);
+  const { muted, volume } = voicePrefs(person);
+  const device = person && deviceOf(nick, person);
+  return {
+    ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
+    name: person === account ? 'Вы' : personName(nick, person, contacts),
+    ...(device && { device }),
+    isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
+    isDeaf: isMe ? isDeafened : said?.deaf === true,
+  };
+}
+
+function isInVoice(nick: string): boolean {
+  const { room, call, ownNick } = readPlace();
+  if (nick === ownNick) return call !== null;
+  return (
+    liveRoom(room).callers.has(nick) || (call?.peers.some((one) => one.nick === nick) ?? false)
+  );
+}
+
+/** Tells the devices of one person apart; nothing where there is only one. */
+function deviceOf(nick: string, person: BareJid): string | undefined {
+  const { room } = readPlace();
+  const said = cabinPeople(room);
+  const wordOf = (one: string) => DEVICES[said.get(one)?.plat ?? ''];
+  const nicks = [...liveRoom(room).occupants].flatMap(([one, who]) => (who === person ? one : []));
+  if (nicks.length < 2) return undefined;
+  const alike = nicks.filter((one) => wordOf(one) === wordOf(nick)).sort();
+  const at = alike.indexOf(nick);
+  return at > 0 ? `${wordOf(nick)} ${at + 1}` : wordOf(nick);
+}
+
+function readPlace() {
+  const room = useOpenCabin.getState().cabin?.room ?? bareJid('');
+  const { call } = useRoomCall.getState();
+  const ownNick = findContact(useSession.getState().contacts, room)?.mucNick ?? '';
+  return { room, call: call?.room === room ? call : null, ownNick };
+}
+
+/** What several stores say together. Whoever reads it draws anew only when that is something else. */
+function useFacts<T>(read: () => T): T {
+  const keep = useShallow(read);
+  return useSyncExternalStore(follow, () => keep(undefined));
+}
+
+function follow(update: () => void): () => void {
+  const stores = [useLive, useCabin, useRoomCall, useSession, useChatPrefs, useSettings];
+  const stops = [...stores, useOpenCabin].map((store) => store.subscribe(update));
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,266 @@
+import { playRadioBlip } from '../../alerts/tones';
+import { cycleCallRoute, startCallAudio } from '../../calls/audio/call-audio';
+import { useCallRoute } from '../../calls/audio/state';
+import { setCabinSelf } from '../../calls/group/cabin-state';
+import { type RoomCallSnapshot, roomCallManager, useRoomCall } from '../../calls/group/manager';
+import { sendRoomPresence } from '../../calls/group/presence';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { withFields } from '../../common/record';
+import { showToast } from '../../kit/toast';
+import { joinMuc } from '../../messaging/rooms/join';
+import { unapprovedIn } from '../../messaging/rooms/readers';
+import { isMucSendReady } from '../../messaging/rooms/standing';
+import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
+import { errorText, Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { VoiceMixer } from '../voice/mixer';
+import { useOpenCabin } from './state';
+
+const TO_REVIEW = 'Проверьте участников каюты – затем подключим защищённый разговор';
+const NO_MICROPHONE = 'Без микрофона: вы слушаете. Разрешить – в настройках';
+const IN_PRIVATE_CALL = 'Идёт личный звонок: микрофон каюты выключен';
+const AFTER_PRIVATE_CALL = 'Микрофон каюты включится, когда закончится личный звонок';
+
+/** The user's stay in a cabin: its talk, and what they say and hear of it. All of it ends with `leave`. */
+export class Visit {
+  private readonly life = new AbortController();
+  /** The user wants to talk here, though something may keep them from it for now. */
+  private isVoiceWanted = false;
+  /** The way into the talk; aborted when the user thinks better of it. */
+  private entering: AbortController | null = null;
+  private talk: { mixer: VoiceMixer; end: AbortController } | null = null;
+  private isListenOnly = false;
+  private hasNoMicrophone = false;
+  private isKeyDown = false;
+  private isDeafened = false;
+  /** What the call was told last. */
+  private isMicAsked = false;
+  private error: string | null = null;
+
+  constructor(readonly room: BareJid) {
+    const { signal } = this.life;
+    const stops = [
+      useRoomCall.subscribe(this.update),
+      useSettings.subscribe(this.update),
+      useSession.subscribe(({ conn, contacts }, before) => {
+        if (conn === 'online' && before.conn !== 'online') void this.reenter().then(this.goOn);
+        else if (contacts !== before.contacts) this.goOn();
+      }),
+    ];
+    signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
+    window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
+    // Whoever lets go of the key elsewhere isn't heard doing it.
+    window.addEventListener('blur', this.releaseKey, { signal });
+    document.addEventListener('visibilitychange', this.releaseKey, { signal });
+    this.update();
+  }
+
+  /** Waits where the members aren't all known to the user yet, and goes on by itself. */
+  async joinVoice(isListenOnly: boolean): Promise<void> {
+    if (this.talk || this.entering) return;
+    this.isVoiceWanted = true;
+    this.isListenOnly = isListenOnly;
+    this.hasNoMicrophone = false;
+    if (isReady(this.room)) await this.enterTalk();
+    else this.update();
+  }
+
+  /** Resolves when the others know. */
+  async leaveVoice(): Promise<void> {
+    this.isVoiceWanted = false;
+    this.entering?.abort();
+    this.entering = null;
+    const { activeRoom, joiningRoom } = roomCallManager;
+    const left = [activeRoom, joiningRoom].includes(this.room) && roomCallManager.leave();
+    this.update();
+    await left;
+  }
+
+  async leave(): Promise<void> {
+    const left = this.leaveVoice();
+    this.life.abort();
+    setCabinSelf({ mic: null, deaf: false, cam: false });
+    useOpenCabin.setState({ cabin: null });
+    await left;
+  }
+
+  setMicOn(isOn: boolean): void {
+    this.isKeyDown = false;
+    if (isOn) {
+      this.isListenOnly = false;
+      this.isDeafened = false;
+      // One that didn't open may do so now.
+      this.isMicAsked = false;
+      if (this.talk && roomCallManager.heldByPersonalCall) showToast(AFTER_PRIVATE_CALL);
+    }
+    this.update();
+  }
+
+  setDeafened(isDeafened: boolean): void {
+    this.isDeafened = isDeafened;
+    this.update();
+  }
+
+  pressKey(): void {
+    if (!this.talk || !useSettings.getState().cabinPtt || this.isDeafened) return;
+    this.isKeyDown = true;
+    this.update();
+  }
+
+  readonly releaseKey = (): void => {
+    if (!this.isKeyDown) return;
+    this.isKeyDown = false;
+    this.update();
+    playRadioBlip();
+  };
+
+  /** Whatever has changed: all that follows from it is done here. */
+  private readonly update = (): void => {
+    if (this.life.signal.aborted) return;
+    const { cabinPtt } = useSettings.getState();
+    if (!cabinPtt || this.isDeafened) this.isKeyDown = false;
+    if (this.call()) this.talk ??= this.beginTalk();
+    else if (this.talk) this.endTalk();
+    this.tellMicrophone();
+    this.tellOthers();
+    const call = this.call();
+    if (call?.micOn) this.hasNoMicrophone = false;
+    this.talk?.mixer.update({
+      voices: call?.peers ?? [],
+      own: roomCallManager.localMediaStream(),
+      isDeafened: this.isDeafened,
+    });
+    const shown = {
+      room: this.room,
+      voice: call ? 'on' : this.entering ? 'joining' : 'off',
+      isPushToTalk: cabinPtt,
+      isDeafened: this.isDeafened,
+      notice: this.notice(call),
+      error: this.error,
+    } as const;
+    const { cabin } = useOpenCabin.getState();
+    const changed = cabin ? withFields(cabin, shown) : shown;
+    if (changed !== cabin) useOpenCabin.setState({ cabin: changed });
+  };
+
+  private call(): RoomCallSnapshot | null {
+    const { call } = useRoomCall.getState();
+    return call?.room === this.room ? call : null;
+  }
+
+  private notice(call: RoomCallSnapshot | null): string | null {
+    if (call?.isHeld) return IN_PRIVATE_CALL;
+    if (call) return this.hasNoMicrophone ? NO_MICROPHONE : null;
+    const isWaiting = this.isVoiceWanted && !this.entering;
+    return isWaiting && unapprovedIn(this.room).length > 0 ? TO_REVIEW : null;
+  }
+
+  private beginTalk(): Visit['talk'] {
+    const end = new AbortController();
+    const life = AbortSignal.any([this.life.signal, end.signal]);
+    void playAloud(life);
+    return { end, mixer: new VoiceMixer(life) };
+  }
+
+  /** Whatever has ended it, also another call: only the user brings it back. */
+  private endTalk(): void {
+    this.talk?.end.abort();
+    this.talk = null;
+    this.isVoiceWanted = false;
+    this.isKeyDown = false;
+  }
+
+  private isMicWanted(): boolean {
+    const { cabinPtt, cabinMicMuted } = useSettings.getState();
+    if (this.isDeafened) return false;
+    return cabinPtt ? this.isKeyDown : !this.isListenOnly && !cabinMicMuted;
+  }
+
+  private tellMicrophone(): void {
+    const isWanted = this.isMicWanted();
+    if (isWanted === this.isMicAsked || !(this.talk || this.entering)) return;
+    this.isMicAsked = isWanted;
+    roomCallManager.setMicOn(isWanted);
+  }
+
+  private tellOthers(): void {
+    const call = this.call();
+    const mic = call ? call.micOn : this.entering ? this.isMicAsked : null;
+    const isNews = setCabinSelf({ mic, deaf: this.isDeafened, cam: false });
+    // Without a line nobody can be told; whoever enters the room again says it there.
+    if (isNews && call) sendRoomPresence(this.room).catch(() => {});
+  }
+
+  /** What has kept the user from talking may be over. */
+  private readonly goOn = (): void => {
+    const isWaiting = this.isVoiceWanted && !this.talk && !this.entering;
+    if (isWaiting && isReady(this.room) && !roomCallManager.busyElsewhere(this.room)) {
+      void this.enterTalk();
+    } else this.update();
+  };
+
+  private async enterTalk(): Promise<void> {
+    const entering = new AbortController();
+    const { signal } = entering;
+    this.entering = entering;
+    this.error = null;
+    this.isMicAsked = this.isMicWanted();
+    this.update();
+    try {
+      await this.joinCall(signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      appLog.warn('music', 'voice join failed', error);
+      this.error = errorText(error);
+    }
+    if (signal.aborted) return;
+    this.entering = null;
+    // Without a line it is tried again as soon as there is one.
+    if (!this.talk && isOnline()) this.isVoiceWanted = false;
+    this.update();
+  }
+
+  private async joinCall(signal: AbortSignal): Promise<void> {
+    const options = { silent: true, rejoinMuc: this.reenter };
+    try {
+      const { isListenOnly, isMicAsked } = this;
+      await roomCallManager.join(this.room, {
+        ...options,
+        listenOnly: isListenOnly,
+        startMuted: !isMicAsked,
+      });
+    } catch (error) {
+      const isRefused = error instanceof Failure && error.code === 'microphone_not_opened';
+      if (!isRefused || signal.aborted) throw error;
+      appLog.info('music', 'no microphone, joining voice as listener');
+      this.isListenOnly = true;
+      this.hasNoMicrophone = true;
+      this.isMicAsked = false;
+      await roomCallManager.join(this.room, { ...options, listenOnly: true });
+      if (!signal.aborted) showToast(NO_MICROPHONE);
+    }
+  }
+
+  /** After a new line to the server; false when the room doesn't let the account in. */
+  private readonly reenter = (): Promise<boolean> => joinMuc(this.room);
+}
+
+/** Nobody is heard before the user has agreed to all who hear them. */
+function isReady(room: BareJid): boolean {
+  return isMucSendReady(room) && unapprovedIn(room).length === 0;
+}
+
+function isOnline(): boolean {
+  return useSession.getState().conn === 'online';
+}
+
+/** A phone gives the talk of a cabin to the room, not to an ear. */
+async function playAloud(life: AbortSignal): Promise<void> {
+  // The call has begun it; here it is only waited for.
+  await startCallAudio('room');
+  if (!life.aborted && useCallRoute.getState().route === 'ear') await cycleCallRoute();
+}

@@ -1,0 +1,79 @@
+import type { BareJid } from '../../common/jid';
+import { useSettings } from '../../platform/settings';
+import { SILENCE, useSpeakers } from '../session/state';
+import { Amplifier } from './amplifier';
+import { voicePrefs } from './prefs';
+import { type Speech, watchSpeech } from './speech';
+import { Voice } from './voice';
+
+const VOICE_POLL_MS = 100;
+
+export interface CabinSound {
+  /** The others, by device. */
+  voices: readonly { nick: string; person: BareJid | null; stream: MediaStream | null }[];
+  /** The own microphone. */
+  own: MediaStream | null;
+  isDeafened: boolean;
+}
+
+/**
+ * Lets the user hear the people of a cabin, each as loud as they like, and tells who speaks. All of it
+ * ends with `life`.
+ */
+export class VoiceMixer {
+  private readonly voices = new Map<string, Voice>();
+  private readonly amplifier: Amplifier;
+  private own: { track: MediaStreamTrack; speech: Speech } | null = null;
+  private sound: CabinSound = { voices: [], own: null, isDeafened: false };
+
+  constructor(private readonly life: AbortSignal) {
+    this.amplifier = new Amplifier(life, () => this.update(this.sound));
+    const timer = setInterval(() => this.listen(), VOICE_POLL_MS);
+    life.addEventListener('abort', () => {
+      clearInterval(timer);
+      for (const voice of this.voices.values()) voice.stop();
+      this.own?.speech.stop();
+      useSpeakers.setState(SILENCE);
+    });
+  }
+
+  /** Call it also when the settings have changed. */
+  update(sound: CabinSound): void {
+    if (this.life.aborted) return;
+    this.sound = sound;
+    const streams = new Map(sound.voices.map(({ nick, stream }) => [nick, stream]));
+    for (const [nick, voice] of this.voices) {
+      if (streams.get(nick) === voice.stream) continue;
+      voice.stop();
+      this.voices.delete(nick);
+    }
+    const loudness = sound.isDeafened ? 0 : useSettings.getState().callVolume / 100;
+    for (const { nick, person, stream } of sound.voices) {
+      if (!stream?.getAudioTracks().length) continue;
+      const voice = this.voices.get(nick) ?? new Voice(stream, this.amplifier);
+      this.voices.set(nick, voice);
+      const { volume, muted } = voicePrefs(person);
+      voice.setVolume(muted ? 0 : volume * loudness);
+    }
+    this.watchOwn(sound.own?.getAudioTracks()[0]);
+  }
+
+  /** Another microphone may have taken its place in the same stream. */
+  private watchOwn(track: MediaStreamTrack | undefined): void {
+    if (track === this.own?.track) return;
+    this.own?.speech.stop();
+    this.own = track ? { track, speech: watchSpeech(new MediaStream([track])) } : null;
+  }
+
+  private listen(): void {
+    // Nobody would see it.
+    if (document.hidden) return;
+    const heard = [...this.voices].flatMap(([nick, { speech }]) => (speech.isHeard() ? nick : []));
+    const isSelf = this.own?.speech.isHeard() ?? false;
+    const before = useSpeakers.getState();
+    const isSame =
+      heard.length === before.nicks.size && heard.every((nick) => before.nicks.has(nick));
+    if (isSame && isSelf === before.isSelf) return;
+    useSpeakers.setState({ nicks: isSame ? before.nicks : new Set(heard), isSelf });
+  }
+}

@@ -1,0 +1,25 @@
+import { measureAmplitude } from '../../media/peer/level';
+
+/** The mean of the waves from which on somebody speaks. */
+const SPEECH = 0.02;
+/** Bridges the pauses between words. */
+const HOLD_MS = 400;
+
+export interface Speech {
+  /** Ask it often: what is said in between is missed. */
+  isHeard(): boolean;
+  stop(): void;
+}
+
+export function watchSpeech(stream: MediaStream): Speech {
+  const { read, stop } = measureAmplitude(stream);
+  let until = 0;
+  return {
+    isHeard() {
+      const now = performance.now();
+      if (read() > SPEECH) until = now + HOLD_MS;
+      return now < until;
+    },
+    stop,
+  };
+}

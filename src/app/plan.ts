@@ -1,4 +1,7 @@
 import { unlockAlerts } from '../alerts/unlock';
+import { cabinDirectory } from '../cabins/directory/directory';
+import { dropLeftCabin } from '../cabins/directory/forget';
+import { takeMuteRequest } from '../cabins/directory/moderation';
 import { callController } from '../calls/controller';
 import { forgetCabinPeople } from '../calls/group/cabin-state';
 import { roomCallManager } from '../calls/group/manager';
@@ -105,6 +108,8 @@ export function fillPlan(): void {
       catchUpArchive,
       () => void onLocalHistoryReady(applyPendingDisplayedSync),
       fetchDisplayedSync,
+      // Not awaited: people may be talking there.
+      () => void cabinDirectory.refresh(),
       loadBookmarksAndJoin,
       goOnOpening,
       // Not awaited: it has to wait for all that was missed.
@@ -145,7 +150,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof sessionPlan>);
 
   Object.assign(signalsPlan, {
-    controls: { call: callController.handleMessage },
+    controls: { call: callController.handleMessage, moderation: takeMuteRequest },
     calls: [roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
@@ -157,7 +162,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof messagingPlan>);
 
   Object.assign(chatsPlan, {
-    roomLeft: [quitRoom, removeBookmark],
+    roomLeft: [quitRoom, removeBookmark, dropLeftCabin],
     chatEmptied: [forgetKeptFiles, (chat) => textOutbox().dropChat(chat), deleteChatHistory],
     messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
     fileDeleted: [forgetKeptFiles],

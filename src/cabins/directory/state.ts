@@ -22,3 +22,6 @@ export const NO_CABINS: CabinList = { cabins: [], isLoaded: false };
 
 /** The cabins of the account. */
 export const useCabins = create<CabinList>()(() => NO_CABINS);
+
+/** The cabin that the user is on the way into. */
+export const useWayIn = create<{ room: BareJid | null }>()(() => ({ room: null }));

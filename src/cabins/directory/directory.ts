@@ -1,0 +1,91 @@
+import { chatName } from '../../chats/chat-name';
+import type { BareJid } from '../../common/jid';
+import { askFirst } from '../../kit/question';
+import { showToast } from '../../kit/toast';
+import { myMucAffiliation } from '../../messaging/rooms/members';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { sessionGuard } from '../../session/guard';
+import { musicRoomManager } from '../session/manager';
+import { inviteToRoom } from './access';
+import { createMusicRoom } from './create-room';
+import { forgetCabin } from './forget';
+import { cabinName } from './names';
+import { destroyMusicRoom, isCabinPin } from './rooms';
+import { refresh } from './upkeep';
+import { comeIn } from './way-in';
+
+/** What the user does with their cabins. Whatever fails is thrown, with words for them. */
+export const cabinDirectory = { refresh, create, join, leave, remove };
+
+interface NewCabin {
+  pin: string;
+  /** Who is asked in. */
+  see: readonly BareJid[];
+}
+
+/** Makes a cabin and opens it. null when somebody else has logged in meanwhile. */
+async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | null> {
+  const { current, sameAccount } = sessionGuard();
+  if (!isCabinPin(pin)) throw new Failure('cabin_pin_malformed');
+  try {
+    const room = await createMusicRoom(name, pin);
+    const missing: BareJid[] = [];
+    for (const person of new Set(see)) {
+      if (!sameAccount()) return null;
+      await inviteToRoom(room, name, person, pin).catch((error) => {
+        appLog.warn('room', 'not invited to the new cabin', { room, person, error });
+        missing.push(person);
+      });
+    }
+    if (!sameAccount()) return null;
+    if (missing.length > 0) tellWhoIsMissing(missing);
+    // Without a line the cabin stands all the same, and waits on the list.
+    if (current()) await musicRoomManager.open(room);
+    return room;
+  } catch (error) {
+    if (sameAccount()) throw error;
+    return null;
+  }
+}
+
+/** Opens a cabin, or begins to talk in the open one. false when it doesn't come to that. */
+async function join(room: BareJid): Promise<boolean> {
+  if (musicRoomManager.activeRoom !== room) return comeIn(room);
+  const question = musicRoomManager.joinVoiceQuestion();
+  if (question && !(await askFirst(question, 'Войти'))) return false;
+  await musicRoomManager.joinVoice({ listenOnly: useSettings.getState().cabinListenOnly });
+  return true;
+}
+
+async function leave(): Promise<void> {
+  await musicRoomManager.close();
+}
+
+/** Deletes a cabin for everybody. false when the user doesn't want it after all. */
+async function remove(room: BareJid): Promise<boolean> {
+  const { sameAccount } = sessionGuard();
+  if (myMucAffiliation(room) !== 'owner') throw new Failure('cabin_not_yours');
+  const question = `Удалить каюту «${cabinName(room)}» у всех? Вернуть нельзя.`;
+  if (!(await askFirst(question, 'Удалить')) || !sameAccount()) return false;
+  if (musicRoomManager.activeRoom === room) await musicRoomManager.close();
+  try {
+    if (sameAccount()) await destroyMusicRoom(room, 'Каюту удалил создатель');
+  } catch (error) {
+    if (!sameAccount()) return false;
+    appLog.warn('room', 'cabin delete failed', { room, error });
+    void refresh();
+    throw new Failure('cabin_not_deleted');
+  }
+  if (!sameAccount()) return false;
+  forgetCabin(room);
+  showToast('Каюта удалена');
+  return true;
+}
+
+function tellWhoIsMissing(people: readonly BareJid[]): void {
+  const names = people.map(chatName).join(', ');
+  const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда там войдут в Orvanta.`;
+  showToast(text, { sticky: true });
+}

@@ -1,0 +1,51 @@
+import { roomCallManager } from '../../calls/group/manager';
+import { personName } from '../../chats/sender-name';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
+import { type BareJid, bareJid, jidResource } from '../../common/jid';
+import { showToast } from '../../kit/toast';
+import { appLog } from '../../platform/log';
+import { requireXmpp } from '../../session/runtime';
+import { sendControl } from '../../signals/sealing';
+import { musicRoomManager } from '../session/manager';
+
+const CABIN_MOD_NS = 'urn:orvanta:cabin-mod:0';
+
+/** Whether somebody with these rights may send others out of a cabin. */
+export function isCabinModerator(affiliation: string): boolean {
+  return affiliation === 'owner' || affiliation === 'admin';
+}
+
+/** Sends a device out of the cabin. Whoever is a member may come back. */
+export async function kickFromCabin(
+  room: BareJid,
+  nick: string,
+  reason = 'Убрали из каюты',
+): Promise<void> {
+  const item = xml('item', { nick, role: 'none' }, xml('reason', null, reason));
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, item);
+  await requireXmpp().iqCaller.request(
+    xml('iq', { type: 'set', to: room, id: newStanzaId('ck') }, query),
+  );
+}
+
+/** Asks a device in the cabin to switch its microphone off. */
+export function sendMuteRequest(room: BareJid, nick: string): Promise<void> {
+  const request = xml('mute-request', { xmlns: CABIN_MOD_NS });
+  return sendControl('moderation', `${room}/${nick}`, 'chat', request, [
+    xml('x', { xmlns: NS.MUC_USER }),
+    xml('no-store', { xmlns: NS.HINTS }),
+  ]);
+}
+
+/** Takes such a request; the user can switch the microphone on again at once. */
+export function takeMuteRequest({ attrs: { from = '' } }: XmlElement): void {
+  const [room, nick] = [bareJid(from), jidResource(from)];
+  const isHeard = roomCallManager.activeRoom === room && roomCallManager.isMicOn();
+  if (!nick || !isHeard || musicRoomManager.activeRoom !== room) return;
+  musicRoomManager.setMicOn(false);
+  appLog.info('room', '[mod] mic off on request', { nick });
+  const { contacts, resolveMucOccupantJid } = useSession.getState();
+  const name = personName(nick, resolveMucOccupantJid(room, nick), contacts);
+  showToast(`${name} выключил вам микрофон в каюте`);
+}

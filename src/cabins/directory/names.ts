@@ -1,0 +1,50 @@
+import { whileLoggedIn } from '../../chats/account';
+import { isCabinJid } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
+import { type BareJid, jidLocal } from '../../common/jid';
+import { findCabin } from './catalog-entries';
+import { useCabins } from './state';
+
+/** By this name the server knows every cabin. */
+export const NEUTRAL_NAME = 'Каюта';
+
+const RANDOM_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
+
+/** What people read for a cabin; the server is never asked. */
+export function cabinName(room: BareJid): string {
+  return findCabin(useCabins.getState().cabins, room)?.name || prettySlug(room);
+}
+
+/** The user's cabins: those that this device has a name for, and those that another one has noted. */
+export function knownCabins(): readonly BareJid[] {
+  const named = useCabins.getState().cabins.map(({ jid }) => jid);
+  const noted = useSession.getState().contacts.map(({ jid }) => jid);
+  return [...new Set([...named, ...noted.filter(isCabinJid)])];
+}
+
+/** What the address of a cabin without a name tells. */
+export function prettySlug(room: BareJid): string {
+  const local = jidLocal(room).replace(/^music-/, '');
+  if (RANDOM_ID.test(local)) return NEUTRAL_NAME;
+  const words = local.replace(/[-_]+/g, ' ').trim();
+  return words.slice(0, 1).toUpperCase() + words.slice(1) || NEUTRAL_NAME;
+}
+
+/** The chat of a cabin is called like the cabin, whatever the server says of it. */
+whileLoggedIn(() => {
+  const nameChats = () => {
+    const { contacts, setContactName } = useSession.getState();
+    for (const { jid, name } of contacts) {
+      if (isCabinJid(jid) && name !== cabinName(jid)) setContactName(jid, cabinName(jid));
+    }
+  };
+  const stops = [
+    useCabins.subscribe(nameChats),
+    useSession.subscribe(({ contacts }, before) => {
+      if (contacts !== before.contacts) nameChats();
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+});

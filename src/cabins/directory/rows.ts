@@ -1,0 +1,90 @@
+import { useShallow } from 'zustand/react/shallow';
+import { currentAccount } from '../../chats/account';
+import { useChatPrefs } from '../../chats/chat-prefs';
+import { liveRoom, useLive } from '../../chats/live-rooms';
+import { personName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { compareNames } from '../../common/text';
+import { myMucAffiliation } from '../../messaging/rooms/members';
+import { useOpenCabin } from '../session/state';
+import { cabinName, knownCabins } from './names';
+import { useCabins, useWayIn } from './state';
+
+/** What the list shows of a cabin. */
+export interface CabinRow {
+  name: string;
+  /** The people in the talk, as the user calls them. */
+  inVoice: readonly string[];
+  /** How many people are there, talking or not. */
+  occupants: number;
+  /** The user is in it. */
+  here: boolean;
+  /** The user is about to be. */
+  joining: boolean;
+  /** The user has made it. */
+  mine: boolean;
+}
+
+/** The cabins in the order of the list: the open one, then where most people talk, then by name. */
+export function useCabinRows(): readonly BareJid[] {
+  return useWhatComesOf(orderedCabins);
+}
+
+export function useCabinRow(jid: BareJid): CabinRow {
+  const inVoice = useWhatComesOf(() => {
+    const { contacts } = useSession.getState();
+    const { jid: own } = currentAccount();
+    return peopleBehind(jid, callersIn(jid)).map(({ nick, person }) =>
+      person === own ? 'Вы' : personName(nick, person, contacts),
+    );
+  });
+  const facts = useWhatComesOf(() => {
+    const { cabin } = useOpenCabin.getState();
+    const here = cabin?.room === jid;
+    return {
+      name: cabinName(jid),
+      occupants: peopleBehind(jid, [...liveRoom(jid).occupants.keys(), ...callersIn(jid)]).length,
+      here,
+      joining: useWayIn.getState().room === jid || (here && cabin.voice === 'joining'),
+      mine: myMucAffiliation(jid) === 'owner',
+    };
+  });
+  return { ...facts, inVoice };
+}
+
+/** Many stores have a say in it, and the component draws anew only when something else comes of them. */
+function useWhatComesOf<Value>(read: () => Value): Value {
+  useLive(useShallow(read));
+  useChatPrefs(useShallow(read));
+  useCabins(useShallow(read));
+  useWayIn(useShallow(read));
+  useOpenCabin(useShallow(read));
+  return useSession(useShallow(read));
+}
+
+function orderedCabins(): readonly BareJid[] {
+  const open = useOpenCabin.getState().cabin?.room;
+  const rooms = [...new Set([...(open ? [open] : []), ...knownCabins()])];
+  const rows = rooms.map((room) => ({
+    room,
+    talking: peopleBehind(room, callersIn(room)).length,
+    name: cabinName(room),
+  }));
+  rows.sort(
+    (a, b) =>
+      Number(b.room === open) - Number(a.room === open) ||
+      b.talking - a.talking ||
+      compareNames(a.name, b.name),
+  );
+  return rows.map(({ room }) => room);
+}
+
+const callersIn = (room: BareJid) => [...liveRoom(room).callers.keys()];
+
+/** One entry for each person: some are there with several devices. */
+function peopleBehind(room: BareJid, nicks: readonly string[]) {
+  const { resolveMucOccupantJid } = useSession.getState();
+  const people = nicks.map((nick) => ({ nick, person: resolveMucOccupantJid(room, nick) }));
+  return [...new Map(people.map((one) => [one.person ?? `/${one.nick}`, one])).values()];
+}

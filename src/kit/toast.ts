@@ -15,26 +15,46 @@ export interface ToastOptions {
   sticky?: boolean;
   /** Takes the place of what was said about the same before. */
   topic?: string;
+  /** Where a press on the text leads; the toast closes with it. */
+  onPress?(): void;
+  /** The user has closed it. */
+  onClose?(): void;
 }
 
 let toastRoot: HTMLElement | null = null;
 
+/** What people call their chats and cabins is nobody else's business. */
+const NAMES = /«.*»/gs;
+
 /** Shows a message at the edge of the window without stopping anyone. */
-export function showToast(text: unknown, { sticky = false, topic }: ToastOptions = {}): void {
+export function showToast(text: unknown, options: ToastOptions = {}): void {
+  const { sticky = false, topic, onPress, onClose } = options;
   const message = String(text ?? '').trim() || 'Ошибка';
-  appLog.info('ui', 'toast', { text: message.slice(0, LOGGED_LENGTH), sticky });
+  const logged = message.replace(NAMES, '«…»').slice(0, LOGGED_LENGTH);
+  appLog.info('ui', 'toast', { text: logged, sticky });
 
   const toast = document.createElement('div');
   toast.className = 'toast';
   toast.role = 'alert';
-  const body = document.createElement('div');
+  const body = document.createElement(onPress ? 'button' : 'div');
   body.className = 'toast-text';
   body.textContent = message;
+  if (onPress) {
+    const press = () => {
+      close();
+      onPress();
+    };
+    body.addEventListener('click', press, { once: true });
+  }
   const corner = document.createElement('div');
   const cornerRoot = createRoot(corner);
-  cornerRoot.render(createElement(CloseButton, { onClick: close }));
+  cornerRoot.render(createElement(CloseButton, { onClick: closeByHand }));
   toast.append(body, corner);
 
+  function closeByHand() {
+    close();
+    onClose?.();
+  }
   const timer = sticky ? undefined : setTimeout(close, TOAST_MS);
   function close() {
     clearTimeout(timer);
@@ -47,8 +67,8 @@ export function showToast(text: unknown, { sticky = false, topic }: ToastOptions
 
   const root = openToastRoot();
   if (topic) {
+    removeToast(topic);
     toast.dataset.topic = topic;
-    for (const old of root.querySelectorAll(`[data-topic="${topic}"]`)) old.remove();
   }
   root.append(toast);
   for (const old of [...root.children].slice(0, -MAX_TOASTS)) old.remove();
@@ -57,6 +77,11 @@ export function showToast(text: unknown, { sticky = false, topic }: ToastOptions
 /** Says why something that the user wanted did not come about. */
 export function showError(error: unknown): void {
   showToast(errorText(error));
+}
+
+/** It is no longer true, or the user knows it already. */
+export function removeToast(topic: string): void {
+  for (const old of document.querySelectorAll(`.toast[data-topic="${topic}"]`)) old.remove();
 }
 
 /** What was said to one account is not for the next. */

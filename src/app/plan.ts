@@ -1,7 +1,14 @@
 import { unlockAlerts } from '../alerts/unlock';
+import { movedCatalog } from '../cabins/directory/catalog';
 import { cabinDirectory } from '../cabins/directory/directory';
 import { dropLeftCabin } from '../cabins/directory/forget';
+import { dropSeenNotice } from '../cabins/directory/invite-notices';
 import { takeMuteRequest } from '../cabins/directory/moderation';
+import {
+  followCabinInvites,
+  handleEncryptedRoomInvite,
+} from '../cabins/directory/received-invites';
+import { cabinsPlan } from '../cabins/plan';
 import { callController } from '../calls/controller';
 import { forgetCabinPeople } from '../calls/group/cabin-state';
 import { roomCallManager } from '../calls/group/manager';
@@ -11,7 +18,7 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import { removeToasts } from '../kit/toast';
+import { removeToasts, showError } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
@@ -71,6 +78,7 @@ import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
+import { useNavigation } from '../ui/parts/navigation';
 import { wireBackButton } from '../ui/shell/back';
 import { phoneAsked, preparePhone } from './phone-start';
 
@@ -101,6 +109,7 @@ export function fillPlan(): void {
       () => void compareClocks().then(settleFutureTimes),
       loadRoster,
       followInvitations,
+      followCabinInvites,
       forgetStrangers,
       repeatReceipts,
       announcePresence,
@@ -159,7 +168,17 @@ export function fillPlan(): void {
     ownPresence: [callPresenceChildren],
     occupantPresence: [noteCallPresence],
     missedCallNews: [takeSealedControl],
-  } satisfies Partial<typeof messagingPlan>);
+    sealedInvitation: [handleEncryptedRoomInvite],
+    readElsewhere: [dropSeenNotice],
+    movedRecords: { cabins: movedCatalog },
+  } satisfies typeof messagingPlan);
+
+  Object.assign(cabinsPlan, {
+    cabinWanted: [
+      () => useNavigation.getState().show('rooms'),
+      (room) => cabinDirectory.join(room).catch(showError),
+    ],
+  } satisfies typeof cabinsPlan);
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark, dropLeftCabin],

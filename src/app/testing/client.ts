@@ -1,5 +1,9 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
+import { inviteToRoom as inviteToCabin, revokeRoomAccess } from '../../cabins/directory/access';
+import { createMusicRoom } from '../../cabins/directory/create-room';
+import { cabinDirectory } from '../../cabins/directory/directory';
+import { useCabins } from '../../cabins/directory/state';
 import { callController } from '../../calls/controller';
 import { roomCallManager } from '../../calls/group/manager';
 import { currentAccount } from '../../chats/account';
@@ -48,14 +52,17 @@ export {
   acceptSubRequest,
   addContact,
   blobUrlFor,
+  cabinDirectory,
   callBack,
   callController,
   correctMessage,
   createMucRoom,
+  createMusicRoom,
   currentAccount,
   declineInvitation,
   deferCallSignalReply,
   hasNoDevices,
+  inviteToCabin,
   inviteToRoom,
   isMucSendReady,
   measureAmplitude,
@@ -63,11 +70,13 @@ export {
   Peer,
   removeFromRoom,
   retractMessage,
+  revokeRoomAccess,
   roomCallManager,
   sendChatMessage,
   sendFileMessage,
   sendSealedCallIq,
   signalsPlan,
+  useCabins,
   useUploads,
 };
 

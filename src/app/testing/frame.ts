@@ -10,13 +10,23 @@ interface ClientFrame {
 }
 
 /** A second client beside the test's own: another page, with modules and state of its own. */
-export async function openClientFrame(): Promise<ClientFrame> {
-  let frame = addFrame();
+export function openClientFrame(): Promise<ClientFrame> {
+  return openFrame(addFrame);
+}
+
+/** The same on another device: it shares no storage with the others, so both can have one account. */
+export function openDeviceFrame(): Promise<ClientFrame> {
+  const device = crypto.randomUUID();
+  return openFrame(() => withOwnStorage(addFrame(), device));
+}
+
+async function openFrame(add: () => HTMLIFrameElement): Promise<ClientFrame> {
+  let frame = add();
   const opened: ClientFrame = {
     client: await loadClient(frame),
     async restart() {
       frame.remove();
-      frame = addFrame();
+      frame = add();
       opened.client = await loadClient(frame);
     },
     remove: () => frame.remove(),
@@ -26,6 +36,31 @@ export async function openClientFrame(): Promise<ClientFrame> {
 
 function addFrame(): HTMLIFrameElement {
   return document.body.appendChild(document.createElement('iframe'));
+}
+
+function withOwnStorage(frame: HTMLIFrameElement, device: string): HTMLIFrameElement {
+  const { contentWindow: page } = frame;
+  if (!page) throw new Error('the frame has no page');
+  const own = (key: string) => `${device} ${key}`;
+  const storage = {
+    getItem: (key: string) => localStorage.getItem(own(key)),
+    setItem: (key: string, text: string) => localStorage.setItem(own(key), text),
+    removeItem: (key: string) => localStorage.removeItem(own(key)),
+  };
+  const databases = {
+    open: (name: string, version: number) => indexedDB.open(own(name), version),
+    deleteDatabase: (name: string) => indexedDB.deleteDatabase(own(name)),
+  };
+  const locks = {
+    request: (name: string, ...more: [LockOptions, LockGrantedCallback<unknown>]) =>
+      navigator.locks.request(own(name), ...more),
+  };
+  for (const name of ['localStorage', 'sessionStorage']) {
+    Object.defineProperty(page, name, { value: storage });
+  }
+  Object.defineProperty(page, 'indexedDB', { value: databases });
+  Object.defineProperty(page.navigator, 'locks', { value: locks });
+  return frame;
 }
 
 async function loadClient({ contentWindow: page }: HTMLIFrameElement): Promise<Client> {

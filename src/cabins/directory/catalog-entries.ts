@@ -1,7 +1,6 @@
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { cutText } from '../../common/text';
-import { parseJson } from '../../platform/stored-text';
 import type { Cabin } from './state';
 
 const MAX_NAME_LENGTH = 48;
@@ -22,13 +21,8 @@ export function withCabin(cabins: readonly Cabin[], { name, members, ...cabin }:
   return [...others, { ...cabin, name: cutText(name, MAX_NAME_LENGTH), members: people }];
 }
 
-export function writeCatalog(cabins: readonly Cabin[]): string {
-  return JSON.stringify({ rooms: cabins });
-}
-
-/** null for a text that is no catalog. */
-export function readCatalog(text: string | null): readonly Cabin[] | null {
-  const catalog = parseJson(text);
+/** null for what is no catalog. */
+export function readCatalog(catalog: unknown): readonly Cabin[] | null {
   if (!isRecord(catalog)) return null;
   return Array.isArray(catalog.rooms) ? catalog.rooms.flatMap(readCabin) : [];
 }

@@ -1,13 +1,16 @@
 import { type Account, perAccount, whileLoggedIn } from '../../chats/account';
 import type { BareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
+import type { MovedRecord } from '../../messaging/plan';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { storedText } from '../../platform/stored-text';
+import { parseJson, storedText } from '../../platform/stored-text';
 import { getXmpp } from '../../session/runtime';
-import { findCabin, isCabinPin, readCatalog, withCabin, writeCatalog } from './catalog-entries';
+import { findCabin, isCabinPin, readCatalog, withCabin } from './catalog-entries';
 import { hasCatalogKey, openCatalog, sealCatalog } from './catalog-seal';
 import { fetchServerCopy, storeServerCopy } from './catalog-server';
+import { dropNotice } from './invite-notices';
+import { keptInvites } from './kept-invites';
 import { type Cabin, NO_CABINS, useCabins } from './state';
 
 const BLOB_KEY = 'orvanta.room.catalogBlob.v2:';
@@ -43,7 +46,10 @@ export function rememberRoom(
   });
 }
 
+/** The user has left it, or it is gone. Older invitations don't bring it back. */
 export function forgetRoom(room: BareJid): Promise<void> {
+  keptInvites().outdate(room);
+  dropNotice(room);
   return catalog().change((cabins) =>
     findCabin(cabins, room) ? cabins.filter(({ jid }) => jid !== room) : cabins,
   );
@@ -51,6 +57,7 @@ export function forgetRoom(room: BareJid): Promise<void> {
 
 /** The person is no longer asked in. */
 export function forgetMember(room: BareJid, person: BareJid): Promise<void> {
+  keptInvites().outdate(room, person);
   return catalog().change((cabins) => {
     const cabin = findCabin(cabins, room);
     if (!cabin?.members.includes(person)) return cabins;
@@ -58,6 +65,21 @@ export function forgetMember(room: BareJid, person: BareJid): Promise<void> {
     return withCabin(cabins, { ...cabin, members });
   });
 }
+
+/** Names and PINs for another device, which can't open what this one has sealed. */
+export const movedCatalog: MovedRecord = {
+  async read() {
+    const rooms = await loadRoomCatalog();
+    return rooms.length > 0 ? { rooms } : undefined;
+  },
+
+  restore: (moved) =>
+    catalog().change((cabins) => {
+      // What this device knows itself counts more.
+      const missing = readCatalog(moved)?.filter(({ jid }) => !findCabin(cabins, jid)) ?? [];
+      return missing.length > 0 ? missing.reduce(withCabin, cabins) : cabins;
+    }),
+};
 
 export async function roomPin(room: BareJid): Promise<string | undefined> {
   return findCabin(await loadRoomCatalog(), room)?.pin;
@@ -89,11 +111,11 @@ function createCatalog({ jid: account, isCurrent, record }: Account) {
   }
 
   async function open(blob: string | null): Promise<readonly Cabin[] | null> {
-    return blob ? readCatalog(await openCatalog(account, blob)) : null;
+    return blob ? readCatalog(parseJson(await openCatalog(account, blob))) : null;
   }
 
   async function save(cabins: readonly Cabin[]): Promise<void> {
-    const blob = await sealCatalog(account, writeCatalog(cabins));
+    const blob = await sealCatalog(account, JSON.stringify({ rooms: cabins }));
     const isKept = storedText.write(BLOB_KEY + account, blob);
     unsaved = isKept ? null : blob;
     isServerBehind.write(true);
@@ -124,10 +146,10 @@ function createCatalog({ jid: account, isCurrent, record }: Account) {
   }
 
   function show(cabins: readonly Cabin[]): void {
+    if (!isCurrent()) return;
     const { cabins: shown, isLoaded } = useCabins.getState();
-    const isSame = isLoaded && writeCatalog(shown) === writeCatalog(cabins);
-    if (!isCurrent() || isSame) return;
-    useCabins.setState({ cabins, isLoaded: true });
+    if (!isLoaded || JSON.stringify(shown) !== JSON.stringify(cabins))
+      useCabins.setState({ cabins, isLoaded: true });
   }
 
   return {

@@ -35,7 +35,10 @@ export function encodeRoomInvite(invite: RoomInvite): string {
 /** null for everything that isn't exactly an invitation. */
 export function parseRoomInvite(text: string): RoomInvite | null {
   if (!text.startsWith(ROOM_INVITE_PREFIX) || text.length > MAX_LENGTH) return null;
-  const invite = parseJson(text.slice(ROOM_INVITE_PREFIX.length));
+  return readRoomInvite(parseJson(text.slice(ROOM_INVITE_PREFIX.length)));
+}
+
+export function readRoomInvite(invite: unknown): RoomInvite | null {
   return isRoomInvite(invite) ? { ...invite, room: bareJid(invite.room) } : null;
 }
 

@@ -1,7 +1,135 @@
-/** Takes an invitation to a cabin, also a copy of one that an own device has sent. */
+import { currentAccount } from '../../chats/account';
+import { findContact, isRoom } from '../../chats/contact-list';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { createQueues } from '../../common/queues';
+import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
+import { fetchRoomName } from '../../messaging/rooms/configuration';
+import { isExpected } from '../../messaging/rooms/join';
+import { useRoomStandings, whenRoomsAreKnown } from '../../messaging/rooms/standing';
+import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
+import { appLog } from '../../platform/log';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
+import type { OnlineSession } from '../../session/plan';
+import { getXmpp } from '../../session/runtime';
+import { loadRoomCatalog, rememberRoom } from './catalog';
+import { findCabin } from './catalog-entries';
+import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from './invite';
+import { addNotice, isSeen, showNotices } from './invite-notices';
+import { keptInvites } from './kept-invites';
+import { NEUTRAL_NAME } from './names';
+
+const turns = createQueues();
+/** In which connection each invitation was followed last. */
+const tries = new Map<string, SessionGuard>();
+
+/**
+ * Takes an invitation into a cabin, or the copy of one that an own device has sent. Its key is spent,
+ * so it is kept until the cabin is on the list.
+ */
 export function handleEncryptedRoomInvite(
-  _text: string,
-  _from: string,
-  _to: string,
-  _historyReplay: boolean,
-): void {}
+  text: string,
+  from: string,
+  to: string,
+  historyReplay: boolean,
+): void {
+  const invite = parseRoomInvite(text);
+  const parties = { from: bareJid(from), to: bareJid(to), now: serverNow() };
+  const { jid: account } = currentAccount();
+  const isOurs = account !== '' && [parties.from, parties.to].includes(account);
+  if (!invite || !isOurs || !isInviteBetween(invite, parties) || !isOwnCabin(invite.room)) {
+    appLog.info('room', 'cabin invitation ignored', { from, room: invite?.room });
+    return;
+  }
+  const invites = keptInvites();
+  if (!invites.isNew(invite)) return;
+  invites.keep(invite, historyReplay);
+  void followInvites();
+}
+
+/**
+ * Online step. Who invites has often just asked to become a contact, so an invitation is kept until
+ * they are one.
+ */
+export function followCabinInvites({ guard }: OnlineSession): void {
+  const stop = useSession.subscribe(({ contacts }, before) => {
+    if (!guard.current()) stop();
+    else if (contacts !== before.contacts) void followInvites();
+  });
+  void whenRoomsAreKnown().then(() => {
+    if (!guard.current()) return;
+    showNotices();
+    void followInvites();
+  });
+}
+
+function followInvites(): Promise<void> {
+  return turns.run('invites', async () => {
+    if (!useRoomStandings.getState().isComplete) return;
+    for (const { invite, isPast } of keptInvites().all()) {
+      const guard = sessionGuard();
+      if (!isFromFriend(invite) || tries.get(invite.nonce)?.current()) continue;
+      tries.set(invite.nonce, guard);
+      try {
+        await follow(invite, { isPast, guard });
+      } catch (error) {
+        appLog.warn('room', 'encrypted invitation could not be saved', error);
+      }
+      if (!guard.current()) return;
+    }
+  });
+}
+
+async function follow(
+  invite: RoomInvite,
+  { isPast, guard }: { isPast: boolean; guard: SessionGuard },
+): Promise<void> {
+  const { room, sender, recipient, pin } = invite;
+  const { jid: account } = currentAccount();
+  const invites = keptInvites();
+  const isOwn = sender === account;
+  const isWelcome = invites.isNew(invite) && (await isStillWelcome(invite));
+  if (!guard.current()) return;
+  if (!isWelcome) {
+    invites.drop(invite);
+    return;
+  }
+  const known = findCabin(await loadRoomCatalog(), room);
+  // What this device knows is no older than what another one told somebody else.
+  const name = (isOwn && known?.name) || invite.name;
+  await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
+  if (!guard.current()) return;
+  const approved = readRoomRecipients(account, room);
+  saveRoomRecipients(account, room, [...approved, account, isOwn ? recipient : sender]);
+  await addBookmarkIfMissing(room, NEUTRAL_NAME, false);
+  if (!guard.current()) return;
+  invites.noteTaken(invite);
+  invites.drop(invite);
+  appLog.info('room', 'каюта в списке', { room, from: sender });
+  if (!isOwn && !(isPast && known) && !isSeen(invite)) addNotice(invite);
+}
+
+/** Either the account's own, or from somebody whom the user has made a contact. */
+function isFromFriend({ sender }: RoomInvite): boolean {
+  const contact = findContact(useSession.getState().contacts, sender);
+  const isContact = ['both', 'to'].includes(contact?.subscription ?? 'none') && !isRoom(contact);
+  return isContact || sender === currentAccount().jid;
+}
+
+/**
+ * Whoever was away for some days finds invitations into cabins that are gone, that no longer let them
+ * in, or that they have left on another device.
+ */
+async function isStillWelcome(invite: RoomInvite): Promise<boolean> {
+  const { room, sender } = invite;
+  const client = getXmpp();
+  if (!client) return true;
+  const [serverName, isLetIn] = await Promise.all([fetchRoomName(room), isExpected(room)]);
+  if (serverName === null || !isLetIn) return false;
+  // Until one of the account's devices has taken it in, no bookmark can be expected.
+  const wasListed = sender === currentAccount().jid || isSeen(invite);
+  if (!wasListed) return true;
+  const { rooms, isComplete } = await readBookmarks(client);
+  return !isComplete || rooms.some(({ jid }) => jid === room);
+}

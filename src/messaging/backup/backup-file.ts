@@ -11,6 +11,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { exportAllHistory } from '../archive/history-transfer';
 import { isMessage } from '../archive/merge-chats';
+import { messagingPlan } from '../plan';
 import { type BackupFile, newBackupFile } from './file-text';
 import { type Opening, openBackupPart, sealBackupPart } from './pack';
 import type { BackupSealedPart } from './sealed-part';
@@ -19,14 +20,14 @@ const MAX_KEYS_BYTES = 2 ** 26;
 const MAX_NOTES_BYTES = 2 ** 26;
 const MAX_HISTORY_BYTES = 2 ** 30;
 const MAX_ROOMS_BYTES = 2 ** 24;
+const MAX_MORE_BYTES = 2 ** 24;
 /** More than anybody has; the page would stand still over a million. */
 const MAX_CHATS = 10_000;
 const MESSAGES_AT_ONCE = 100;
 /** The lists of a history stand in the record of its chats. */
 const HISTORY_DEPTH = 2;
 
-/** By room. */
-type RoomReaders = Readonly<Record<string, unknown>>;
+type ByName = Readonly<Record<string, unknown>>;
 
 /** An opened key file. */
 export interface BackupContents {
@@ -35,8 +36,10 @@ export interface BackupContents {
   identity: OmemoSnapshot;
   chats: Readonly<Record<string, readonly ChatMessage[]>>;
   notes: NotesVault | 'none' | 'broken';
-  /** Whom the user lets read each group. */
-  readers: RoomReaders;
+  /** Whom the user lets read each group, by its address. */
+  readers: ByName;
+  /** What other features keep for the account. */
+  records: ByName;
 }
 
 /** Keys, chats and notes of the account that is logged in, as they are now. */
@@ -55,8 +58,9 @@ export async function buildBackupFile(password: string): Promise<BackupFile> {
     throw new Failure('backup_unchecked');
   const hist = await sealHistory(password, chats);
   const syn = await sealNotes(password, notes);
-  const rooms = await sealReaders(password, allRoomRecipients(account));
-  return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn, rooms });
+  const rooms = await sealRecords(password, allRoomRecipients(account), MAX_ROOMS_BYTES);
+  const more = await sealRecords(password, await readMoved(), MAX_MORE_BYTES);
+  return newBackupFile({ account, deviceId: identity.deviceId, id, hist, syn, rooms, more });
 }
 
 async function sealHistory(
@@ -77,12 +81,20 @@ async function sealNotes(
   return sealBackupPart(password, [JSON.stringify(vault)], MAX_NOTES_BYTES);
 }
 
-async function sealReaders(
+async function sealRecords(
   password: string,
-  readers: RoomReaders,
+  records: ByName,
+  maxBytes: number,
 ): Promise<BackupSealedPart | undefined> {
-  if (Object.keys(readers).length === 0) return undefined;
-  return sealBackupPart(password, [JSON.stringify(readers)], MAX_ROOMS_BYTES);
+  if (Object.keys(records).length === 0) return undefined;
+  return sealBackupPart(password, [JSON.stringify(records)], maxBytes);
+}
+
+async function readMoved(): Promise<ByName> {
+  const records = Object.entries(messagingPlan.movedRecords);
+  const read = records.map(async ([name, record]) => [name, await record.read()] as const);
+  const values = await Promise.all(read);
+  return Object.fromEntries(values.filter(([, value]) => value !== undefined));
 }
 
 /**
@@ -98,8 +110,18 @@ async function openAll(opening: Opening, file: BackupFile): Promise<BackupConten
   if (!snapshotHasIdentity(identity)) throw new Failure('backup_without_key');
   const chats = file.hist ? await openHistory(opening, file.hist) : {};
   const notes = file.syn ? await openNotes(opening, file.syn) : 'none';
-  const rooms = file.rooms && (await openWhole(opening, file.rooms, MAX_ROOMS_BYTES));
-  return { account: file.account, identity, chats, notes, readers: isRecord(rooms) ? rooms : {} };
+  const readers = await openRecords(opening, file.rooms, MAX_ROOMS_BYTES);
+  const records = await openRecords(opening, file.more, MAX_MORE_BYTES);
+  return { account: file.account, identity, chats, notes, readers, records };
+}
+
+async function openRecords(
+  opening: Opening,
+  part: BackupSealedPart | undefined,
+  maxBytes: number,
+): Promise<ByName> {
+  const records = part && (await openWhole(opening, part, maxBytes));
+  return isRecord(records) ? records : {};
 }
 
 /** Keys and chats don't wait for notes that can't be read. */

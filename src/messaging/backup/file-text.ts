@@ -32,12 +32,16 @@ export interface BackupFile {
   syn?: BackupSealedPart;
   /** Who may read each group. */
   rooms?: BackupSealedPart;
+  /** What other features keep for the account, by name. */
+  more?: BackupSealedPart;
 }
 
 /** In the order in which all clients write it. */
 export function newBackupFile(parts: Omit<BackupFile, 'v' | 'kind' | 'exportedAt'>): BackupFile {
-  const { account, deviceId, id, hist, syn, rooms } = parts;
-  return { v: 1, kind: KIND, account, exportedAt: Date.now(), deviceId, id, hist, syn, rooms };
+  const { account, deviceId, ...sealed } = parts;
+  const { id, hist, syn, rooms, more } = sealed;
+  const content = { id, hist, syn, rooms, more };
+  return { v: 1, kind: KIND, account, exportedAt: Date.now(), deviceId, ...content };
 }
 
 export function formatBackupFile(file: BackupFile): Blob {
@@ -66,7 +70,7 @@ export async function parseBackupFile(file: Blob): Promise<BackupFile> {
   if (!isRecord(record) || record.v !== 1 || record.kind !== KIND || !record.id) {
     throw new Failure('backup_foreign_file');
   }
-  const { account, exportedAt, deviceId, id, hist, syn, rooms } = record;
+  const { account, exportedAt, deviceId, id, hist, syn, rooms, more } = record;
   if (typeof account !== 'string' || !account.trim()) throw new Failure('backup_without_account');
   return {
     v: 1,
@@ -78,6 +82,7 @@ export async function parseBackupFile(file: Blob): Promise<BackupFile> {
     ...(hist ? { hist: readPart(hist, sealed) } : {}),
     ...(syn ? { syn: readPart(syn, sealed) } : {}),
     ...(rooms ? { rooms: readPart(rooms, sealed) } : {}),
+    ...(more ? { more: readPart(more, sealed) } : {}),
   };
 }
 

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { ownValue } from '../../common/record';
 import { accountNotes } from '../../notes/notes-store';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
@@ -8,6 +9,7 @@ import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
+import { messagingPlan } from '../plan';
 import { noteTakeover } from '../receiving/first-look';
 import type { BackupContents } from './backup-file';
 
@@ -33,6 +35,7 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
   await importHistory(contents.chats);
   if (!account.isCurrent()) throw new Failure('backup_account_changed');
   restoreRoomRecipients(account.jid, contents.readers);
+  await restoreMoved(contents.records);
   if (isRestored) goOnWithKeys(account.jid, peopleWithSessions(contents.identity));
   const notes = await restoreNotes(contents.notes);
   return {
@@ -40,6 +43,15 @@ export async function restoreBackup(contents: BackupContents): Promise<Restored>
     history: Object.keys(contents.chats).length > 0 ? await historyPlace() : 'none',
     notes,
   };
+}
+
+/** Keys and chats are there; nothing else may stop them now. */
+async function restoreMoved(records: BackupContents['records']): Promise<void> {
+  for (const [name, { restore }] of Object.entries(messagingPlan.movedRecords)) {
+    await restore(ownValue(records, name)).catch((error) => {
+      appLog.warn('backup', 'record not restored', { name, error });
+    });
+  }
 }
 
 async function restoreNotes(notes: BackupContents['notes']): Promise<Restored['notes']> {

@@ -66,13 +66,15 @@ function openAction(text: string, { onControlConsumed }: OpenOptions): OpenedTex
 
 async function openInvite(
   text: string,
-  { isGroup, isMine, from, me }: IncomingStanza,
+  { isGroup, isMine, from, to, me }: IncomingStanza,
   { historyReplay, onControlConsumed }: OpenOptions,
 ): Promise<null> {
-  if (!isGroup && !isMine) {
+  if (!isGroup) {
     try {
       const { sealedInvitation } = messagingPlan;
-      await Promise.all(sealedInvitation.map((take) => take(text, from, me, historyReplay)));
+      const [sender, recipient] = isMine ? [me, to] : [from, me];
+      const taken = sealedInvitation.map((take) => take(text, sender, recipient, historyReplay));
+      await Promise.all(taken);
     } catch (error) {
       appLog.warn('room', 'encrypted invitation could not be saved', error);
       return null;

@@ -4,9 +4,11 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { submittedForm } from '../../session/data-form';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, type XmppClient } from '../../session/runtime';
+import { messagingPlan } from '../plan';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
 
@@ -107,6 +109,11 @@ export function handleDisplayedSyncEvent(message: XmlElement): boolean {
   return true;
 }
 
+/** Up to where the account's devices have read a chat, as far as this one has heard. */
+export function lastDisplayed(peer: BareJid): string | undefined {
+  return known().published.get(peer);
+}
+
 /** Marks a chat read up to a message, at once or when that message is loaded. */
 export function applyDisplayedSync(peer: BareJid, stanzaId: string): void {
   const { pending } = known();
@@ -134,6 +141,7 @@ function takeItems(items: XmlElement | undefined): number {
   for (const { peer, stanzaId } of marks) {
     known().published.set(peer, stanzaId);
     applyDisplayedSync(peer, stanzaId);
+    void runSteps(messagingPlan.readElsewhere, peer);
   }
   return marks.length;
 }

@@ -1,4 +1,5 @@
 import { findContact } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
@@ -64,7 +65,9 @@ export async function readRoomName(room: BareJid): Promise<void> {
 }
 
 async function takeRoomName(room: BareJid): Promise<void> {
-  useSession.getState().setRoomName(room, await askRoomName(room));
+  const name = await askRoomName(room);
+  // To the server all cabins have the same one.
+  if (!isCabinJid(room)) useSession.getState().setRoomName(room, name);
 }
 
 async function askRoomName(room: BareJid): Promise<string> {

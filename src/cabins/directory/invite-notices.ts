@@ -1,0 +1,108 @@
+import { perAccount, whileLoggedIn } from '../../chats/account';
+import { type BareJid, bareJid } from '../../common/jid';
+import { isRecord } from '../../common/record';
+import { oneLine } from '../../common/text';
+import { removeToast, showToast } from '../../kit/toast';
+import { lastDisplayed, publishDisplayedSync } from '../../messaging/receiving/displayed-sync';
+import { runSteps } from '../../platform/steps';
+import { cabinsPlan } from '../plan';
+import { useOpenCabin } from '../session/state';
+import type { RoomInvite } from './invite';
+
+/** An invitation that the user has yet to see. */
+type Notice = Pick<RoomInvite, 'room' | 'name' | 'nonce'>;
+
+const notices = perAccount(({ record }) => record('orvanta.cabin.notices.v1:', readNotices));
+
+whileLoggedIn(() =>
+  useOpenCabin.subscribe(({ cabin }) => {
+    if (cabin) noteSeen(cabin.room);
+  }),
+);
+
+/** Tells the user of an invitation until they go there or don't want to, on any of their devices. */
+export function addNotice({ room, name, nonce }: RoomInvite): void {
+  if (useOpenCabin.getState().cabin?.room === room) return;
+  const notice = { room, name, nonce };
+  notices().write([...othersThan(room), notice]);
+  show(notice);
+}
+
+/** Shows again what was never answered. */
+export function showNotices(): void {
+  for (const notice of notices().read()) {
+    if (isSeen(notice)) drop(notice.room);
+    else show(notice);
+  }
+}
+
+/** The user has answered the invitation, perhaps on another device. */
+export function isSeen({ room, nonce }: Notice): boolean {
+  return lastDisplayed(room) === nonce;
+}
+
+/** Another device has told what the user has seen there. */
+export function dropSeenNotice(room: BareJid): void {
+  if (
+    notices()
+      .read()
+      .some((notice) => notice.room === room && isSeen(notice))
+  )
+    drop(room);
+}
+
+/** The cabin is gone, or the user is there. */
+export function dropNotice(room: BareJid): void {
+  if (
+    notices()
+      .read()
+      .some((notice) => notice.room === room)
+  )
+    drop(room);
+}
+
+function show({ room, name }: Notice): void {
+  const text = `Приглашение в каюту «${oneLine(name)}». Откройте Dezad, чтобы войти в разговор.`;
+  showToast(text, {
+    sticky: true,
+    topic: topicOf(room),
+    onClose: () => noteSeen(room),
+    onPress() {
+      noteSeen(room);
+      void runSteps(cabinsPlan.cabinWanted, room);
+    },
+  });
+}
+
+function noteSeen(room: BareJid): void {
+  const notice = notices()
+    .read()
+    .find((one) => one.room === room);
+  if (!notice) return;
+  drop(room);
+  void publishDisplayedSync(room, notice.nonce, { group: true });
+}
+
+function drop(room: BareJid): void {
+  const others = othersThan(room);
+  notices().write(others.length > 0 ? others : null);
+  removeToast(topicOf(room));
+}
+
+function othersThan(room: BareJid): Notice[] {
+  return notices()
+    .read()
+    .filter((notice) => notice.room !== room);
+}
+
+const topicOf = (room: BareJid) => `invitation ${room}`;
+
+function readNotices(stored: unknown): readonly Notice[] {
+  if (!Array.isArray(stored)) return [];
+  return stored.filter(isRecord).flatMap(({ room, name, nonce }) => {
+    const isWhole = [room, name, nonce].every((part) => typeof part === 'string');
+    return isWhole
+      ? [{ room: bareJid(String(room)), name: String(name), nonce: String(nonce) }]
+      : [];
+  });
+}

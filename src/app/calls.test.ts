@@ -12,15 +12,13 @@ import { useVoice } from '../ui/composer/voice/recorder';
 import { writeBeforeQuit } from './before-quit';
 import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
+import { tracks, watchWhatOpens, whatIsOpen } from './testing/open-media';
 
 type Client = Pick<typeof import('./testing/client'), 'callController' | 'messagesWith'>;
 
 const LIMIT = { timeout: 20_000 };
 /** This page, seen like the others. */
 const here: Client = { callController, messagesWith };
-
-let connections: RTCPeerConnection[] = [];
-let tracks: MediaStreamTrack[] = [];
 
 beforeEach(() => {
   startClient();
@@ -357,30 +355,6 @@ function recordStates(client: Client): () => CallSession['state'][] {
   return () => states;
 }
 
-function watchWhatOpens(): void {
-  connections = [];
-  tracks = [];
-  const Connection = RTCPeerConnection;
-  vi.stubGlobal(
-    'RTCPeerConnection',
-    class extends Connection {
-      constructor(options?: RTCConfiguration) {
-        super(options);
-        connections.push(this);
-      }
-    },
-  );
-  const { mediaDevices } = navigator;
-  for (const way of ['getUserMedia', 'getDisplayMedia'] as const) {
-    const capture = mediaDevices[way].bind(mediaDevices);
-    vi.spyOn(mediaDevices, way).mockImplementation(async (wanted?: object) => {
-      const stream = await capture(wanted);
-      tracks.push(...stream.getTracks());
-      return stream;
-    });
-  }
-}
-
 /** As when a device is pulled out, or the system's own button pressed. */
 function endFromOutside(track: MediaStreamTrack | null | undefined): void {
   track?.stop();
@@ -397,11 +371,4 @@ async function loudestHeard({ callController }: Client): Promise<number> {
     if (look > 6) loudest = Math.max(loudest, stats?.remoteAudioLevel ?? 0);
   }
   return loudest;
-}
-
-function whatIsOpen(): unknown[] {
-  return [
-    ...connections.filter(({ signalingState }) => signalingState !== 'closed'),
-    ...tracks.filter(({ readyState }) => readyState === 'live'),
-  ];
 }

@@ -9,6 +9,7 @@ import {
   handleEncryptedRoomInvite,
 } from '../cabins/directory/received-invites';
 import { cabinsPlan } from '../cabins/plan';
+import { musicRoomManager } from '../cabins/session/manager';
 import { callController } from '../calls/controller';
 import { forgetCabinPeople } from '../calls/group/cabin-state';
 import { roomCallManager } from '../calls/group/manager';
@@ -214,7 +215,7 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
 ];
 
 async function leaveCall(): Promise<void> {
-  await Promise.all([callController.abandon(), roomCallManager.leave()]);
+  await Promise.all([callController.abandon(), musicRoomManager.close(), roomCallManager.leave()]);
 }
 
 function startEncryption({ jid }: OnlineSession): void {

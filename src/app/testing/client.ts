@@ -3,7 +3,10 @@
 import { inviteToRoom as inviteToCabin, revokeRoomAccess } from '../../cabins/directory/access';
 import { createMusicRoom } from '../../cabins/directory/create-room';
 import { cabinDirectory } from '../../cabins/directory/directory';
+import { enterCabin } from '../../cabins/directory/rooms';
 import { useCabins } from '../../cabins/directory/state';
+import { musicRoomManager } from '../../cabins/session/manager';
+import { useOpenCabin, useSpeakers } from '../../cabins/session/state';
 import { callController } from '../../calls/controller';
 import { roomCallManager } from '../../calls/group/manager';
 import { currentAccount } from '../../chats/account';
@@ -61,11 +64,13 @@ export {
   currentAccount,
   declineInvitation,
   deferCallSignalReply,
+  enterCabin,
   hasNoDevices,
   inviteToCabin,
   inviteToRoom,
   isMucSendReady,
   measureAmplitude,
+  musicRoomManager,
   openInvitations,
   Peer,
   removeFromRoom,
@@ -77,6 +82,8 @@ export {
   sendSealedCallIq,
   signalsPlan,
   useCabins,
+  useOpenCabin,
+  useSpeakers,
   useUploads,
 };
 

@@ -5,6 +5,7 @@ import { householdAccounts, type TestServer } from '../../session/testing';
 import {
   approveMembers,
   createMucRoom,
+  createMusicRoom,
   inviteToRoom,
   logIn,
   measureAmplitude,
@@ -16,8 +17,12 @@ export const LIMIT = { timeout: 40_000, interval: 50 };
 
 type Manager = Pick<typeof roomCallManager, 'join' | 'leave' | 'snapshot'>;
 
-/** Mama's group here, on a line that can break, with so many others. */
-export async function makeGroup(server: TestServer, others: 2 | 3) {
+/** Mama's group or cabin here, on a line that can break, with so many others. */
+export async function makeGroup(
+  server: TestServer,
+  others: 2 | 3,
+  kind: 'group' | 'cabin' = 'group',
+) {
   const { mama, papa, stranger } = await householdAccounts(server);
   const { papa: uncle } = await householdAccounts(server);
   const people = [papa, stranger, uncle].slice(0, others);
@@ -29,9 +34,11 @@ export async function makeGroup(server: TestServer, others: 2 | 3) {
   const link = await server.openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });
   await Promise.all(people.map((person, index) => clients[index]?.logIn(person)));
-  const room = await createMucRoom(`Семья ${mama.user}`);
+  const create = kind === 'group' ? createMucRoom : createMusicRoom;
+  const room = await create(`Семья ${mama.user}`);
   for (const { jid } of people) await inviteToRoom(room, jid);
   for (const client of clients) {
+    if (kind === 'cabin') await client.enterCabin(room);
     await vi.waitUntil(() => client.isMucSendReady(room), LIMIT);
   }
   await vi.waitUntil(() => liveRoom(room).occupants.size === others + 1, LIMIT);

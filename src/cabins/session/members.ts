@@ -8,6 +8,7 @@ import { liveRoom, useLive } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
+import { compareNames } from '../../common/text';
 import { useSettings } from '../../platform/settings';
 import { voicePrefs } from '../voice/prefs';
 import { useOpenCabin } from './state';
@@ -72,7 +73,7 @@ function readNicks(): string[] {
     .sort(
       (a, b) =>
         Number(b.inVoice) - Number(a.inVoice) ||
-        a.name.localeCompare(b.name, 'ru') ||
+        compareNames(a.name, b.name) ||
         a.nick.localeCompare(b.nick),
     )
     .map(({ nick }) => nick);

@@ -8,13 +8,13 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { showToast } from '../../kit/toast';
-import { joinMuc } from '../../messaging/rooms/join';
 import { unapprovedIn } from '../../messaging/rooms/readers';
-import { isMucSendReady } from '../../messaging/rooms/standing';
+import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
+import { enterCabin } from '../directory/rooms';
 import { VoiceMixer } from '../voice/mixer';
 import { useOpenCabin } from './state';
 
@@ -44,9 +44,10 @@ export class Visit {
     const stops = [
       useRoomCall.subscribe(this.update),
       useSettings.subscribe(this.update),
-      useSession.subscribe(({ conn, contacts }, before) => {
-        if (conn === 'online' && before.conn !== 'online') void this.reenter().then(this.goOn);
-        else if (contacts !== before.contacts) this.goOn();
+      // After a new line the directory enters the room again, whoever else belongs to it then.
+      useRoomStandings.subscribe(this.goOn),
+      useSession.subscribe(({ contacts }, before) => {
+        if (contacts !== before.contacts) this.goOn();
       }),
     ];
     signal.addEventListener('abort', () => {
@@ -197,10 +198,9 @@ export class Visit {
 
   /** What has kept the user from talking may be over. */
   private readonly goOn = (): void => {
-    const isWaiting = this.isVoiceWanted && !this.talk && !this.entering;
-    if (isWaiting && isReady(this.room) && !roomCallManager.busyElsewhere(this.room)) {
-      void this.enterTalk();
-    } else this.update();
+    if (!this.isVoiceWanted || this.talk || this.entering) return;
+    if (isReady(this.room) && !roomCallManager.busyElsewhere(this.room)) void this.enterTalk();
+    else this.update();
   };
 
   private async enterTalk(): Promise<void> {
@@ -225,7 +225,8 @@ export class Visit {
   }
 
   private async joinCall(signal: AbortSignal): Promise<void> {
-    const options = { silent: true, rejoinMuc: this.reenter };
+    const rejoinMuc = async () => (await enterCabin(this.room)) === 'in';
+    const options = { silent: true, rejoinMuc };
     try {
       const { isListenOnly, isMicAsked } = this;
       await roomCallManager.join(this.room, {
@@ -244,9 +245,6 @@ export class Visit {
       if (!signal.aborted) showToast(NO_MICROPHONE);
     }
   }
-
-  /** After a new line to the server; false when the room doesn't let the account in. */
-  private readonly reenter = (): Promise<boolean> => joinMuc(this.room);
 }
 
 /** Nobody is heard before the user has agreed to all who hear them. */

@@ -1,0 +1,133 @@
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { currentAccount } from '../chats/account';
+import { findContact } from '../chats/contact-list';
+import { liveRoom } from '../chats/live-rooms';
+import { useSession } from '../chats/store';
+import { saveRoomRecipients } from '../omemo/room-recipients';
+import { useSettings } from '../platform/settings';
+import { sharedServer } from '../session/testing';
+import {
+  approveMembers,
+  callController,
+  leave,
+  musicRoomManager,
+  startClient,
+  useOpenCabin,
+} from './testing/client';
+import { LIMIT, makeGroup } from './testing/group';
+import { watchWhatOpens, whatIsOpen } from './testing/open-media';
+
+const DEFAULTS = { cabinListenOnly: false, cabinMicMuted: false, cabinPtt: false };
+
+let family: Awaited<ReturnType<typeof makeGroup>>;
+
+beforeAll(async () => {
+  startClient();
+  family = await makeGroup(await sharedServer(), 2, 'cabin');
+  watchWhatOpens();
+}, 90_000);
+afterEach(async () => {
+  const managers = [musicRoomManager, ...family.clients.map((client) => client.musicRoomManager)];
+  await Promise.all(managers.map((manager) => manager.close()));
+  useSettings.getState().patch(DEFAULTS);
+  expect(whatIsOpen()).toEqual([]);
+});
+afterAll(async () => {
+  await leave();
+  family.remove();
+});
+
+it('waits until the user knows all members, and lets somebody who only listened speak', async () => {
+  const { room, clients } = family;
+  clients[0]?.musicRoomManager.open(room);
+  saveRoomRecipients(currentAccount().jid, room, []);
+  useSettings.getState().patch({ cabinListenOnly: true });
+  musicRoomManager.open(room);
+  expect(useOpenCabin.getState().cabin).toMatchObject({
+    voice: 'off',
+    notice: 'Проверьте участников каюты – затем подключим защищённый разговор',
+  });
+
+  approveMembers(room);
+  await isOn();
+  expect(useOpenCabin.getState().cabin?.notice).toBeNull();
+  await staysSilent();
+  musicRoomManager.setMicOn(true);
+  await isHeard(true);
+});
+
+it('never leaves the key pressed that the user talks with', async () => {
+  await talk();
+  await isHeard(true);
+  musicRoomManager.setPtt(true);
+  await isHeard(false);
+  musicRoomManager.pttDown();
+  await isHeard(true);
+  window.dispatchEvent(new Event('blur'));
+  await isHeard(false);
+  await staysSilent();
+});
+
+it.each([
+  ['open', true],
+  ['muted', false],
+])('gives the microphone back %s, as it was before a private call', async (_, isOn) => {
+  const [papa] = family.clients;
+  musicRoomManager.setMicOn(isOn);
+  await talk();
+  await isHeard(isOn);
+  await papa?.callController.startOutgoing(currentAccount().jid, ['audio']);
+  await vi.waitFor(() => expect(callController.current?.state).toBe('ringing'), LIMIT);
+  await callController.acceptIncoming();
+  await vi.waitFor(() => expect(callController.current?.state).toBe('active'), LIMIT);
+  await isHeard(false);
+  expect(useOpenCabin.getState().cabin?.notice).toMatch('личный звонок');
+  await callController.hangup();
+  await isHeard(isOn);
+  if (!isOn) await staysSilent();
+});
+
+it('has the same name in the room after a broken line, and the talk goes on', async () => {
+  const { room, link } = family;
+  await talk();
+  await isHeard(true);
+  const nick = ownNick();
+  await link.cut();
+  await vi.waitFor(() => expect(liveRoom(room).isJoined).toBe(false), LIMIT);
+  await link.restore();
+  await vi.waitFor(() => expect(liveRoom(room).callers.size).toBe(2), LIMIT);
+  expect(ownNick()).toBe(nick);
+  await isHeard(true);
+});
+
+/** Here and at papa's. */
+async function talk(): Promise<void> {
+  const { room, clients } = family;
+  clients[0]?.musicRoomManager.open(room);
+  musicRoomManager.open(room);
+  await isOn();
+}
+
+function isOn(): Promise<void> {
+  return vi.waitFor(() => expect(useOpenCabin.getState().cabin?.voice).toBe('on'), LIMIT);
+}
+
+/** Papa hears this device, or doesn't any more. */
+function isHeard(isLoud: boolean): Promise<void> {
+  return vi.waitFor(() => expect(heardByPapa()).toBe(isLoud), LIMIT);
+}
+
+async function staysSilent(): Promise<void> {
+  for (let moment = 0; moment < 20; moment++) {
+    expect(heardByPapa()).toBe(false);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}
+
+function heardByPapa(): boolean {
+  return family.clients[0]?.useSpeakers.getState().nicks.has(ownNick()) ?? false;
+}
+
+function ownNick(): string {
+  return findContact(useSession.getState().contacts, family.room)?.mucNick ?? '';
+}

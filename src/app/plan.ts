@@ -19,7 +19,7 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import { removeToasts, showError } from '../kit/toast';
+import { showError } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
@@ -135,7 +135,6 @@ export function fillPlan(): void {
       omemoManager.forgetLogin,
       forgetSendProgress,
       revokeBlobUrls,
-      removeToasts,
     ],
     goodbye: [leaveCall],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],

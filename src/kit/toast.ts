@@ -1,5 +1,6 @@
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import { whileLoggedIn } from '../chats/account';
 import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { CloseButton } from './IconButton';
@@ -22,6 +23,9 @@ export interface ToastOptions {
 }
 
 let toastRoot: HTMLElement | null = null;
+
+// What was said to one account is not for the next, also what has failed while it was leaving.
+whileLoggedIn(() => () => toastRoot?.replaceChildren());
 
 /** What people call their chats and cabins is nobody else's business. */
 const NAMES = /«.*»/gs;
@@ -82,11 +86,6 @@ export function showError(error: unknown): void {
 /** It is no longer true, or the user knows it already. */
 export function removeToast(topic: string): void {
   for (const old of document.querySelectorAll(`.toast[data-topic="${topic}"]`)) old.remove();
-}
-
-/** What was said to one account is not for the next. */
-export function removeToasts(): void {
-  toastRoot?.replaceChildren();
 }
 
 /** A blocking alert would stop calls and timers, so every one of the page becomes a toast. */

@@ -3,6 +3,9 @@ import type { ChatMessage, MessageMap } from './types';
 
 const CABIN_ROOM_PREFIX = 'music-';
 
+/** By this name the server knows every cabin. What they are called stays between their people. */
+export const NEUTRAL_CABIN_NAME = 'Каюта';
+
 /** Names the conversation of two JIDs, whichever of them is given first. */
 export function conversationKey(a: string, b: string): string {
   const first = bareJid(a);

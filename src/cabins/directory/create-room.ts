@@ -1,5 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
+import { NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -16,7 +17,6 @@ import { missingPart } from '../../session/server-parts';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { rememberRoom } from './catalog';
 import { isCabinPin } from './catalog-entries';
-import { NEUTRAL_NAME } from './names';
 import { destroyMusicRoom } from './rooms';
 import { unfinishedCabins } from './unfinished';
 
@@ -52,7 +52,7 @@ export async function createMusicRoom(
   });
   unfinished.end(room);
   if (guard.sameAccount()) {
-    await upsertBookmark(room, NEUTRAL_NAME, true).catch((error) => {
+    await upsertBookmark(room, NEUTRAL_CABIN_NAME, true).catch((error) => {
       appLog.warn('room', 'bookmark failed', error);
     });
   }
@@ -82,7 +82,7 @@ export async function removeUnfinishedCabins(): Promise<void> {
 /** The people in it have to know whom they seal for, so it shows who stands behind each name. */
 async function closeToOthers(room: BareJid, maxUsers: number | undefined): Promise<void> {
   const form = submittedForm(`${NS.MUC}#roomconfig`, {
-    'muc#roomconfig_roomname': NEUTRAL_NAME,
+    'muc#roomconfig_roomname': NEUTRAL_CABIN_NAME,
     'muc#roomconfig_persistentroom': '1',
     'muc#roomconfig_publicroom': '0',
     'muc#roomconfig_membersonly': '1',

@@ -1,12 +1,9 @@
 import { whileLoggedIn } from '../../chats/account';
-import { isCabinJid } from '../../chats/conversation';
+import { isCabinJid, NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { type BareJid, jidLocal } from '../../common/jid';
 import { findCabin } from './catalog-entries';
 import { useCabins } from './state';
-
-/** By this name the server knows every cabin. */
-export const NEUTRAL_NAME = 'Каюта';
 
 const RANDOM_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
@@ -25,9 +22,9 @@ export function knownCabins(): readonly BareJid[] {
 /** What the address of a cabin without a name tells. */
 export function prettySlug(room: BareJid): string {
   const local = jidLocal(room).replace(/^music-/, '');
-  if (RANDOM_ID.test(local)) return NEUTRAL_NAME;
+  if (RANDOM_ID.test(local)) return NEUTRAL_CABIN_NAME;
   const words = local.replace(/[-_]+/g, ' ').trim();
-  return words.slice(0, 1).toUpperCase() + words.slice(1) || NEUTRAL_NAME;
+  return words.slice(0, 1).toUpperCase() + words.slice(1) || NEUTRAL_CABIN_NAME;
 }
 
 /** The chat of a cabin is called like the cabin, whatever the server says of it. */

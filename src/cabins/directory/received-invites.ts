@@ -1,5 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
+import { NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -18,7 +19,6 @@ import { findCabin } from './catalog-entries';
 import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from './invite';
 import { addNotice, isSeen, showNotices } from './invite-notices';
 import { keptInvites } from './kept-invites';
-import { NEUTRAL_NAME } from './names';
 
 const turns = createQueues();
 /** In which connection each invitation was followed last. */
@@ -102,7 +102,7 @@ async function follow(
   if (!guard.current()) return;
   const approved = readRoomRecipients(account, room);
   saveRoomRecipients(account, room, [...approved, account, isOwn ? recipient : sender]);
-  await addBookmarkIfMissing(room, NEUTRAL_NAME, false);
+  await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
   if (!guard.current()) return;
   invites.noteTaken(invite);
   invites.drop(invite);

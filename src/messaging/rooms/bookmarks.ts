@@ -1,5 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { isCabinJid, NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -25,7 +26,7 @@ export interface RoomBookmark {
 const changes = createQueues();
 
 export function upsertBookmark(room: BareJid, name: string, autojoin: boolean): Promise<void> {
-  return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, false));
+  return writeInTurn(room, name, autojoin, false);
 }
 
 /** Leaves a bookmark that is there as it is. */
@@ -34,7 +35,7 @@ export function addBookmarkIfMissing(
   name: string,
   autojoin: boolean,
 ): Promise<void> {
-  return changes.run('bookmarks', () => writeBookmark(room, name, autojoin, true));
+  return writeInTurn(room, name, autojoin, true);
 }
 
 export function removeBookmark(room: BareJid): Promise<void> {
@@ -114,6 +115,15 @@ function readConference(entry: XmlElement, address: string) {
     nick: entry.getChildText('nick') || undefined,
     password: entry.getChildText('password') || undefined,
   };
+}
+
+function writeInTurn(room: BareJid, name: string, autojoin: boolean, onlyIfMissing: boolean) {
+  const { isCurrent } = currentAccount();
+  const shownName = isCabinJid(room) ? NEUTRAL_CABIN_NAME : name;
+  return changes.run('bookmarks', async () => {
+    // Whoever has logged in meanwhile has rooms of their own.
+    if (isCurrent()) await writeBookmark(room, shownName, autojoin, onlyIfMissing);
+  });
 }
 
 async function writeBookmark(

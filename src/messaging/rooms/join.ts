@@ -1,5 +1,4 @@
 import { findContact } from '../../chats/contact-list';
-import { isCabinJid } from '../../chats/conversation';
 import { isInRoom } from '../../chats/live-rooms';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -66,8 +65,8 @@ export async function leaveMuc(room: BareJid): Promise<void> {
 export async function quitRoom(room: BareJid): Promise<void> {
   const absence = absenceFrom(room);
   await leaveMuc(room);
-  // Who belongs to a cabin is decided there, and a room that was full may have a place tomorrow.
-  if (isCabinJid(room) || (absence && isOnlyForNow(absence))) return;
+  // A room that was full may have a place tomorrow.
+  if (absence && isOnlyForNow(absence)) return;
   // Where the server has put everybody in, nobody could let the account in again.
   if (!(await hasOwner(room))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));

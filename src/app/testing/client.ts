@@ -49,6 +49,8 @@ import { fillPlan } from '../plan';
 
 const START_LIMIT_MS = 40_000;
 
+export * as cabins from './cabins';
+
 export {
   absenceFrom,
   acceptInvitation,

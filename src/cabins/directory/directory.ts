@@ -9,6 +9,7 @@ import { useSettings } from '../../platform/settings';
 import { sessionGuard } from '../../session/guard';
 import { musicRoomManager } from '../session/manager';
 import { inviteToRoom } from './access';
+import { roomPin } from './catalog';
 import { createMusicRoom } from './create-room';
 import { forgetCabin } from './forget';
 import { cabinName } from './names';
@@ -17,7 +18,7 @@ import { refresh } from './upkeep';
 import { comeIn } from './way-in';
 
 /** What the user does with their cabins. Whatever fails is thrown, with words for them. */
-export const cabinDirectory = { refresh, create, join, leave, remove };
+export const cabinDirectory = { refresh, create, invite, join, leave, remove };
 
 interface NewCabin {
   pin: string;
@@ -48,6 +49,10 @@ async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | n
     if (sameAccount()) throw error;
     return null;
   }
+}
+
+async function invite(room: BareJid, person: BareJid): Promise<void> {
+  await inviteToRoom(room, cabinName(room), person, await roomPin(room));
 }
 
 /** Opens a cabin, or begins to talk in the open one. false when it doesn't come to that. */

@@ -5,7 +5,7 @@ import { onMucCreated } from '../../messaging/rooms/events';
 import { joinMuc, leaveMuc } from '../../messaging/rooms/join';
 import { type Absence, absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
 import { appLog } from '../../platform/log';
-import { sessionGuard } from '../../session/guard';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
 import { rememberRoom, roomPin } from './catalog';
 import { cabinName, knownCabins } from './names';
@@ -16,14 +16,32 @@ export { isCabinPin } from './catalog-entries';
 /** How many people a cabin's line names. */
 const SHOWN_PEOPLE = 4;
 
+type Answer = 'in' | Absence;
+
+const running = new Map<BareJid, { guard: SessionGuard; answer: Promise<Answer> }>();
+
 /**
  * Enters the room of a cabin. It hears the PIN only when it asks for one: this one, which is kept if
- * it is right, or the one that the user has.
+ * it is right, or the one that the user has. Whoever asks meanwhile gets the same answer.
  */
-export async function enterCabin(room: BareJid, givenPin?: string): Promise<'in' | Absence> {
+export async function enterCabin(room: BareJid, givenPin?: string): Promise<Answer> {
+  const known = running.get(room);
+  if (known?.guard.current() && !givenPin) return known.answer;
   if (isMucSendReady(room)) return 'in';
   if (unfinishedCabins().isUnderWay(room)) return 'unready';
   const guard = sessionGuard();
+  const answer = enterNow(room, givenPin, guard).finally(() => {
+    if (running.get(room)?.answer === answer) running.delete(room);
+  });
+  running.set(room, { guard, answer });
+  return answer;
+}
+
+async function enterNow(
+  room: BareJid,
+  givenPin: string | undefined,
+  guard: SessionGuard,
+): Promise<Answer> {
   const isListed = () => knownCabins().includes(room);
   const wasListed = isListed();
   if ((await mucRoomExists(room)) === false) return 'deleted';

@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
+import { cabinDirectory } from '../../cabins/directory/directory';
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -36,7 +38,8 @@ export function InvitePeople({ room, onClose }: { room: Contact; onClose: () => 
 
 async function invite(room: BareJid, person: BareJid, isAgain: boolean): Promise<void> {
   try {
-    await inviteToRoom(room, person);
+    if (isCabinJid(room)) await cabinDirectory.invite(room, person);
+    else await inviteToRoom(room, person);
     if (isAgain) showToast(`Приглашение отправлено снова: ${chatName(person)}`);
   } catch (error) {
     showError(error);

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
+import { revokeRoomAccess } from '../../cabins/directory/access';
+import { cabinDirectory } from '../../cabins/directory/directory';
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
+import { isCabinJid } from '../../chats/conversation';
 import { sharedNick } from '../../chats/device-nicks';
 import { useLiveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
@@ -159,7 +162,8 @@ function Member({ room, person, isAwaited, mayRemove }: MemberProps) {
 
 async function callAgain(room: BareJid, jid: BareJid, name: string): Promise<void> {
   try {
-    await callBack(room, jid);
+    if (isCabinJid(room)) await cabinDirectory.invite(room, jid);
+    else await callBack(room, jid);
     showToast(`Приглашение отправлено снова: ${name}`);
   } catch (error) {
     showError(error);
@@ -170,7 +174,8 @@ async function remove(room: BareJid, jid: BareJid, name: string): Promise<void> 
   const question = `Убрать из чата: ${name}?\nНовых сообщений этот человек не прочитает.`;
   if (!(await askFirst(question, 'Убрать'))) return;
   try {
-    await removeFromRoom(room, jid);
+    if (isCabinJid(room)) await revokeRoomAccess(room, jid);
+    else await removeFromRoom(room, jid);
   } catch (error) {
     showError(error);
   }

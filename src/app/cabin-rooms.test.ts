@@ -1,0 +1,253 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { roomPin } from '../cabins/directory/catalog';
+import { liveRoom } from '../chats/live-rooms';
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import type { BareJid } from '../common/jid';
+import { closePrompt, usePrompt } from '../kit/prompt';
+import { useQuestion } from '../kit/question';
+import { mucRoomExists } from '../messaging/rooms/configuration';
+import { leaveMuc } from '../messaging/rooms/join';
+import { appLog } from '../platform/log';
+import { submittedForm } from '../session/data-form';
+import { getXmpp } from '../session/runtime';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import {
+  cabins,
+  contactOf,
+  isMucSendReady,
+  leave,
+  logIn,
+  roomCallManager,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const { cabinDirectory, cabinName, knownCabins, toasts, useOpenCabin } = cabins;
+const LIMIT = { timeout: 40_000, interval: 50 };
+const PIN = '4071';
+
+type Client = Awaited<ReturnType<typeof openClientFrame>>['client'];
+
+let frames: Awaited<ReturnType<typeof openClientFrame>>[] = [];
+
+beforeEach(startClient);
+afterEach(async () => {
+  await leave();
+  for (const frame of frames) frame.remove();
+  frames = [];
+  document.getElementById('toast-root')?.remove();
+});
+
+it('makes a cabin whose name and PIN nobody hears but its people', async () => {
+  const server = await sharedServer();
+  const { mama, papa, stranger } = await householdAccounts();
+  const link = await server.openLink({ record: true });
+  const papas = await openFrame();
+  await Promise.all([logIn({ ...mama, wsUrl: link.wsUrl }), papas.logIn(papa)]);
+
+  const room = await makeCabin('Кухня', [papa.jid, stranger.jid]);
+  expect(useOpenCabin.getState().cabin?.room).toBe(room);
+  // He has never logged in, and is no reason for a second cabin.
+  expect(toasts().join()).toContain(stranger.user);
+  expect(toasts().join()).not.toContain('Папа');
+  expect(knownCabins()).toEqual([room]);
+
+  await leave();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect([cabinName(room), contactOf(room)?.name]).toEqual(['Кухня', 'Кухня']);
+  const said = (await link.heard()).map(({ text }) => text).join('\n');
+  expect(said).toContain(room);
+  for (const secret of ['Кухня', PIN]) {
+    expect(said).not.toContain(secret);
+    expect(appLog.getText()).not.toContain(secret);
+  }
+});
+
+it('leaves nothing behind of a cabin that could not be closed to others', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  let room: BareJid | undefined;
+  // The line breaks between the entering and the configuration.
+  getXmpp()?.on('stanza', ({ attrs: { from = '' } }) => {
+    if (!from.includes('music-') || room) return;
+    room = knownCabins()[0];
+    void link.cut();
+  });
+  await expect(cabinDirectory.create('Кухня', { pin: PIN, see: [] })).rejects.toThrow();
+  await link.restore();
+  await vi.waitFor(async () => {
+    expect(room && (await mucRoomExists(room))).toBe(false);
+    expect(knownCabins()).toEqual([]);
+  }, LIMIT);
+});
+
+it('lets a cabin go that its owner deletes, for those in it and for whoever is coming in', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  await (await sharedServer()).addContacts(olya.user, [{ jid: mama.jid, subscription: 'to' }]);
+  const [papas, olyas] = [await openFrame(), await openFrame()];
+  await Promise.all([logIn(mama), papas.logIn(papa), olyas.logIn(olya)]);
+  const room = await makeCabin('Кухня', [papa.jid, olya.jid]);
+  await Promise.all([isAsked(papas, 'Кухня'), isAsked(olyas, 'Кухня')]);
+  await papas.cabins.cabinDirectory.join(room);
+
+  const removal = cabinDirectory.remove(room);
+  const coming = olyas.cabins.cabinDirectory.join(room);
+  useQuestion.getState().question?.answer(true);
+  expect(await removal).toBe(true);
+  await coming;
+  for (const client of [papas, olyas]) {
+    await vi.waitFor(() => expect(client.cabins.knownCabins()).toEqual([]), LIMIT);
+    expect(client.cabins.useOpenCabin.getState().cabin).toBeNull();
+    expect(client.cabins.toasts()).toEqual(['Каюту «Кухня» удалили']);
+  }
+  expect([toasts(), knownCabins()]).toEqual([['Каюта удалена'], []]);
+  expect(await mucRoomExists(room)).toBe(false);
+});
+
+it('lets somebody back in who was sent out, and nobody whose access was taken away', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openFrame();
+  await Promise.all([logIn(mama), papas.logIn(papa)]);
+  const room = await makeCabin('Кухня', [papa.jid]);
+  await isAsked(papas, 'Кухня');
+  await papas.cabins.cabinDirectory.join(room);
+  const news = 'Вас убрали из каюты «Кухня»';
+
+  const nick = () => [...liveRoom(room).occupants].find(([, person]) => person === papa.jid)?.[0];
+  await vi.waitFor(() => cabins.kickFromCabin(room, nick() ?? ''), LIMIT);
+  await vi.waitFor(() => expect(papas.cabins.toasts()).toEqual([news]), LIMIT);
+  expect(papas.cabins.useOpenCabin.getState().cabin).toBeNull();
+  expect(await papas.cabins.cabinDirectory.join(room)).toBe(true);
+
+  await cabins.revokeRoomAccess(room, papa.jid);
+  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
+  expect(papas.cabins.toasts()).toEqual([news, news]);
+  await papas.cabins.rememberRoom(room, 'Кухня');
+  expect(await papas.cabins.cabinDirectory.join(room)).toBe(false);
+  expect(papas.cabins.toasts()).toContain('В каюту «Кухня» вас не звали');
+  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
+});
+
+it('switches a microphone off when somebody in the talk asks for it', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openFrame();
+  await Promise.all([logIn(mama), papas.logIn(papa)]);
+  const room = await makeCabin('Кухня', [papa.jid]);
+  await isAsked(papas, 'Кухня');
+  await papas.cabins.cabinDirectory.join(room);
+  const peer = () => roomCallManager.snapshot()?.peers[0];
+  await vi.waitFor(() => expect(peer()?.state).toBe('active'), LIMIT);
+  await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(true), LIMIT);
+
+  await cabins.sendMuteRequest(room, peer()?.nick ?? '');
+  await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(false), LIMIT);
+  expect(papas.cabins.toasts()).toEqual(['Мама выключил вам микрофон в каюте']);
+});
+
+it('tells the PIN only a room that asks for it, and asks the user when it has changed', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink({ record: true });
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  const room = await makeCabin('Кухня', []);
+  const protect = async (pin: string) => {
+    const phone = await connectPeer(mama);
+    await phone.iqCaller.request(passwordForm(room, pin));
+    await phone.stop();
+    await leave();
+    await logIn({ ...mama, wsUrl: link.wsUrl });
+  };
+  const timesSaid = async () =>
+    (await link.heard()).filter(({ text }) => text.includes(PIN)).length;
+
+  expect(await timesSaid()).toBe(0);
+  await protect(PIN);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(await timesSaid()).toBe(1);
+
+  await protect('9999');
+  expect(await cabinDirectory.join(room)).toBe(false);
+  const question = () => usePrompt.getState().request;
+  expect(question()?.title).toBe('Пинкод каюты «Кухня»');
+  question()?.onSubmit('9999');
+  closePrompt();
+  await vi.waitFor(() => expect(useOpenCabin.getState().cabin?.room).toBe(room), LIMIT);
+  expect(await roomPin(room)).toBe('9999');
+});
+
+it('goes with its chat, on all devices of whoever has left it', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openFrame();
+  await Promise.all([logIn(mama), papas.logIn(papa)]);
+  const [kitchen, attic] = [
+    await makeCabin('Кухня', [papa.jid]),
+    await makeCabin('Чердак', [papa.jid]),
+  ];
+  await isAsked(papas, 'Кухня', 'Чердак');
+  await papas.cabins.cabinDirectory.join(attic);
+
+  papas.deleteChat(attic);
+  await vi.waitFor(() => expect(contactOf(attic)?.mucMembers).toHaveLength(1), LIMIT);
+  expect(papas.cabins.useOpenCabin.getState().cabin).toBeNull();
+  expect(papas.cabins.knownCabins()).toEqual([kitchen]);
+
+  const phone = await connectPeer(papa);
+  const query = xml('query', { xmlns: 'jabber:iq:register' }, xml('remove'));
+  await phone.iqCaller.request(xml('iq', { type: 'set', to: kitchen }, query));
+  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
+  await phone.stop();
+  expect(papas.cabins.toasts()).toEqual([]);
+});
+
+it.each([
+  ['create', 100],
+  ['create', 600],
+  ['join', 300],
+])('leaves no trace for who logs in during "%s"', async (what, afterMs) => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  const room = await makeCabin('Кухня', []);
+  await cabinDirectory.leave();
+  await leaveMuc(room);
+  await link.setLatency(200);
+  const action =
+    what === 'join'
+      ? cabinDirectory.join(room)
+      : cabinDirectory.create('Чердак', { pin: PIN, see: [papa.jid] });
+  const end = action.catch(() => {});
+  await new Promise((resolve) => setTimeout(resolve, afterMs));
+  await leave();
+  await logIn(papa);
+  await end;
+  await cabinDirectory.refresh();
+  expect([knownCabins(), useOpenCabin.getState().cabin, toasts()]).toEqual([[], null, []]);
+  expect(usePrompt.getState().request).toBeNull();
+});
+
+async function openFrame(): Promise<Client> {
+  const frame = await openClientFrame();
+  frames.push(frame);
+  return frame.client;
+}
+
+async function makeCabin(name: string, see: readonly BareJid[]): Promise<BareJid> {
+  const room = await cabinDirectory.create(name, { pin: PIN, see });
+  if (!room) throw new Error('no cabin');
+  return room;
+}
+
+/** The invitation has come. */
+async function isAsked({ cabins }: Client, ...names: string[]): Promise<void> {
+  const known = () => cabins.knownCabins().map(cabins.cabinName);
+  await vi.waitFor(() => expect(known().sort()).toEqual(names), LIMIT);
+}
+
+function passwordForm(to: BareJid, pin: string): XmlElement {
+  const form = submittedForm(`${NS.MUC}#roomconfig`, {
+    'muc#roomconfig_passwordprotectedroom': '1',
+    'muc#roomconfig_roomsecret': pin,
+  });
+  return xml('iq', { type: 'set', to }, xml('query', { xmlns: NS.MUC_OWNER }, form));
+}

@@ -10,6 +10,7 @@ import {
 } from '../cabins/directory/received-invites';
 import { cabinsPlan } from '../cabins/plan';
 import { musicRoomManager } from '../cabins/session/manager';
+import { visitCabin } from '../cabins/ui/visit-cabin';
 import { callController } from '../calls/controller';
 import { forgetCabinPeople } from '../calls/group/cabin-state';
 import { roomCallManager } from '../calls/group/manager';
@@ -19,7 +20,6 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
-import { showError } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
@@ -79,7 +79,6 @@ import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
-import { useNavigation } from '../ui/parts/navigation';
 import { wireBackButton } from '../ui/shell/back';
 import { phoneAsked, preparePhone } from './phone-start';
 
@@ -173,12 +172,7 @@ export function fillPlan(): void {
     movedRecords: { cabins: movedCatalog },
   } satisfies typeof messagingPlan);
 
-  Object.assign(cabinsPlan, {
-    cabinWanted: [
-      () => useNavigation.getState().show('rooms'),
-      (room) => cabinDirectory.join(room).catch(showError),
-    ],
-  } satisfies typeof cabinsPlan);
+  Object.assign(cabinsPlan, { cabinWanted: [visitCabin] } satisfies typeof cabinsPlan);
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark, dropLeftCabin],

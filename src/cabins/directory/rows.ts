@@ -31,6 +31,13 @@ export function useCabinRows(): readonly BareJid[] {
   return useWhatComesOf(orderedCabins);
 }
 
+/** How many people talk in all cabins together. */
+export function useVoiceCount(): number {
+  return useWhatComesOf(() =>
+    knownCabins().reduce((sum, room) => sum + peopleBehind(room, callersIn(room)).length, 0),
+  );
+}
+
 export function useCabinRow(jid: BareJid): CabinRow {
   const inVoice = useWhatComesOf(() => {
     const { contacts } = useSession.getState();

@@ -1,3 +1,4 @@
+import { CABIN_HELP_TEXT } from '../../cabins/ui/cabin-texts';
 import { SUPPORT_CHAT_URL } from '../../platform/build';
 import { detectPlatform, isMobileShell } from '../../platform/detect';
 import { SHOP_BOT_HANDLE, VPN_BOT_LINK } from '../outside';
@@ -41,11 +42,9 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     title: 'Dezad: голосовые каюты',
     keywords: [
       ...['дезад', 'кают', 'комнат', 'голос', 'микрофон', 'разговор', 'войти в кают'],
-      ...['войти в голос', 'войти в разговор', 'музык', 'вместе', 'канал', 'трек'],
-      ...['диджей', 'tunora'],
+      ...['войти в голос', 'войти в разговор', 'вместе', 'канал'],
     ],
-    answer:
-      'Тап по каюте – вы в разговоре со всеми, кто там. Назад разговор не рвёт, выйти – красная трубка. Музыка – кнопка-динамик. В списке только свои каюты. Вход – пинкод из 4 цифр.',
+    answer: CABIN_HELP_TEXT,
     target: screen('rooms'),
   },
   {

@@ -1,6 +1,8 @@
+import { visitCabin } from '../../cabins/ui/visit-cabin';
 import { GroupCallButton } from '../../calls/group/ui/GroupCallButton';
 import { CallHeaderButtons } from '../../calls/ui/CallHeaderButtons';
 import { isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
 import { devicesOf, liveRoom, useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
@@ -48,7 +50,10 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
       <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
       <div className="chat-header-actions">
         {!isSaved && !isRoom(contact) && <CallHeaderButtons peerJid={jid} />}
-        {contact.kind === 'group' && <GroupCallButton room={jid} />}
+        {isCabinJid(jid) && (
+          <IconButton icon="room" title="В каюту" onClick={() => void visitCabin(jid)} />
+        )}
+        {contact.kind === 'group' && !isCabinJid(jid) && <GroupCallButton room={jid} />}
         {!isPhone && !isSaved && (
           <IconButton
             icon={isLocked ? 'lock' : 'unlock'}

@@ -2,7 +2,6 @@ import { beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { shouldKickReconnect } from '../shell/return-kick';
-import { SCREENS } from '../shell/screens';
 import { followWindowEvents, pressScreen } from '../shell/window-events';
 import { isListAway, shownListWidth, useNavigation } from './navigation';
 
@@ -41,8 +40,6 @@ it('never lets a wide list push itself out of the window', () => {
 });
 
 it('opens only screens that exist', () => {
-  const rooms = { id: 'rooms', title: 'Dezad', Content: () => null };
-  (SCREENS as (typeof rooms)[]).push(rooms);
   const stop = followWindowEvents();
   const ask = (detail: unknown) => {
     window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail }));

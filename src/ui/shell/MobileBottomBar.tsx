@@ -1,9 +1,10 @@
+import { RailCallWidget } from '../../cabins/ui/RailCallWidget';
 import { IconButton } from '../../kit/IconButton';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
 import { UnreadBadge } from '../parts/UnreadBadge';
 import { chatsLabel } from '../parts/unread-badge';
-import { type NavigationProps, StatusAnnouncement } from './NavRail';
+import { type NavigationProps, openCabin, StatusAnnouncement } from './NavRail';
 import { SCREENS, tabOf } from './screens';
 import './MobileBottomBar.css';
 
@@ -16,6 +17,7 @@ export function MobileBottomBar({ screen, unread, onOpen }: NavigationProps) {
   };
   return (
     <nav className="bottom-bar" aria-label="Разделы">
+      <RailCallWidget onOpenCabin={() => openCabin(onOpen)} />
       <div className="bottom-bar-tabs">
         {SCREENS.filter(({ tab }) => tab)
           .toReversed()

@@ -1,3 +1,6 @@
+import { Fragment } from 'react';
+import { openCabinView } from '../../cabins/ui/open-cabin-view';
+import { RailCallWidget } from '../../cabins/ui/RailCallWidget';
 import { IconButton } from '../../kit/IconButton';
 import type { ScreenId } from '../../services/registry';
 import { useStatusView } from '../../session/status/store';
@@ -25,21 +28,29 @@ export function NavRail({ screen, unread, onOpen }: NavigationProps) {
   return (
     <nav className="nav-rail" aria-label="Разделы">
       {SCREENS.filter(({ rail }) => rail).map(({ id, title, rail }) => (
-        <IconButton
-          key={id}
-          className={id === 'passport' ? 'nav-rail-end' : undefined}
-          title={names[id]?.title ?? title}
-          aria-label={names[id]?.label ?? title}
-          aria-current={id === screen ? 'page' : undefined}
-          onClick={() => onOpen(id)}
-        >
-          {rail}
-          {id === 'chats' && <UnreadBadge count={unread} />}
-        </IconButton>
+        <Fragment key={id}>
+          {id === 'passport' && <RailCallWidget onOpenCabin={() => openCabin(onOpen)} />}
+          <IconButton
+            className={id === 'passport' ? 'nav-rail-end' : undefined}
+            title={names[id]?.title ?? title}
+            aria-label={names[id]?.label ?? title}
+            aria-current={id === screen ? 'page' : undefined}
+            onClick={() => onOpen(id)}
+          >
+            {rail}
+            {id === 'chats' && <UnreadBadge count={unread} />}
+          </IconButton>
+        </Fragment>
       ))}
       <StatusAnnouncement />
     </nav>
   );
+}
+
+/** Leads to the cabins, and there into the open one. */
+export function openCabin(onOpen: NavigationProps['onOpen']): void {
+  onOpen('rooms');
+  openCabinView();
 }
 
 /** Says aloud what a person should know or do; all else is only shown. */

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactElement } from 'react';
+import { CabinsScreen } from '../../cabins/ui/CabinsScreen';
 import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
@@ -46,6 +47,15 @@ export const SCREENS: readonly Screen[] = [
     tab: <Emblem name="chat" size={29} />,
     hasList: true,
     Content: ChatsPlace,
+  },
+  {
+    id: 'rooms',
+    title: 'Dezad',
+    rail: <Emblem name="room" size={23} />,
+    tab: <Emblem name="room" size={26} />,
+    row: { icon: 'room', lead: 'Голосовые каюты семьи: тап – и вы в разговоре.' },
+    hasList: true,
+    Content: CabinsPlace,
   },
   {
     id: 'services',
@@ -115,8 +125,19 @@ function ServicePlace({ id }: PlaceProps) {
   return service && <ServiceView id={service.id} onBack={toServices} />;
 }
 
+function CabinsPlace() {
+  return <CabinsScreen onBack={leaveCabins} />;
+}
+
+function leaveCabins(): void {
+  const { screenBeforeRooms, show } = useNavigation.getState();
+  show(screenBeforeRooms);
+}
+
 function ServicesPlace() {
-  const rows = SCREENS.flatMap(({ id, title, row }) => (row ? { ...row, id, title } : []));
+  // Whatever a phone has a tab for comes last.
+  const screens = SCREENS.toSorted((a, b) => Number('tab' in a) - Number('tab' in b));
+  const rows = screens.flatMap(({ id, title, row }) => (row ? { ...row, id, title } : []));
   return <ServicesScreen rows={rows} onOpen={useNavigation.getState().show} />;
 }
 

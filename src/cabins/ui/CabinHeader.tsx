@@ -1,0 +1,109 @@
+import { MAX_CALL_PARTICIPANTS } from '../../calls/group/cabin-state';
+import { useRoomCall } from '../../calls/group/manager';
+import { useLiveRoom } from '../../chats/live-rooms';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
+import { HelpPopover } from '../../kit/HelpPopover';
+import { IconButton } from '../../kit/IconButton';
+import { ToggleRow } from '../../kit/SettingsRow';
+import { showToast } from '../../kit/toast';
+import { useSettings } from '../../platform/settings';
+import { cabinDirectory } from '../directory/directory';
+import { useCabinRow } from '../directory/rows';
+import { musicRoomManager } from '../session/manager';
+import type { OpenCabin } from '../session/state';
+import { attempt } from './attempt';
+import { takeFocus } from './take-focus';
+import './CabinHeader.css';
+
+/** What can stand in place of the stage. */
+export type CabinPanel = 'access' | 'log';
+
+interface CabinHeaderProps {
+  cabin: OpenCabin;
+  panel: CabinPanel | null;
+  /** The panel's button was pressed. */
+  onPanel: (panel: CabinPanel) => void;
+  onBack: () => void;
+}
+
+export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps) {
+  const { room, voice } = cabin;
+  const { name, mine } = useCabinRow(room);
+  const callers = useLiveRoom(room, (live) => live.callers.size);
+  // Without a line to the server the room is silent, and people talk on.
+  const talking = useRoomCall(({ call }) => (call?.room === room ? call.peers.length + 1 : 0));
+  return (
+    <header className="cabin-header">
+      <IconButton
+        icon="arrow-left"
+        title={voice === 'on' ? 'К списку, разговор идёт' : 'К списку'}
+        onClick={onBack}
+      />
+      <div>
+        <h2 ref={takeFocus} tabIndex={-1} title={name}>
+          {name}
+        </h2>
+        <p>
+          {talking || callers} / {MAX_CALL_PARTICIPANTS} в голосе
+        </p>
+      </div>
+      <IconButton
+        icon="contact"
+        title={mine ? 'Пригласить' : OWNER_INVITES}
+        aria-label="Пригласить"
+        // A finger sees no title, so the press says why.
+        aria-disabled={!mine}
+        aria-expanded={panel === 'access'}
+        onClick={() => (mine ? onPanel('access') : showToast(OWNER_INVITES))}
+      />
+      <IconButton icon="chat" title="Чат каюты" onClick={() => openChatOf(room)} />
+      {/* Whatever is chosen in it closes it. */}
+      <HelpPopover key={panel} title="Подробнее о каюте">
+        <CabinOptions cabin={cabin} mine={mine} panel={panel} onPanel={onPanel} />
+      </HelpPopover>
+    </header>
+  );
+}
+
+const OWNER_INVITES = 'Звать может только создатель каюты';
+
+type CabinOptionsProps = Omit<CabinHeaderProps, 'onBack'> & { mine: boolean };
+
+function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
+  const listensOnly = useSettings((settings) => settings.cabinListenOnly);
+  return (
+    <div className="cabin-options">
+      <p>← ведёт к списку, разговор идёт. Уйти из каюты – красная «Выйти».</p>
+      <ToggleRow
+        title="Рация (пробел / зажать)"
+        checked={cabin.isPushToTalk}
+        onChange={(isOn) => musicRoomManager.setPtt(isOn)}
+      />
+      <ToggleRow
+        title="Входить без микрофона"
+        checked={listensOnly}
+        onChange={(isOn) => useSettings.getState().patch({ cabinListenOnly: isOn })}
+      />
+      <Button icon="log" aria-pressed={panel === 'log'} onClick={() => onPanel('log')}>
+        Журнал
+      </Button>
+      {mine && (
+        <Button
+          kind="danger"
+          icon="trash"
+          onClick={() => void attempt(() => cabinDirectory.remove(cabin.room))}
+        >
+          Удалить каюту
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** The talk goes on meanwhile. */
+function openChatOf(room: BareJid): void {
+  useSession.getState().setActive(room);
+  window.dispatchEvent(new Event('orvanta-hide-rooms'));
+}

@@ -1,0 +1,54 @@
+import { memo, useState } from 'react';
+import type { BareJid } from '../../common/jid';
+import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { menuEvents } from '../../kit/long-press';
+import { cabinDirectory } from '../directory/directory';
+import { cabinRowNote, memberPreview } from '../directory/rooms';
+import { useCabinRow } from '../directory/rows';
+import { useOpenCabin } from '../session/state';
+import { attempt } from './attempt';
+import { CabinPort } from './CabinPort';
+import { openCabinView } from './open-cabin-view';
+import './CabinRowButton.css';
+
+/** One cabin of the list. Whoever comes or goes there redraws its own row only. */
+export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
+  const { name, inVoice, here, joining, mine } = useCabinRow(room);
+  const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const note = cabinRowNote({ joining, here });
+  const count = inVoice.length;
+  const enter = () => (here ? openCabinView() : void attempt(() => cabinDirectory.join(room)));
+  const items: MenuItem[] = [
+    { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
+  ];
+  if (mine) {
+    items.push({
+      ...{ id: 'remove', icon: 'trash', label: 'Удалить каюту', danger: true },
+      onClick: () => void attempt(() => cabinDirectory.remove(room)),
+    });
+  }
+  return (
+    <>
+      <button
+        type="button"
+        className={here ? 'cabin-row here' : 'cabin-row'}
+        onClick={enter}
+        {...menuEvents(setMenu)}
+      >
+        <CabinPort count={count} />
+        <span className="cabin-row-names">
+          <b title={name}>{name}</b>
+          <small>{notice ?? memberPreview(inVoice)}</small>
+        </span>
+        {note && <span className="cabin-row-note">{note}</span>}
+        {count > 0 && (
+          <span className="cabin-row-count" title={`${count} в голосе`}>
+            {count}
+          </span>
+        )}
+      </button>
+      {menu && <ContextMenu {...menu} items={items} onClose={() => setMenu(null)} />}
+    </>
+  );
+});

@@ -1,0 +1,34 @@
+import { cabinPeople, useCabin } from '../../calls/group/cabin-state';
+import { type RoomCallSnapshot, useRoomCall } from '../../calls/group/manager';
+import { useCallPeople } from '../../calls/group/ui/call-people';
+import { CompanionStage } from '../../calls/ui/stage/CompanionStage';
+import { useSession } from '../../chats/store';
+import { useStoredLevel } from '../../visuals/avatar';
+import { useSpeakers } from '../session/state';
+import './CabinStage.css';
+
+/** The cabin's round window. Whoever talks with the others sees them in it. */
+export function CabinStage({ isTalking }: { isTalking: boolean }) {
+  const call = useRoomCall((view) => view.call);
+  return (
+    <div className="cabin-stage">
+      <div className="cabin-window">{isTalking && call && <Talkers call={call} />}</div>
+    </div>
+  );
+}
+
+function Talkers({ call }: { call: RoomCallSnapshot }) {
+  const { room, myNick, micOn } = call;
+  const people = useCallPeople(call);
+  const said = useCabin(() => cabinPeople(room));
+  const { nicks, isSelf } = useSpeakers();
+  const account = useSession((session) => session.jid);
+  const level = useStoredLevel(account ?? undefined);
+  const self = { id: myNick, name: 'Вы', muted: !micOn, speaking: isSelf, level };
+  const others = people.map(({ nick, name, device, level, state, isAway }) => ({
+    ...{ id: nick, name, level, note: device, speaking: nicks.has(nick) },
+    muted: said.get(nick)?.mic === false,
+    active: state === 'active' && !isAway,
+  }));
+  return <CompanionStage people={[self, ...others]} />;
+}

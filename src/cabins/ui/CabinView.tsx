@@ -1,0 +1,47 @@
+import { useState } from 'react';
+import type { BareJid } from '../../common/jid';
+import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { ServiceScene } from '../../visuals/scenes/ServiceScene';
+import { useOpenCabin } from '../session/state';
+import { CabinAccess } from './CabinAccess';
+import { CabinBar } from './CabinBar';
+import { CabinHeader, type CabinPanel } from './CabinHeader';
+import { CabinLog } from './CabinLog';
+import { CabinStage } from './CabinStage';
+import { CabinTiles } from './CabinTiles';
+import { useTalkKey } from './push-to-talk';
+import './CabinView.css';
+
+interface CabinViewProps {
+  room: BareJid;
+  onBack: () => void;
+}
+
+/** The open cabin from inside. */
+export function CabinView({ room, onBack }: CabinViewProps) {
+  const cabin = useOpenCabin((open) => open.cabin);
+  const [panel, setPanel] = useState<CabinPanel | null>(null);
+  const isTalking = cabin?.voice === 'on';
+  useTalkKey(isTalking && cabin.isPushToTalk);
+  if (!cabin) return null;
+  const closePanel = () => setPanel(null);
+  return (
+    <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
+      <ServiceScene kind="rings" />
+      <RoomRecipientsReview room={room} />
+      <CabinHeader
+        cabin={cabin}
+        panel={panel}
+        onPanel={(next) => setPanel(next === panel ? null : next)}
+        onBack={onBack}
+      />
+      <div className="cabin-body">
+        {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
+        {panel === 'log' && <CabinLog onClose={closePanel} />}
+        {panel === null && <CabinStage isTalking={isTalking} />}
+        <CabinTiles />
+      </div>
+      <CabinBar cabin={cabin} />
+    </section>
+  );
+}

@@ -1,0 +1,47 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { registerBackHandler } from '../../kit/back-stack';
+import { appLog } from '../../platform/log';
+import { cabinDirectory } from '../directory/directory';
+import { useOpenCabin } from '../session/state';
+import { NEW_CABIN } from './CabinForm';
+import { CabinList } from './CabinList';
+import { CabinView } from './CabinView';
+import { onOpenCabinView } from './open-cabin-view';
+
+/** The cabins of the user, or the one that they are in. */
+export function CabinsScreen({ onBack }: { onBack: () => void }) {
+  const room = useOpenCabin(({ cabin }) => cabin?.room ?? null);
+  /** The cabin that is looked at from inside. */
+  const [shown, setShown] = useState<BareJid | null>(room);
+  const [draft, setDraft] = useState(NEW_CABIN);
+  // Whoever was put out, or has left, is back at the list, also when they come in again.
+  if (shown && shown !== room) setShown(null);
+
+  const toList = () => setShown(null);
+  const goBack = useEffectEvent(() => {
+    if (shown) toList();
+    else onBack();
+    return true;
+  });
+  useEffect(() => registerBackHandler(() => goBack()), []);
+  useEffect(() => onOpenCabinView(() => setShown(useOpenCabin.getState().cabin?.room ?? null)), []);
+  useRefreshedCabins();
+
+  return shown && shown === room ? (
+    <CabinView room={shown} onBack={toList} />
+  ) : (
+    <CabinList draft={draft} onDraft={(change) => setDraft((now) => ({ ...now, ...change }))} />
+  );
+}
+
+function useRefreshedCabins(): void {
+  const isOnline = useSession(({ conn }) => conn === 'online');
+  useEffect(() => {
+    if (!isOnline) return;
+    cabinDirectory.refresh().catch((error) => {
+      appLog.warn('room', 'cabins refresh failed', error);
+    });
+  }, [isOnline]);
+}

@@ -1,0 +1,102 @@
+import { callController } from '../../calls/controller';
+import { findContact } from '../../chats/contact-list';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
+import { copyText } from '../../kit/clipboard';
+import { showToast } from '../../kit/toast';
+import { myMucAffiliation } from '../../messaging/rooms/members';
+import { isCabinModerator, kickFromCabin, sendMuteRequest } from '../directory/moderation';
+import { musicRoomManager } from '../session/manager';
+import type { CabinMember } from '../session/members';
+import { type OpenCabin, useOpenCabin } from '../session/state';
+import { attempt } from './attempt';
+import { CabinPersonVolume } from './CabinPersonVolume';
+
+interface PersonMenuProps {
+  x: number;
+  y: number;
+  member: CabinMember;
+  onClose: () => void;
+}
+
+/** What can be done with somebody in the cabin: how loud they are, to write, to call. */
+export function PersonMenu({ member, ...menu }: PersonMenuProps) {
+  const cabin = useOpenCabin((open) => open.cabin);
+  if (!cabin) return null;
+  return (
+    <ContextMenu
+      {...menu}
+      header={<CabinPersonVolume member={member} />}
+      items={[...personItems(member, cabin), ...cabinItems(member, cabin)]}
+    />
+  );
+}
+
+function personItems({ nick, name, person, isMuted }: CabinMember, cabin: OpenCabin): MenuItem[] {
+  const isTalking = cabin.voice !== 'off';
+  return [
+    {
+      id: 'mute',
+      icon: isMuted ? 'speaker' : 'speaker-off',
+      label: isMuted ? 'Снова слышать' : 'Заглушить у себя',
+      onClick: () => musicRoomManager.setUserMuted(nick, !isMuted),
+    },
+    {
+      id: 'write',
+      icon: 'chat',
+      label: 'Написать',
+      disabled: !person,
+      onClick: () => person && openChatFromCabin(person),
+    },
+    {
+      id: 'call',
+      icon: 'phone',
+      label: isTalking ? 'Позвонить – после голоса каюты' : 'Позвонить',
+      disabled: !person || isTalking,
+      onClick: () => void attempt(() => person && callController.startOutgoing(person, ['audio'])),
+    },
+    {
+      id: 'copy',
+      icon: 'copy',
+      label: 'Скопировать имя',
+      onClick: () => void copyText(name, 'Имя скопировано'),
+    },
+  ];
+}
+
+function cabinItems({ nick, name, inVoice }: CabinMember, { room }: OpenCabin): MenuItem[] {
+  const items: MenuItem[] = [];
+  if (inVoice) {
+    items.push({
+      ...{ id: 'mute-all', icon: 'mic-off', label: 'Заглушить у всех' },
+      onClick: () =>
+        void attempt(async () => {
+          await sendMuteRequest(room, nick);
+          showToast(`${name}: попросили выключить микрофон`);
+        }),
+    });
+  }
+  if (isCabinModerator(myMucAffiliation(room))) {
+    items.push({
+      ...{ id: 'kick', icon: 'phone-off', label: 'Убрать из каюты' },
+      onClick: () =>
+        void attempt(async () => {
+          await kickFromCabin(room, nick);
+          showToast(`${name} убран из каюты`);
+        }),
+    });
+  }
+  return items;
+}
+
+/** Their name stays what the user calls them: what they call themselves proves nothing. */
+function openChatFromCabin(person: BareJid): void {
+  const session = useSession.getState();
+  session.setActive(person);
+  if (!findContact(useSession.getState().contacts, person)) {
+    session.touchContact(person, '', serverNow());
+  }
+  window.dispatchEvent(new Event('orvanta-hide-rooms'));
+}

@@ -1,0 +1,36 @@
+import { useCabinRow } from '../directory/rows';
+import type { OpenCabin } from '../session/state';
+import { useOpenCabin } from '../session/state';
+import { CabinMicrophone, CabinSound, LeaveCabin } from './VoiceButtons';
+import './RailCallWidget.css';
+
+/** The open cabin in the navigation, wherever the user is. */
+export function RailCallWidget({ onOpenCabin }: { onOpenCabin: () => void }) {
+  const cabin = useOpenCabin((open) => open.cabin);
+  return cabin && <CabinBlock cabin={cabin} onOpenCabin={onOpenCabin} />;
+}
+
+function CabinBlock({ cabin, onOpenCabin }: { cabin: OpenCabin; onOpenCabin: () => void }) {
+  const { name } = useCabinRow(cabin.room);
+  return (
+    <div className="rail-cabin" role="toolbar" aria-label="Каюта">
+      <button
+        type="button"
+        className="rail-cabin-name"
+        title="Открыть каюту"
+        aria-label={`Открыть каюту «${name}»`}
+        onClick={onOpenCabin}
+      >
+        <i aria-hidden>●</i>
+        <span>{name}</span>
+      </button>
+      {cabin.voice !== 'off' && (
+        <>
+          <CabinMicrophone cabin={cabin} />
+          <CabinSound cabin={cabin} />
+        </>
+      )}
+      <LeaveCabin />
+    </div>
+  );
+}

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { roomPin } from '../cabins/directory/catalog';
 import { liveRoom } from '../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../chats/stanza';
-import type { BareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { closePrompt, usePrompt } from '../kit/prompt';
 import { useQuestion } from '../kit/question';
 import { mucRoomExists } from '../messaging/rooms/configuration';
@@ -104,6 +104,32 @@ it('lets a cabin go that its owner deletes, for those in it and for whoever is c
   }
   expect([toasts(), knownCabins()]).toEqual([['Каюта удалена'], []]);
   expect(await mucRoomExists(room)).toBe(false);
+});
+
+it('undoes the room that coming in has made of a cabin deleted in that moment', async () => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn({ ...mama, wsUrl: link.wsUrl });
+  const room = bareJid(`music-${crypto.randomUUID()}@groups.${mama.domain}`);
+  const phone = await connectPeer(papa);
+  const occupant = { to: `${room}/papa` };
+  await phone.send(xml('presence', occupant, xml('x', { xmlns: NS.MUC })));
+  await phone.iqCaller.request(
+    xml(
+      'iq',
+      { type: 'set', to: room },
+      xml('query', { xmlns: NS.MUC_OWNER }, xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' })),
+    ),
+  );
+  await link.setLatency(400);
+  // The room is still there when it is asked about, and goes with its last visitor.
+  getXmpp()?.on('stanza', ({ name }) => {
+    if (name === 'iq') void phone.stop();
+  });
+  expect(await cabinDirectory.join(room)).toBe(false);
+  await link.setLatency(0);
+  expect(await mucRoomExists(room)).toBe(false);
+  expect([knownCabins(), toasts()]).toEqual([[], ['Каюту «Каюта» удалили']]);
 });
 
 it('lets somebody back in who was sent out, and nobody whose access was taken away', async () => {

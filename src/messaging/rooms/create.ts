@@ -101,5 +101,7 @@ function localPartOf(title: string): string {
     .replace(/[^a-z0-9а-яё_-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, MAX_LOCAL_LENGTH);
+  // Cabins alone have such addresses, and the chat list leaves them out.
+  if (isCabinJid(`${local}@`)) return `chat-${local}`;
   return local || `room-${Date.now().toString(36)}`;
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { findContact } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
 import { isInRoom, liveRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -189,6 +190,7 @@ it('makes a closed room that lasts, also when the name is taken, and keeps its k
   }
   await expect(createMucRoom('Ещё', 'channel')).rejects.toThrow('Лимит: не больше 1 канала');
   await expect(createMucRoom('  ')).rejects.toThrow('Укажите название');
+  expect(isCabinJid(await createMucRoom(`Music ${papa.user}`))).toBe(false);
 
   await logInAgain();
   await vi.waitFor(() => expect(isMucSendReady(channel)).toBe(true), LIMIT);

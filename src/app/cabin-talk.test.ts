@@ -1,15 +1,19 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { useCabin } from '../calls/group/cabin-state';
+import { useRoomCall } from '../calls/group/manager';
 import { currentAccount } from '../chats/account';
 import { findContact } from '../chats/contact-list';
 import { liveRoom } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { useSettings } from '../platform/settings';
-import { sharedServer } from '../session/testing';
+import { householdAccounts, sharedServer } from '../session/testing';
 import {
   approveMembers,
   callController,
+  createMusicRoom,
   leave,
+  logIn,
   musicRoomManager,
   startClient,
   useOpenCabin,
@@ -53,6 +57,23 @@ it('waits until the user knows all members, and lets somebody who only listened 
   expect(useOpenCabin.getState().cabin?.notice).toBeNull();
   await staysSilent();
   musicRoomManager.setMicOn(true);
+  await isHeard(true);
+});
+
+it('lets somebody listen whose microphone does not open, and speak when it does', async () => {
+  const refusal = new DOMException('', 'NotAllowedError');
+  const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValueOnce(refusal);
+  await talk();
+  expect(capture).toHaveBeenCalled();
+  const notice = () => useOpenCabin.getState().cabin?.notice;
+  expect(notice()).toBe('Без микрофона: вы слушаете. Разрешить – в настройках');
+  musicRoomManager.setMicOn(true);
+  await isHeard(true);
+  expect(notice()).toBeNull();
+  musicRoomManager.setDeafened(true);
+  await isHeard(false);
+  musicRoomManager.setMicOn(true);
+  expect(useOpenCabin.getState().cabin?.isDeafened).toBe(false);
   await isHeard(true);
 });
 
@@ -100,6 +121,37 @@ it('has the same name in the room after a broken line, and the talk goes on', as
   await isHeard(true);
 });
 
+it('leaves nothing open, whenever the user leaves or goes to another cabin', async () => {
+  const { room } = family;
+  const other = await createMusicRoom('Вторая');
+  for (const ms of [0, 20, 100, 500]) {
+    musicRoomManager.open(other);
+    await sleep(ms);
+    musicRoomManager.open(room);
+    await sleep(ms);
+    void musicRoomManager.leaveVoice();
+    void musicRoomManager.joinVoice();
+    await sleep(ms);
+    await musicRoomManager.close();
+    await vi.waitFor(() => expect(whatIsOpen()).toEqual([]), LIMIT);
+    const callers = () => [room, other].flatMap((one) => [...liveRoom(one).callers.keys()]);
+    await vi.waitFor(() => expect(callers()).toEqual([]), LIMIT);
+  }
+  await talk();
+  await isHeard(true);
+});
+
+it('keeps nothing for the next account', async () => {
+  const { mama: next } = await householdAccounts(await sharedServer());
+  await talk();
+  musicRoomManager.setDeafened(true);
+  await logIn(next);
+  expect(useOpenCabin.getState().cabin).toBeNull();
+  expect(useCabin.getState().self).toEqual({ mic: null, deaf: false, cam: false });
+  expect(useRoomCall.getState()).toEqual({ joiningRoom: null, call: null });
+  expect(whatIsOpen()).toEqual([]);
+});
+
 /** Here and at papa's. */
 async function talk(): Promise<void> {
   const { room, clients } = family;
@@ -120,7 +172,7 @@ function isHeard(isLoud: boolean): Promise<void> {
 async function staysSilent(): Promise<void> {
   for (let moment = 0; moment < 20; moment++) {
     expect(heardByPapa()).toBe(false);
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await sleep(100);
   }
 }
 
@@ -130,4 +182,8 @@ function heardByPapa(): boolean {
 
 function ownNick(): string {
   return findContact(useSession.getState().contacts, family.room)?.mucNick ?? '';
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }

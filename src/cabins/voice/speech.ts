@@ -2,17 +2,18 @@ import { measureAmplitude } from '../../media/peer/level';
 
 /** The mean of the waves from which on somebody speaks. */
 const SPEECH = 0.02;
+/** More than come between two looks, so that none is missed. */
+const WAVES = 8192;
 /** Bridges the pauses between words. */
 const HOLD_MS = 400;
 
 export interface Speech {
-  /** Ask it often: what is said in between is missed. */
   isHeard(): boolean;
   stop(): void;
 }
 
 export function watchSpeech(stream: MediaStream): Speech {
-  const { read, stop } = measureAmplitude(stream);
+  const { read, stop } = measureAmplitude(stream, WAVES);
   let until = 0;
   return {
     isHeard() {

@@ -24,13 +24,13 @@ export function measureLevel(stream: MediaStream): Meter {
   };
 }
 
-/** The same as the plain mean of its waves, where silence is exactly 0. */
-export function measureAmplitude(stream: MediaStream): Meter {
+/** The same as the plain mean of its last waves, a power of two of them, where silence is exactly 0. */
+export function measureAmplitude(stream: MediaStream, waves = 1024): Meter {
   context ??= new AudioContext();
   // One that was made before the user had touched anything stands still until it is asked again.
   context.resume().catch(() => {});
   const analyser = context.createAnalyser();
-  analyser.fftSize = 1024;
+  analyser.fftSize = waves;
   const source = context.createMediaStreamSource(stream);
   source.connect(analyser);
   const samples = new Float32Array(analyser.fftSize);

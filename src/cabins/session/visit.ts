@@ -1,4 +1,3 @@
-import { playRadioBlip } from '../../alerts/tones';
 import { cycleCallRoute, startCallAudio } from '../../calls/audio/call-audio';
 import { useCallRoute } from '../../calls/audio/state';
 import { setCabinSelf } from '../../calls/group/cabin-state';
@@ -16,6 +15,7 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { enterCabin } from '../directory/rooms';
 import { VoiceMixer } from '../voice/mixer';
+import { OwnVoice } from './own-voice';
 import { useOpenCabin } from './state';
 
 const TO_REVIEW = 'Проверьте участников каюты – затем подключим защищённый разговор';
@@ -31,13 +31,9 @@ export class Visit {
   /** The way into the talk; aborted when the user thinks better of it. */
   private entering: AbortController | null = null;
   private talk: { mixer: VoiceMixer; end: AbortController } | null = null;
-  private isListenOnly = false;
   private hasNoMicrophone = false;
-  private isKeyDown = false;
-  private isDeafened = false;
-  /** What the call was told last. */
-  private isMicAsked = false;
   private error: string | null = null;
+  private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
     const { signal } = this.life;
@@ -54,9 +50,6 @@ export class Visit {
       for (const stop of stops) stop();
     });
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
-    // Whoever lets go of the key elsewhere isn't heard doing it.
-    window.addEventListener('blur', this.releaseKey, { signal });
-    document.addEventListener('visibilitychange', this.releaseKey, { signal });
     this.update();
   }
 
@@ -64,7 +57,7 @@ export class Visit {
   async joinVoice(isListenOnly: boolean): Promise<void> {
     if (this.talk || this.entering) return;
     this.isVoiceWanted = true;
-    this.isListenOnly = isListenOnly;
+    this.own.isListenOnly = isListenOnly;
     this.hasNoMicrophone = false;
     if (isReady(this.room)) await this.enterTalk();
     else this.update();
@@ -90,56 +83,42 @@ export class Visit {
   }
 
   setMicOn(isOn: boolean): void {
-    this.isKeyDown = false;
-    if (isOn) {
-      this.isListenOnly = false;
-      this.isDeafened = false;
-      // One that didn't open may do so now.
-      this.isMicAsked = false;
-      if (this.talk && roomCallManager.heldByPersonalCall) showToast(AFTER_PRIVATE_CALL);
-    }
-    this.update();
+    if (isOn && this.talk && roomCallManager.heldByPersonalCall) showToast(AFTER_PRIVATE_CALL);
+    this.own.setOn(isOn);
   }
 
   setDeafened(isDeafened: boolean): void {
-    this.isDeafened = isDeafened;
-    this.update();
+    this.own.setDeafened(isDeafened);
   }
 
   pressKey(): void {
-    if (!this.talk || !useSettings.getState().cabinPtt || this.isDeafened) return;
-    this.isKeyDown = true;
-    this.update();
+    if (this.talk) this.own.pressKey();
   }
 
-  readonly releaseKey = (): void => {
-    if (!this.isKeyDown) return;
-    this.isKeyDown = false;
-    this.update();
-    playRadioBlip();
-  };
+  releaseKey(): void {
+    this.own.releaseKey();
+  }
 
   /** Whatever has changed: all that follows from it is done here. */
   private readonly update = (): void => {
     if (this.life.signal.aborted) return;
-    const { cabinPtt } = useSettings.getState();
-    if (!cabinPtt || this.isDeafened) this.isKeyDown = false;
     if (this.call()) this.talk ??= this.beginTalk();
     else if (this.talk) this.endTalk();
-    this.tellMicrophone();
+    if (this.talk || this.entering) this.own.follow();
     this.tellOthers();
     const call = this.call();
+    const { isDeafened } = this.own;
     if (call?.micOn) this.hasNoMicrophone = false;
     this.talk?.mixer.update({
       voices: call?.peers ?? [],
       own: roomCallManager.localMediaStream(),
-      isDeafened: this.isDeafened,
+      isDeafened,
     });
     const shown = {
       room: this.room,
       voice: call ? 'on' : this.entering ? 'joining' : 'off',
-      isPushToTalk: cabinPtt,
-      isDeafened: this.isDeafened,
+      isPushToTalk: useSettings.getState().cabinPtt,
+      isDeafened,
       notice: this.notice(call),
       error: this.error,
     } as const;
@@ -172,26 +151,13 @@ export class Visit {
     this.talk?.end.abort();
     this.talk = null;
     this.isVoiceWanted = false;
-    this.isKeyDown = false;
-  }
-
-  private isMicWanted(): boolean {
-    const { cabinPtt, cabinMicMuted } = useSettings.getState();
-    if (this.isDeafened) return false;
-    return cabinPtt ? this.isKeyDown : !this.isListenOnly && !cabinMicMuted;
-  }
-
-  private tellMicrophone(): void {
-    const isWanted = this.isMicWanted();
-    if (isWanted === this.isMicAsked || !(this.talk || this.entering)) return;
-    this.isMicAsked = isWanted;
-    roomCallManager.setMicOn(isWanted);
+    this.own.releaseKey();
   }
 
   private tellOthers(): void {
     const call = this.call();
-    const mic = call ? call.micOn : this.entering ? this.isMicAsked : null;
-    const isNews = setCabinSelf({ mic, deaf: this.isDeafened, cam: false });
+    const mic = call ? call.micOn : this.entering ? this.own.isWanted : null;
+    const isNews = setCabinSelf({ mic, deaf: this.own.isDeafened, cam: false });
     // Without a line nobody can be told; whoever enters the room again says it there.
     if (isNews && call) sendRoomPresence(this.room).catch(() => {});
   }
@@ -208,10 +174,10 @@ export class Visit {
     const { signal } = entering;
     this.entering = entering;
     this.error = null;
-    this.isMicAsked = this.isMicWanted();
+    const joined = this.joinCall(signal);
     this.update();
     try {
-      await this.joinCall(signal);
+      await joined;
     } catch (error) {
       if (signal.aborted) return;
       appLog.warn('music', 'voice join failed', error);
@@ -226,22 +192,17 @@ export class Visit {
 
   private async joinCall(signal: AbortSignal): Promise<void> {
     const rejoinMuc = async () => (await enterCabin(this.room)) === 'in';
-    const options = { silent: true, rejoinMuc };
+    const enter = () =>
+      roomCallManager.join(this.room, { ...this.own.begin(), silent: true, rejoinMuc });
     try {
-      const { isListenOnly, isMicAsked } = this;
-      await roomCallManager.join(this.room, {
-        ...options,
-        listenOnly: isListenOnly,
-        startMuted: !isMicAsked,
-      });
+      await enter();
     } catch (error) {
       const isRefused = error instanceof Failure && error.code === 'microphone_not_opened';
       if (!isRefused || signal.aborted) throw error;
       appLog.info('music', 'no microphone, joining voice as listener');
-      this.isListenOnly = true;
+      this.own.isListenOnly = true;
       this.hasNoMicrophone = true;
-      this.isMicAsked = false;
-      await roomCallManager.join(this.room, { ...options, listenOnly: true });
+      await enter();
       if (!signal.aborted) showToast(NO_MICROPHONE);
     }
   }

@@ -1,15 +1,14 @@
-import { useShallow } from 'zustand/react/shallow';
 import { currentAccount } from '../../chats/account';
-import { useChatPrefs } from '../../chats/chat-prefs';
-import { liveRoom, useLive } from '../../chats/live-rooms';
+import { liveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { compareNames } from '../../common/text';
 import { myMucAffiliation } from '../../messaging/rooms/members';
+import { useFacts } from '../facts';
 import { useOpenCabin } from '../session/state';
 import { cabinName, knownCabins } from './names';
-import { useCabins, useWayIn } from './state';
+import { useWayIn } from './state';
 
 /** What the list shows of a cabin. */
 export interface CabinRow {
@@ -28,25 +27,25 @@ export interface CabinRow {
 
 /** The cabins in the order of the list: the open one, then where most people talk, then by name. */
 export function useCabinRows(): readonly BareJid[] {
-  return useWhatComesOf(orderedCabins);
+  return useFacts(orderedCabins);
 }
 
 /** How many people talk in all cabins together. */
 export function useVoiceCount(): number {
-  return useWhatComesOf(() =>
+  return useFacts(() =>
     knownCabins().reduce((sum, room) => sum + peopleBehind(room, callersIn(room)).length, 0),
   );
 }
 
 export function useCabinRow(jid: BareJid): CabinRow {
-  const inVoice = useWhatComesOf(() => {
+  const inVoice = useFacts(() => {
     const { contacts } = useSession.getState();
     const { jid: own } = currentAccount();
     return peopleBehind(jid, callersIn(jid)).map(({ nick, person }) =>
       person === own ? 'Вы' : personName(nick, person, contacts),
     );
   });
-  const facts = useWhatComesOf(() => {
+  const facts = useFacts(() => {
     const { cabin } = useOpenCabin.getState();
     const here = cabin?.room === jid;
     return {
@@ -58,16 +57,6 @@ export function useCabinRow(jid: BareJid): CabinRow {
     };
   });
   return { ...facts, inVoice };
-}
-
-/** Many stores have a say in it, and the component draws anew only when something else comes of them. */
-function useWhatComesOf<Value>(read: () => Value): Value {
-  useLive(useShallow(read));
-  useChatPrefs(useShallow(read));
-  useCabins(useShallow(read));
-  useWayIn(useShallow(read));
-  useOpenCabin(useShallow(read));
-  return useSession(useShallow(read));
 }
 
 function orderedCabins(): readonly BareJid[] {

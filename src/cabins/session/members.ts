@@ -1,15 +1,12 @@
-import { useSyncExternalStore } from 'react';
-import { useShallow } from 'zustand/react/shallow';
-import { type CabinPresence, cabinPeople, useCabin } from '../../calls/group/cabin-state';
+import { type CabinPresence, cabinPeople } from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
-import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
-import { liveRoom, useLive } from '../../chats/live-rooms';
+import { liveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { compareNames } from '../../common/text';
-import { useSettings } from '../../platform/settings';
+import { useFacts } from '../facts';
 import { voicePrefs } from '../voice/prefs';
 import { useOpenCabin } from './state';
 
@@ -51,7 +48,8 @@ export function useCabinMember(nick: string): CabinMember {
 }
 
 export function personBehind(nick: string): BareJid | null {
-  const { room, call } = readPlace();
+  const { room, call, ownNick } = readPlace();
+  if (nick === ownNick) return useSession.getState().jid;
   const peer = call?.peers.find((one) => one.nick === nick);
   return liveRoom(room).occupants.get(nick) ?? peer?.person ?? null;
 }
@@ -63,13 +61,9 @@ function readNicks(): string[] {
   // Without a line the room is silent, and people talk on.
   const peers = call?.peers.map(({ nick }) => nick) ?? [];
   const nicks = [...new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers])];
-  const { contacts } = useSession.getState();
   return nicks
     .filter(Boolean)
-    .map((nick) => {
-      const name = personName(nick, personBehind(nick), contacts);
-      return { nick, name, inVoice: isInVoice(nick) };
-    })
+    .map((nick) => ({ nick, name: nameOf(nick), inVoice: isInVoice(nick) }))
     .sort(
       (a, b) =>
         Number(b.inVoice) - Number(a.inVoice) ||
@@ -81,9 +75,8 @@ function readNicks(): string[] {
 
 function readMember(nick: string): CabinMember {
   const { room, call, ownNick } = readPlace();
-  const { jid: account, contacts } = useSession.getState();
   const isMe = nick === ownNick;
-  const person = isMe ? account : personBehind(nick);
+  const person = personBehind(nick);
   const said = cabinPeople(room).get(nick);
   const { isDeafened = false } = useOpenCabin.getState().cabin ?? {};
   const inVoice = isInVoice(nick);
@@ -91,11 +84,17 @@ function readMember(nick: string): CabinMember {
   const device = person && deviceOf(nick, person);
   return {
     ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
-    name: person === account ? 'Вы' : personName(nick, person, contacts),
+    name: nameOf(nick),
     ...(device && { device }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
     isDeaf: isMe ? isDeafened : said?.deaf === true,
   };
+}
+
+function nameOf(nick: string): string {
+  const { jid: account, contacts } = useSession.getState();
+  const person = personBehind(nick);
+  return person === account ? 'Вы' : personName(nick, person, contacts);
 }
 
 function isInVoice(nick: string): boolean {
@@ -123,18 +122,4 @@ function readPlace() {
   const { call } = useRoomCall.getState();
   const ownNick = findContact(useSession.getState().contacts, room)?.mucNick ?? '';
   return { room, call: call?.room === room ? call : null, ownNick };
-}
-
-/** What several stores say together. Whoever reads it draws anew only when that is something else. */
-function useFacts<T>(read: () => T): T {
-  const keep = useShallow(read);
-  return useSyncExternalStore(follow, () => keep(undefined));
-}
-
-function follow(update: () => void): () => void {
-  const stores = [useLive, useCabin, useRoomCall, useSession, useChatPrefs, useSettings];
-  const stops = [...stores, useOpenCabin].map((store) => store.subscribe(update));
-  return () => {
-    for (const stop of stops) stop();
-  };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BareJid } from '../common/jid';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
+  addContact,
   approveDevices,
   createMusicRoom,
   inviteToCabin,
@@ -10,7 +11,7 @@ import {
   startClient,
   useCabins,
 } from './testing/client';
-import { type openClientFrame, openDeviceFrame } from './testing/frame';
+import { openClientFrame, openDeviceFrame } from './testing/frame';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -22,6 +23,16 @@ afterEach(leave);
 /** What a device knows of a cabin. */
 const cabinOf = ({ useCabins }: Pick<Client, 'useCabins'>, room: BareJid) =>
   useCabins.getState().cabins.find(({ jid }) => jid === room);
+
+type Device = Pick<Awaited<ReturnType<typeof openClientFrame>>, 'client'>;
+
+const noticesIn = ({ client }: Device) =>
+  client.toasts().filter((text) => text.textContent?.startsWith('Приглашение'));
+
+async function hasNotices(device: Device, names: string[]): Promise<void> {
+  const shown = () => noticesIn(device).map((text) => text.textContent?.match(/«(.*)»/)?.[1]);
+  await vi.waitFor(() => expect(shown()).toEqual(names), LIMIT);
+}
 
 it('tells all devices of two people what a cabin is called, and the server nothing', async () => {
   const server = await sharedServer();
@@ -59,4 +70,59 @@ it('tells all devices of two people what a cabin is called, and the server nothi
   expect(heard).toContain(room);
   expect(heard).not.toMatch(/Баня|4711/);
   for (const { remove } of [tablet, desktop, phone]) remove();
+});
+
+it('tells of an invitation on every device until it is answered on one of them', async () => {
+  const { mama, papa } = await householdAccounts();
+  const desktop = await openDeviceFrame();
+  const phone = await openDeviceFrame();
+  await Promise.all([logIn(mama), desktop.client.logIn(papa), phone.client.logIn(papa)]);
+  await approveDevices(papa.jid);
+  await Promise.all([desktop.client.leave(), phone.client.leave()]);
+  const invite = async (name: string) => {
+    const room = await createMusicRoom(name);
+    await inviteToCabin(room, name, papa.jid);
+    return room;
+  };
+
+  const kitchen = await invite('Кухня');
+  for (const device of [phone, desktop]) {
+    await device.client.logIn(papa);
+    await hasNotices(device, ['Кухня']);
+  }
+  await desktop.client.leave();
+  await desktop.restart();
+  await desktop.client.logIn(papa);
+  await hasNotices(desktop, ['Кухня']);
+  noticesIn(desktop)[0]?.click();
+  await hasNotices(phone, []);
+  const openCabin = () => desktop.client.useOpenCabin.getState().cabin?.room;
+  await vi.waitFor(() => expect(openCabin()).toBe(kitchen), LIMIT);
+
+  // What is closed while the phone is away isn't news for it either.
+  await phone.client.leave();
+  const bath = await invite('Баня');
+  await hasNotices(desktop, ['Баня']);
+  noticesIn(desktop)[0]?.parentElement?.querySelector<HTMLElement>('[title="Закрыть"]')?.click();
+  await hasNotices(desktop, []);
+  await phone.client.logIn(papa);
+  await invite('Чердак');
+  await hasNotices(phone, ['Чердак']);
+  expect(cabinOf(phone.client, bath)?.name).toBe('Баня');
+  for (const { remove } of [desktop, phone]) remove();
+});
+
+it('keeps the invitation of a stranger until they are a contact', async () => {
+  const { mama: olya, stranger: papa } = await householdAccounts();
+  const home = await openClientFrame();
+  await Promise.all([logIn(olya), home.client.logIn(papa)]);
+  const room = await createMusicRoom('Чай');
+  await inviteToCabin(room, 'Чай', papa.jid);
+  await addContact(papa.jid);
+  await vi.waitFor(() => expect(home.client.requests()).toEqual([olya.jid]), LIMIT);
+  expect(cabinOf(home.client, room)).toBeUndefined();
+  await home.client.acceptSubRequest(olya.jid);
+  await hasNotices(home, ['Чай']);
+  expect(cabinOf(home.client, room)?.name).toBe('Чай');
+  home.remove();
 });

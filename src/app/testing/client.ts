@@ -147,6 +147,11 @@ export async function approveDevices(jid: BareJid): Promise<void> {
 /** Who asks to become a contact. */
 export const requests = (): readonly string[] => useSession.getState().subRequests;
 
+/** What lies over this client's page; a press leads where it says. */
+export function toasts(): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>('.toast:not(.out) .toast-text')];
+}
+
 export function unreadOf({ jid }: { jid: string }): number {
   return contactOf(jid)?.unread ?? 0;
 }

@@ -1,8 +1,8 @@
 import { Component, type ReactNode, Suspense, useState } from 'react';
 import { Button } from '../kit/Button';
+import { FetchedScene } from '../kit/FetchedScene';
 import { IconButton } from '../kit/IconButton';
 import { appLog } from '../platform/log';
-import { useFetchedPart } from './fetched-part';
 import { loadPage } from './pages';
 import { findService, type ServiceId, serviceLead } from './registry';
 import { useBindingOffered } from './relay/relay';
@@ -16,14 +16,13 @@ interface ServiceViewProps {
 /** One service under the head that all of them have. */
 export function ServiceView({ id, onBack }: ServiceViewProps) {
   const [Page, setPage] = useState(() => loadPage(id));
-  const ServiceScene = useFetchedPart(loadScene);
   const service = findService(id);
   const { title, kicker, scene } = service;
   const lead = serviceLead(service, useBindingOffered());
   return (
     <section className="service">
       <header>
-        {ServiceScene && <ServiceScene kind={scene} />}
+        <FetchedScene kind={scene} />
         <IconButton icon="arrow-left" title="Назад" onClick={onBack} />
         <div>
           <p className="service-kicker">{kicker}</p>
@@ -38,10 +37,6 @@ export function ServiceView({ id, onBack }: ServiceViewProps) {
       </PageBoundary>
     </section>
   );
-}
-
-async function loadScene() {
-  return (await import('../visuals/scenes/ServiceScene')).ServiceScene;
 }
 
 interface PageBoundaryProps {

@@ -1,7 +1,7 @@
+import { useFetchedPart } from '../kit/fetched-part';
 import { HelpPopover } from '../kit/HelpPopover';
 import { isMobileShell } from '../platform/detect';
 import { Icon, type IconName } from '../visuals/icons';
-import { useFetchedPart } from './fetched-part';
 import { type ScreenId, serviceLead } from './registry';
 import { useBindingOffered } from './relay/relay';
 import './ServicesScreen.css';

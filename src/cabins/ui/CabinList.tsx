@@ -1,8 +1,8 @@
 import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
+import { FetchedScene } from '../../kit/FetchedScene';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { IconButton } from '../../kit/IconButton';
-import { ServiceScene } from '../../visuals/scenes/ServiceScene';
 import { useCabinRows, useVoiceCount } from '../directory/rows';
 import { useCabins } from '../directory/state';
 import { type CabinDraft, CabinForm } from './CabinForm';
@@ -60,7 +60,7 @@ function CabinHero() {
   const none = isLoaded ? 'Кают пока нет' : waiting;
   return (
     <div className="cabins-hero" aria-hidden>
-      <ServiceScene kind="orbits" />
+      <FetchedScene kind="orbits" />
       <b>{rooms.length > 0 ? cabinCountText(rooms.length) : none}</b>
       {rooms.length > 0 && <small>{cabinVoiceSummary(inVoice)}</small>}
     </div>

@@ -67,6 +67,6 @@ function moveFocus(event: globalThis.KeyboardEvent, box: HTMLElement | null): vo
 }
 
 /** The next of the three stops. Whatever else has the focus counts as the third. */
-export function volumeMenuTabStop(current: number, isBackwards: boolean): number {
+function volumeMenuTabStop(current: number, isBackwards: boolean): number {
   return ((current < 0 ? 2 : current) + (isBackwards ? 2 : 1)) % 3;
 }

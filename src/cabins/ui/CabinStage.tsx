@@ -3,6 +3,7 @@ import { type RoomCallSnapshot, useRoomCall } from '../../calls/group/manager';
 import { useCallPeople } from '../../calls/group/ui/call-people';
 import { CompanionStage } from '../../calls/ui/stage/CompanionStage';
 import { useSession } from '../../chats/store';
+import { FetchedScene } from '../../kit/FetchedScene';
 import { useStoredLevel } from '../../visuals/avatar';
 import { useSpeakers } from '../session/state';
 import './CabinStage.css';
@@ -12,7 +13,12 @@ export function CabinStage({ isTalking }: { isTalking: boolean }) {
   const call = useRoomCall((view) => view.call);
   return (
     <div className="cabin-stage">
-      <div className="cabin-window">{isTalking && call && <Talkers call={call} />}</div>
+      <div className="cabin-window">
+        <div className="cabin-sky">
+          <FetchedScene kind="rings" />
+        </div>
+        {isTalking && call && <Talkers call={call} />}
+      </div>
     </div>
   );
 }

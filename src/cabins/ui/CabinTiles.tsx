@@ -1,13 +1,6 @@
-import { memo } from 'react';
-import { useMenuButton } from '../../kit/menu-button';
-import { PlanetAvatar } from '../../visuals/avatar';
-import { Icon, type IconName } from '../../visuals/icons';
-import { type CabinMember, useCabinMember, useCabinMembers } from '../session/members';
-import { useSpeakers } from '../session/state';
-import { PersonMenu } from './PersonMenu';
+import { useCabinMembers } from '../session/members';
+import { CabinTile } from './CabinTile';
 import './CabinTiles.css';
-
-const GAP_PX = 4;
 
 /** Everybody in the cabin, also those who only look in. */
 export function CabinTiles() {
@@ -21,76 +14,5 @@ export function CabinTiles() {
       </ul>
       {nicks.length === 1 && <p>Пока вы одни. Свои увидят в списке, что в каюте горит свет.</p>}
     </div>
-  );
-}
-
-/** Somebody's voice or coming redraws their own tile only. */
-const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
-  const member = useCabinMember(nick);
-  const isSpeaking = useSpeakers(({ nicks, isSelf }) => (member.isMe ? isSelf : nicks.has(nick)));
-  const { menu, closeMenu, buttonEvents } = useMenuButton(({ left, bottom }) => ({
-    x: left,
-    y: bottom + GAP_PX,
-  }));
-  const { name, device, person, isMe, inVoice, isMuted } = member;
-  const shownName = [isMe ? 'Вы' : name, device].filter(Boolean).join(' · ');
-  const states = [
-    isSpeaking && 'говорит',
-    !inVoice && 'не в голосе',
-    isMuted && 'заглушён у меня',
-  ].filter(Boolean);
-  const content = (
-    <>
-      <span className="cabin-planet">
-        <PlanetAvatar name={name} jid={person ?? undefined} size={44} />
-        {isSpeaking && <SpeakingBars />}
-      </span>
-      <b>{shownName}</b>
-      <Marks member={member} />
-    </>
-  );
-  return (
-    <li className={[!inVoice && 'away', isSpeaking && 'speaking'].filter(Boolean).join(' ')}>
-      {isMe ? (
-        <div className="cabin-tile">{content}</div>
-      ) : (
-        <button
-          type="button"
-          className="cabin-tile"
-          title={`${shownName}: громкость, написать, позвонить`}
-          aria-label={`${[shownName, ...states].join(', ')}. Громкость, написать, позвонить`}
-          aria-haspopup="menu"
-          {...buttonEvents}
-          onContextMenu={(event) => {
-            event.preventDefault();
-            buttonEvents.onClick(event);
-          }}
-        >
-          {content}
-        </button>
-      )}
-      {menu && <PersonMenu {...menu} member={member} onClose={closeMenu} />}
-    </li>
-  );
-});
-
-function Marks({ member: { isMicOff, isDeaf, isMuted } }: { member: CabinMember }) {
-  const marks: [boolean, IconName, string][] = [
-    [isMicOff, 'mic-off', 'Микрофон выключен'],
-    [isDeaf, 'headphones-off', 'Не слышит каюту'],
-    [isMuted, 'speaker-off', 'Заглушён у меня'],
-  ];
-  return marks.map(
-    ([isOn, icon, title]) => isOn && <Icon key={icon} name={icon} size={16} title={title} />,
-  );
-}
-
-function SpeakingBars() {
-  return (
-    <span className="cabin-bars" aria-hidden>
-      <i />
-      <i />
-      <i />
-    </span>
   );
 }

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
-import { ServiceScene } from '../../visuals/scenes/ServiceScene';
 import { useOpenCabin } from '../session/state';
 import { CabinAccess } from './CabinAccess';
 import { CabinBar } from './CabinBar';
@@ -27,7 +26,6 @@ export function CabinView({ room, onBack }: CabinViewProps) {
   const closePanel = () => setPanel(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
-      <ServiceScene kind="rings" />
       <RoomRecipientsReview room={room} />
       <CabinHeader
         cabin={cabin}

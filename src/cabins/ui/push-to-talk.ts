@@ -55,7 +55,7 @@ export function useTalkKey(isActive: boolean): void {
 }
 
 /** Whether the blank key writes or presses something there. */
-export function isInteractiveTarget(target: unknown): boolean {
+function isInteractiveTarget(target: unknown): boolean {
   if (!(target instanceof HTMLElement) || target.closest('[data-ptt]')) return false;
   return target.isContentEditable || target.closest(PRESSABLE) !== null;
 }

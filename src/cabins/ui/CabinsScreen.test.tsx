@@ -1,0 +1,196 @@
+import { Profiler } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useSession } from '../../chats/store';
+import { offerBack } from '../../kit/back-stack';
+import { Failure } from '../../platform/failure';
+import { cabinDirectory } from '../directory/directory';
+import { useCabins } from '../directory/state';
+import { musicRoomManager } from '../session/manager';
+import { useOpenCabin } from '../session/state';
+import { CabinsScreen } from './CabinsScreen';
+import { DACHA, LIVING_ROOM, leaveAll, ME, makeFamily, OLYA, PAPA, talk } from './family.fixture';
+
+let root: Root;
+const onBack = vi.fn();
+const onDraw = vi.fn();
+
+beforeEach(() => {
+  makeFamily();
+  const box = document.body.appendChild(document.createElement('div'));
+  box.style.height = '780px';
+  root = createRoot(box);
+});
+
+afterEach(() => {
+  root.unmount();
+  leaveAll();
+  document.body.replaceChildren();
+});
+
+function show(): void {
+  flushSync(() =>
+    root.render(
+      <Profiler id="cabins" onRender={onDraw}>
+        <CabinsScreen onBack={onBack} />
+      </Profiler>,
+    ),
+  );
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const back = () => flushSync(() => void offerBack());
+
+it.each([
+  ['reconnecting', false, 'Нет связи – каюты появятся после подключения'],
+  ['online', false, 'Ищем каюты…'],
+  ['online', true, 'Кают пока нет. Создайте первую – и зовите своих.'],
+] as const)('says why the list is empty: %s, %s', async (conn, isLoaded, text) => {
+  useSession.setState({ conn, contacts: [] });
+  useCabins.setState({ cabins: [], isLoaded });
+  show();
+  await expect.element(page.getByRole('status')).toHaveTextContent(text);
+});
+
+it('closes one thing with each Back, and the talk goes on', async () => {
+  talk();
+  show();
+  await button(/^Папа/).click();
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  back();
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  await button('Пригласить').click();
+  back();
+  await expect.element(page.getByRole('region', { name: 'Пригласить' })).not.toBeInTheDocument();
+  expect(button('Выйти из каюты').elements()).toHaveLength(1);
+  back();
+  await expect.element(button(/Гостиная.*вы здесь/)).toBeVisible();
+  expect(onBack).not.toHaveBeenCalled();
+  back();
+  expect(onBack).toHaveBeenCalledOnce();
+  expect(useOpenCabin.getState().cabin?.voice).toBe('on');
+});
+
+it('is back at the list when the cabin closes, also when the user comes in again', async () => {
+  talk();
+  show();
+  flushSync(() => useOpenCabin.setState({ cabin: null }));
+  await expect.element(page.getByRole('list', { name: 'Каюты' })).toBeVisible();
+  flushSync(() => talk());
+  await button(/Гостиная.*вы здесь/).click();
+  await expect.element(page.getByText('3 / 10 в голосе')).toBeVisible();
+});
+
+it('makes a cabin only with a name and four digits, and keeps what was typed after a failure', async () => {
+  const create = vi.spyOn(cabinDirectory, 'create').mockRejectedValueOnce(new Failure('no_line'));
+  create.mockResolvedValueOnce(DACHA);
+  show();
+  await button('Новая каюта').click();
+  const pin = page.getByLabelText('Пинкод');
+  await userEvent.type(pin, 'a12b3');
+  await expect.element(button('Создать')).toBeDisabled();
+  await userEvent.type(pin, '45');
+  await expect.element(pin).toHaveValue('1234');
+  const people = page.getByRole('checkbox');
+  expect(people.elements()).toHaveLength(2);
+  await page.getByRole('checkbox', { name: 'Папа' }).click();
+  await expect.element(page.getByText('Видят каюту: вы, Папа')).toBeVisible();
+  await button('Создать').click();
+  await expect.element(page.getByText('Нет связи с сервером')).toBeVisible();
+  await button('Создать').click();
+  await expect.element(pin).not.toBeInTheDocument();
+  expect(create).toHaveBeenLastCalledWith('Гостиная', { pin: '1234', see: [PAPA] });
+});
+
+it('gives access back to whom it was taken from when the server refuses', async () => {
+  talk();
+  useSession.getState().setMucMembers(LIVING_ROOM, [
+    { jid: ME, affiliation: 'owner' },
+    { jid: PAPA, affiliation: 'member' },
+  ]);
+  let refuse = () => {};
+  const invite = vi.spyOn(cabinDirectory, 'invite').mockImplementation(
+    () =>
+      new Promise((_, reject) => {
+        refuse = () => reject(new Failure('no_answer'));
+      }),
+  );
+  show();
+  await button('Пригласить').click();
+  const olya = page.getByRole('checkbox', { name: 'Оля' });
+  await olya.click();
+  await expect.element(olya).toBeChecked();
+  await expect.element(olya).toBeDisabled();
+  refuse();
+  await expect.element(olya).not.toBeChecked();
+  expect(invite).toHaveBeenCalledWith(LIVING_ROOM, OLYA);
+  await expect.element(page.getByText('Видят каюту: вы, Папа')).toBeVisible();
+});
+
+it('talks once for each hold, and never longer than it is held', async () => {
+  const presses: string[] = [];
+  vi.spyOn(musicRoomManager, 'pttDown').mockImplementation(() => void presses.push('down'));
+  vi.spyOn(musicRoomManager, 'pttUp').mockImplementation(() => void presses.push('up'));
+  const key = (type: string, repeat = false) =>
+    window.dispatchEvent(new KeyboardEvent(type, { code: 'Space', repeat, cancelable: true }));
+  const taken = () => presses.splice(0).join(' ');
+  talk({ isPushToTalk: true });
+  show();
+  key('keydown');
+  key('keydown', true);
+  key('keyup');
+  expect(taken()).toBe('down up');
+  key('keydown');
+  window.dispatchEvent(new Event('blur'));
+  key('keydown', true);
+  expect(taken()).toBe('down up');
+  await userEvent.tab();
+  expect(document.activeElement?.tagName).toBe('BUTTON');
+  key('keydown');
+  expect(taken()).toBe('');
+  const microphone = button('Рация').element();
+  const point = (type: string) =>
+    microphone.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  point('pointerdown');
+  point('pointerout');
+  expect(taken()).toBe('down up');
+  point('pointerdown');
+  flushSync(() => talk({ isPushToTalk: false }));
+  expect(taken()).toBe('down up');
+});
+
+it('makes somebody louder for the user alone, and leads the keyboard round', async () => {
+  talk();
+  show();
+  await button(/^Папа/).click();
+  const slider = page.getByRole('slider', { name: 'Громкость у меня: Папа' });
+  await slider.fill('250');
+  const reset = button('Громкость 250 %. Вернуть 100 %');
+  (slider.element() as HTMLElement).focus();
+  const stops = [reset, page.getByRole('menuitem', { name: 'Заглушить у себя' }), slider];
+  for (const stop of stops) {
+    await userEvent.tab();
+    await expect.element(stop).toHaveFocus();
+  }
+  await reset.click();
+  await expect.element(slider).toHaveValue('100');
+  const call = page.getByRole('menuitem', { name: 'Позвонить – после голоса каюты' });
+  await expect.element(call).toBeDisabled();
+  await expect.element(page.getByRole('menuitem', { name: 'Убрать из каюты' })).toBeVisible();
+});
+
+it('draws nothing anew while people write elsewhere', () => {
+  talk();
+  show();
+  for (const isInside of [true, false]) {
+    if (!isInside) back();
+    onDraw.mockClear();
+    for (let index = 0; index < 20; index++) {
+      const text = { id: `m${index}`, from: OLYA, to: ME, body: 'Привет', ts: Date.now() + index };
+      flushSync(() => useSession.getState().addMessage({ ...text, mine: false }));
+    }
+    expect(onDraw).not.toHaveBeenCalled();
+  }
+});

@@ -126,3 +126,19 @@ it('keeps the invitation of a stranger until they are a contact', async () => {
   expect(cabinOf(home.client, room)?.name).toBe('Чай');
   home.remove();
 });
+
+it('lets everybody who belongs to a cabin ask others in', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  await (await sharedServer()).addContacts(papa.user, [{ jid: olya.jid }]);
+  await (await sharedServer()).addContacts(olya.user, [{ jid: papa.jid }]);
+  const [papas, olyas] = [await openClientFrame(), await openClientFrame()];
+  await Promise.all([logIn(mama), papas.client.logIn(papa), olyas.client.logIn(olya)]);
+  const room = await createMusicRoom('Кухня');
+  await inviteToCabin(room, 'Кухня', papa.jid);
+  await hasNotices(papas, ['Кухня']);
+  await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  await papas.client.inviteToCabin(room, 'Кухня', olya.jid);
+  await hasNotices(olyas, ['Кухня']);
+  await vi.waitFor(() => expect(olyas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  for (const { remove } of [papas, olyas]) remove();
+});

@@ -1,8 +1,10 @@
 import { currentAccount } from '../../chats/account';
 import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
+import { fetchMucRoster } from '../../messaging/rooms/members';
 import { omemoManager } from '../../omemo/manager';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
@@ -61,7 +63,7 @@ export async function grantRoomAccess(room: BareJid, person: BareJid): Promise<v
   // Before the room tells everybody, or the user would be asked about the person they invite.
   saveRoomRecipients(account, room, [...approved, account, person]);
   try {
-    await setMembership(room, person, 'member');
+    await makeMember(room, person);
   } catch (error) {
     saveRoomRecipients(account, room, approved);
     throw error;
@@ -76,4 +78,20 @@ export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<
   await forgetMember(room, person).catch((error) => {
     appLog.warn('room', 'catalog member drop failed', error);
   });
+}
+
+async function makeMember(room: BareJid, person: BareJid): Promise<void> {
+  const isMember = () => useSession.getState().getMucMemberBareJids(room).includes(person);
+  // Who is asked in again keeps the rights they have.
+  if (isMember()) return;
+  try {
+    await setMembership(room, person, 'member');
+  } catch (error) {
+    if (!(error instanceof Failure) || error.code !== 'members_not_yours') throw error;
+    // Most rooms let their members bring others in, but only like this.
+    const invite = xml('x', { xmlns: NS.MUC_USER }, xml('invite', { to: person }));
+    await requireXmpp().send(xml('message', { to: room, id: newStanzaId('inv') }, invite));
+    await fetchMucRoster(room);
+    if (!isMember()) throw error;
+  }
 }

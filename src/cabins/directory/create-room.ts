@@ -86,6 +86,9 @@ async function closeToOthers(room: BareJid, maxUsers: number | undefined): Promi
     'muc#roomconfig_persistentroom': '1',
     'muc#roomconfig_publicroom': '0',
     'muc#roomconfig_membersonly': '1',
+    // Whoever belongs to a cabin may ask others in. Servers call that differently.
+    'muc#roomconfig_allowinvites': '1',
+    '{http://prosody.im/protocol/muc}roomconfig_allowmemberinvites': '1',
     'muc#roomconfig_maxusers': maxUsers?.toString(),
     'muc#roomconfig_passwordprotectedroom': '0',
     'muc#roomconfig_whois': 'anyone',

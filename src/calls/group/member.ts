@@ -148,8 +148,8 @@ export class Member {
     const { session } = this;
     const isBroken = session?.wasConnected && (await this.connectionState()) !== 'connected';
     if (session !== this.session) return;
-    if (this.owesRepair || isBroken) void this.repair('после обрыва связи', true);
-    else if (!session?.wasConnected) this.retry();
+    if (this.state === 'failed' || !session?.wasConnected) this.retry();
+    else if (this.owesRepair || isBroken) void this.repair('после обрыва связи', true);
   }
 
   takeOffer(sid: string, jingle: XmlElement): void {

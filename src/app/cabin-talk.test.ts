@@ -121,6 +121,19 @@ it('has the same name in the room after a broken line, and the talk goes on', as
   await isHeard(true);
 });
 
+it.each([30, 200])(
+  'gets into the talk though the line breaks %i ms after the press',
+  async (ms) => {
+    const { room, link, clients } = family;
+    clients[0]?.musicRoomManager.open(room);
+    musicRoomManager.open(room);
+    await sleep(ms);
+    await link.cut();
+    await link.restore();
+    await isHeard(true);
+  },
+);
+
 it('leaves nothing open, whenever the user leaves or goes to another cabin', async () => {
   const { room } = family;
   const other = await createMusicRoom('Вторая');

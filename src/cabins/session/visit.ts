@@ -13,6 +13,7 @@ import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
+import { sessionGuard } from '../../session/guard';
 import { enterCabin } from '../directory/rooms';
 import { VoiceMixer } from '../voice/mixer';
 import { OwnVoice } from './own-voice';
@@ -172,6 +173,7 @@ export class Visit {
   private async enterTalk(): Promise<void> {
     const entering = new AbortController();
     const { signal } = entering;
+    const guard = sessionGuard();
     this.entering = entering;
     this.error = null;
     const joined = this.joinCall(signal);
@@ -185,9 +187,10 @@ export class Visit {
     }
     if (signal.aborted) return;
     this.entering = null;
-    // Without a line it is tried again as soon as there is one.
-    if (!this.talk && isOnline()) this.isVoiceWanted = false;
+    // What a broken line has cost is tried again as soon as there is another.
+    if (!this.talk && guard.current()) this.isVoiceWanted = false;
     this.update();
+    this.goOn();
   }
 
   private async joinCall(signal: AbortSignal): Promise<void> {
@@ -211,10 +214,6 @@ export class Visit {
 /** Nobody is heard before the user has agreed to all who hear them. */
 function isReady(room: BareJid): boolean {
   return isMucSendReady(room) && unapprovedIn(room).length === 0;
-}
-
-function isOnline(): boolean {
-  return useSession.getState().conn === 'online';
 }
 
 /** A phone gives the talk of a cabin to the room, not to an ear. */

@@ -38,11 +38,7 @@ export function synthRingTone(): void {
   play({ type: 'triangle', hz: 520, volume: 0.18 * ringGain(), attack: 0.02, length: 0.45, bend });
 }
 
-/**
- * Somebody has let go of the key that they hold to talk.
- *
- * @public
- */
+/** Somebody has let go of the key that they hold to talk. */
 export function playRadioBlip(): void {
   const bend = (pitch: AudioParam, now: number) =>
     pitch.exponentialRampToValueAtTime(700, now + 0.06);

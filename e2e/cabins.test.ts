@@ -1,0 +1,64 @@
+import type { Locator, Page } from 'playwright-core';
+import { afterEach, expect, it } from 'vitest';
+import { doAsAsked, endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { awkwardParts, closePhones, goBack, hold, openOnPhone } from './phones';
+
+afterEach(async () => {
+  await closePhones();
+  await endAll();
+});
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+const cabin = (page: Page) => page.locator('.cabin-row').filter({ hasText: 'Гостиная' });
+
+it('brings two people into a cabin that one of them has made, by mouse and by touch', {
+  timeout: 240_000,
+}, async () => {
+  const server = await startServer(['mama', 'papa'], 'secret', { turn: true });
+  await server.addContacts('mama', [{ jid: `papa@${server.domain}`, name: 'Папа' }]);
+  await server.addContacts('papa', [{ jid: `mama@${server.domain}`, name: 'Мама' }]);
+  const flags = server.chromiumFlags;
+  const [mama, papa] = await Promise.all([launch({ flags }).page(), openOnPhone({ flags })]);
+  for (const page of [mama, papa]) page.setDefaultTimeout(LIMIT.timeout);
+  await Promise.all([logInAsNew(mama, 'mama', 'secret'), logInAsNew(papa, 'papa', 'secret')]);
+  await papa.locator('.boot-cover').waitFor({ state: 'detached' });
+
+  await mama.getByRole('navigation').getByRole('button', { name: 'Dezad' }).click();
+  await button(mama, 'Создать каюту').click();
+  await mama.getByLabel('Пинкод').fill('4821');
+  await mama.getByRole('checkbox', { name: 'Папа' }).check();
+  await mama.keyboard.press('Enter');
+  await expectText(cabin(mama), 'вы здесь');
+  await cabin(mama).click();
+
+  await button(papa, /Приглашение в каюту «Гостиная»/).tap();
+  await papa.getByRole('heading', { name: 'Гостиная' }).waitFor();
+  for (const page of [mama, papa]) await doAsAsked(page);
+  for (const page of [mama, papa]) await expectText(page.locator('.cabin-header'), '2 / 10');
+  await button(mama, /^Папа.*Громкость/).waitFor();
+  expect(await awkwardParts(papa)).toEqual([]);
+
+  await button(papa, /^Мама.*Громкость/).tap();
+  const menu = papa.getByRole('menu');
+  await menu.waitFor();
+  expect(await awkwardParts(papa)).toEqual([]);
+  await goBack(papa);
+  await menu.waitFor({ state: 'hidden' });
+  await goBack(papa);
+  await expectText(cabin(papa), 'вы здесь');
+  expect(await awkwardParts(papa)).toEqual([]);
+  await hold(cabin(papa));
+  await papa.getByRole('menuitem', { name: 'Открыть' }).tap();
+  await button(papa, 'Выйти из каюты').last().tap();
+  await expectText(cabin(papa), 'Мама');
+  await expectText(mama.locator('.cabin-header'), '1 / 10');
+
+  await button(mama, 'Подробнее о каюте').click();
+  await button(mama, 'Удалить каюту').click();
+  await mama.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
+  for (const page of [mama, papa]) await page.getByText('Создайте первую').waitFor();
+});
+
+async function expectText(place: Locator, text: string): Promise<void> {
+  await place.filter({ hasText: text }).waitFor();
+}

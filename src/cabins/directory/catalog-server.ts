@@ -24,7 +24,8 @@ export async function fetchServerCopy(client: XmppClient): Promise<string> {
 }
 
 export async function storeServerCopy(client: XmppClient, blob: string): Promise<void> {
-  const catalog = xml('catalog', { xmlns: namespace(), blob });
+  // Prosody forgets an element in which nothing stands, whatever its attributes.
+  const catalog = xml('catalog', { xmlns: namespace(), blob }, 'v2');
   await client.iqCaller.request(
     xml('iq', { type: 'set', id: newStanzaId('rcats') }, privateStorage(catalog)),
   );

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { BareJid } from '../common/jid';
+import { encodeRoomInvite } from '../cabins/directory/invite';
+import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
+import { type BareJid, bareJid } from '../common/jid';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   addContact,
@@ -9,6 +11,7 @@ import {
   leave,
   logIn,
   startClient,
+  toasts,
   useCabins,
 } from './testing/client';
 import { openClientFrame, openDeviceFrame } from './testing/frame';
@@ -24,7 +27,7 @@ afterEach(leave);
 const cabinOf = ({ useCabins }: Pick<Client, 'useCabins'>, room: BareJid) =>
   useCabins.getState().cabins.find(({ jid }) => jid === room);
 
-type Device = Pick<Awaited<ReturnType<typeof openClientFrame>>, 'client'>;
+type Device = { client: Pick<Client, 'toasts'> };
 
 const noticesIn = ({ client }: Device) =>
   client.toasts().filter((text) => text.textContent?.startsWith('Приглашение'));
@@ -141,4 +144,30 @@ it('lets everybody who belongs to a cabin ask others in', async () => {
   await hasNotices(olyas, ['Кухня']);
   await vi.waitFor(() => expect(olyas.client.isMucSendReady(room)).toBe(true), LIMIT);
   for (const { remove } of [papas, olyas]) remove();
+});
+
+it('takes each invitation once, and none that is older, or into a room elsewhere', async () => {
+  const { mama, papa } = await householdAccounts();
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  const room = await mamas.client.createMusicRoom('Кухня');
+  await mamas.client.inviteToCabin(room, 'Кухня', papa.jid);
+  const here = { client: { toasts } };
+  await hasNotices(here, ['Кухня']);
+
+  const last = Number(localStorage.getItem(`orvanta.room.invite:${papa.jid}:${room}`));
+  const take = (name: string, issuedAt: number, to = room) => {
+    const nonce = crypto.randomUUID();
+    const parties = { sender: mama.jid, recipient: papa.jid };
+    const text = encodeRoomInvite({ v: 1, ...parties, room: to, name, issuedAt, nonce });
+    handleEncryptedRoomInvite(text, mama.jid, papa.jid, false);
+  };
+  take('Снова', last);
+  take('Старая', last - 1);
+  take('Чужая', last + 1, bareJid('music-1@groups.elsewhere.test'));
+  take('Давно удалённая', last + 1, bareJid(`music-${mama.user}@groups.${mama.domain}`));
+  take('Столовая', last + 1);
+  await hasNotices(here, ['Столовая']);
+  expect(useCabins.getState().cabins.map(({ name }) => name)).toEqual(['Столовая']);
+  mamas.remove();
 });

@@ -1,5 +1,6 @@
 import { type CabinPresence, cabinPeople } from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
+import { callLineText } from '../../calls/group/ui/call-people';
 import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
@@ -21,6 +22,8 @@ export interface CabinMember {
   device?: string;
   isMe: boolean;
   inVoice: boolean;
+  /** Why they talk and the user doesn't hear them. */
+  trouble?: string;
   isMicOff: boolean;
   /** They don't hear the cabin. */
   isDeaf: boolean;
@@ -81,11 +84,13 @@ function readMember(nick: string): CabinMember {
   const { isDeafened = false } = useOpenCabin.getState().cabin ?? {};
   const inVoice = isInVoice(nick);
   const { muted, volume } = voicePrefs(person);
+  const peer = call?.peers.find((one) => one.nick === nick);
   const device = person && deviceOf(nick, person);
   return {
     ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
     name: nameOf(nick),
     ...(device && { device }),
+    ...(peer && peer.state !== 'active' && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
     isDeaf: isMe ? isDeafened : said?.deaf === true,
   };

@@ -17,12 +17,13 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
     x: left,
     y: bottom + GAP_PX,
   }));
-  const { name, device, person, isMe, inVoice, isMuted } = member;
+  const { name, device, person, isMe, inVoice, isMuted, trouble } = member;
   const shownName = [isMe ? 'Вы' : name, device].filter(Boolean).join(' · ');
   const states = [
     isSpeaking && 'говорит',
     !inVoice && 'не в голосе',
     isMuted && 'заглушён у меня',
+    trouble,
   ].filter(Boolean);
   const content = (
     <>
@@ -30,7 +31,10 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
         <PlanetAvatar name={name} jid={person ?? undefined} size={44} />
         {isSpeaking && <SpeakingBars />}
       </span>
-      <b>{shownName}</b>
+      <span className="cabin-name">
+        <b>{shownName}</b>
+        {trouble && <small>{trouble}</small>}
+      </span>
       <Marks member={member} />
     </>
   );

@@ -12,17 +12,23 @@ import { submittedForm } from '../session/data-form';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
-  cabins,
+  cabinDirectory,
+  cabinName,
   contactOf,
   isMucSendReady,
+  kickFromCabin,
+  knownCabins,
   leave,
   logIn,
+  revokeRoomAccess,
   roomCallManager,
+  sendMuteRequest,
   startClient,
+  toasts,
+  useOpenCabin,
 } from './testing/client';
 import { openClientFrame } from './testing/frame';
 
-const { cabinDirectory, cabinName, knownCabins, toasts, useOpenCabin } = cabins;
 const LIMIT = { timeout: 40_000, interval: 50 };
 const PIN = '4071';
 
@@ -90,17 +96,17 @@ it('lets a cabin go that its owner deletes, for those in it and for whoever is c
   await Promise.all([logIn(mama), papas.logIn(papa), olyas.logIn(olya)]);
   const room = await makeCabin('Кухня', [papa.jid, olya.jid]);
   await Promise.all([isAsked(papas, 'Кухня'), isAsked(olyas, 'Кухня')]);
-  await papas.cabins.cabinDirectory.join(room);
+  await papas.cabinDirectory.join(room);
 
   const removal = cabinDirectory.remove(room);
-  const coming = olyas.cabins.cabinDirectory.join(room);
+  const coming = olyas.cabinDirectory.join(room);
   useQuestion.getState().question?.answer(true);
   expect(await removal).toBe(true);
   await coming;
   for (const client of [papas, olyas]) {
-    await vi.waitFor(() => expect(client.cabins.knownCabins()).toEqual([]), LIMIT);
-    expect(client.cabins.useOpenCabin.getState().cabin).toBeNull();
-    expect(client.cabins.toasts()).toEqual(['Каюту «Кухня» удалили']);
+    await vi.waitFor(() => expect(client.knownCabins()).toEqual([]), LIMIT);
+    expect(client.useOpenCabin.getState().cabin).toBeNull();
+    expect(client.toasts()).toEqual(['Каюту «Кухня» удалили']);
   }
   expect([toasts(), knownCabins()]).toEqual([['Каюта удалена'], []]);
   expect(await mucRoomExists(room)).toBe(false);
@@ -138,22 +144,22 @@ it('lets somebody back in who was sent out, and nobody whose access was taken aw
   await Promise.all([logIn(mama), papas.logIn(papa)]);
   const room = await makeCabin('Кухня', [papa.jid]);
   await isAsked(papas, 'Кухня');
-  await papas.cabins.cabinDirectory.join(room);
+  await papas.cabinDirectory.join(room);
   const news = 'Вас убрали из каюты «Кухня»';
 
   const nick = () => [...liveRoom(room).occupants].find(([, person]) => person === papa.jid)?.[0];
-  await vi.waitFor(() => cabins.kickFromCabin(room, nick() ?? ''), LIMIT);
-  await vi.waitFor(() => expect(papas.cabins.toasts()).toEqual([news]), LIMIT);
-  expect(papas.cabins.useOpenCabin.getState().cabin).toBeNull();
-  expect(await papas.cabins.cabinDirectory.join(room)).toBe(true);
+  await vi.waitFor(() => kickFromCabin(room, nick() ?? ''), LIMIT);
+  await vi.waitFor(() => expect(papas.toasts()).toEqual([news]), LIMIT);
+  expect(papas.useOpenCabin.getState().cabin).toBeNull();
+  expect(await papas.cabinDirectory.join(room)).toBe(true);
 
-  await cabins.revokeRoomAccess(room, papa.jid);
-  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
-  expect(papas.cabins.toasts()).toEqual([news, news]);
-  await papas.cabins.rememberRoom(room, 'Кухня');
-  expect(await papas.cabins.cabinDirectory.join(room)).toBe(false);
-  expect(papas.cabins.toasts()).toContain('В каюту «Кухня» вас не звали');
-  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
+  await revokeRoomAccess(room, papa.jid);
+  await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
+  expect(papas.toasts()).toEqual([news, news]);
+  await papas.rememberRoom(room, 'Кухня');
+  expect(await papas.cabinDirectory.join(room)).toBe(false);
+  expect(papas.toasts()).toContain('В каюту «Кухня» вас не звали');
+  await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
 });
 
 it('switches a microphone off when somebody in the talk asks for it', async () => {
@@ -162,14 +168,14 @@ it('switches a microphone off when somebody in the talk asks for it', async () =
   await Promise.all([logIn(mama), papas.logIn(papa)]);
   const room = await makeCabin('Кухня', [papa.jid]);
   await isAsked(papas, 'Кухня');
-  await papas.cabins.cabinDirectory.join(room);
+  await papas.cabinDirectory.join(room);
   const peer = () => roomCallManager.snapshot()?.peers[0];
   await vi.waitFor(() => expect(peer()?.state).toBe('active'), LIMIT);
   await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(true), LIMIT);
 
-  await cabins.sendMuteRequest(room, peer()?.nick ?? '');
+  await sendMuteRequest(room, peer()?.nick ?? '');
   await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(false), LIMIT);
-  expect(papas.cabins.toasts()).toEqual(['Мама выключил вам микрофон в каюте']);
+  expect(papas.toasts()).toEqual(['Мама выключил вам микрофон в каюте']);
 });
 
 it('tells the PIN only a room that asks for it, and asks the user when it has changed', async () => {
@@ -211,19 +217,19 @@ it('goes with its chat, on all devices of whoever has left it', async () => {
     await makeCabin('Чердак', [papa.jid]),
   ];
   await isAsked(papas, 'Кухня', 'Чердак');
-  await papas.cabins.cabinDirectory.join(attic);
+  await papas.cabinDirectory.join(attic);
 
   papas.deleteChat(attic);
   await vi.waitFor(() => expect(contactOf(attic)?.mucMembers).toHaveLength(1), LIMIT);
-  expect(papas.cabins.useOpenCabin.getState().cabin).toBeNull();
-  expect(papas.cabins.knownCabins()).toEqual([kitchen]);
+  expect(papas.useOpenCabin.getState().cabin).toBeNull();
+  expect(papas.knownCabins()).toEqual([kitchen]);
 
   const phone = await connectPeer(papa);
   const query = xml('query', { xmlns: 'jabber:iq:register' }, xml('remove'));
   await phone.iqCaller.request(xml('iq', { type: 'set', to: kitchen }, query));
-  await vi.waitFor(() => expect(papas.cabins.knownCabins()).toEqual([]), LIMIT);
+  await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
   await phone.stop();
-  expect(papas.cabins.toasts()).toEqual([]);
+  expect(papas.toasts()).toEqual([]);
 });
 
 it.each([
@@ -265,8 +271,8 @@ async function makeCabin(name: string, see: readonly BareJid[]): Promise<BareJid
 }
 
 /** The invitation has come. */
-async function isAsked({ cabins }: Client, ...names: string[]): Promise<void> {
-  const known = () => cabins.knownCabins().map(cabins.cabinName);
+async function isAsked({ knownCabins, cabinName }: Client, ...names: string[]): Promise<void> {
+  const known = () => knownCabins().map(cabinName);
   await vi.waitFor(() => expect(known().sort()).toEqual(names), LIMIT);
 }
 

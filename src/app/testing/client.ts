@@ -1,8 +1,11 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
 import { inviteToRoom as inviteToCabin, revokeRoomAccess } from '../../cabins/directory/access';
+import { rememberRoom } from '../../cabins/directory/catalog';
 import { createMusicRoom } from '../../cabins/directory/create-room';
 import { cabinDirectory } from '../../cabins/directory/directory';
+import { kickFromCabin, sendMuteRequest } from '../../cabins/directory/moderation';
+import { cabinName, knownCabins } from '../../cabins/directory/names';
 import { enterCabin } from '../../cabins/directory/rooms';
 import { useCabins } from '../../cabins/directory/state';
 import { musicRoomManager } from '../../cabins/session/manager';
@@ -14,6 +17,7 @@ import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
+import { useQuestion } from '../../kit/question';
 import { measureAmplitude } from '../../media/peer/level';
 import { Peer } from '../../media/peer/peer';
 import { initLocalHistory } from '../../messaging/archive/history';
@@ -49,8 +53,6 @@ import { fillPlan } from '../plan';
 
 const START_LIMIT_MS = 40_000;
 
-export * as cabins from './cabins';
-
 export {
   absenceFrom,
   acceptInvitation,
@@ -58,6 +60,7 @@ export {
   addContact,
   blobUrlFor,
   cabinDirectory,
+  cabinName,
   callBack,
   callController,
   correctMessage,
@@ -71,16 +74,20 @@ export {
   inviteToCabin,
   inviteToRoom,
   isMucSendReady,
+  kickFromCabin,
+  knownCabins,
   measureAmplitude,
   musicRoomManager,
   openInvitations,
   Peer,
+  rememberRoom,
   removeFromRoom,
   retractMessage,
   revokeRoomAccess,
   roomCallManager,
   sendChatMessage,
   sendFileMessage,
+  sendMuteRequest,
   sendSealedCallIq,
   signalsPlan,
   useCabins,
@@ -154,4 +161,13 @@ export function toasts(): HTMLElement[] {
 
 export function unreadOf({ jid }: { jid: string }): number {
   return contactOf(jid)?.unread ?? 0;
+}
+
+/** What the page says at its edge. */
+export function toasts(): string[] {
+  return [...document.querySelectorAll('.toast-text')].map(({ textContent }) => textContent ?? '');
+}
+
+export function answerQuestion(isYes: boolean): void {
+  useQuestion.getState().question?.answer(isYes);
 }

@@ -51,9 +51,11 @@ function withOwnStorage(frame: HTMLIFrameElement, device: string): HTMLIFrameEle
     open: (name: string, version: number) => indexedDB.open(own(name), version),
     deleteDatabase: (name: string) => indexedDB.deleteDatabase(own(name)),
   };
+  // The page's own ones end with it.
+  const pageLocks = page.navigator.locks;
   const locks = {
     request: (name: string, ...more: [LockOptions, LockGrantedCallback<unknown>]) =>
-      navigator.locks.request(own(name), ...more),
+      pageLocks.request(own(name), ...more),
   };
   for (const name of ['localStorage', 'sessionStorage']) {
     Object.defineProperty(page, name, { value: storage });

@@ -84,8 +84,8 @@ async function remove(room: BareJid): Promise<boolean> {
     throw new Failure('cabin_not_deleted');
   }
   if (!sameAccount()) return false;
-  forgetCabin(room);
-  showToast('Каюта удалена');
+  await forgetCabin(room);
+  if (sameAccount()) showToast('Каюта удалена');
   return true;
 }
 

@@ -7,23 +7,22 @@ import { appLog } from '../../platform/log';
 import { musicRoomManager } from '../session/manager';
 import { forgetRoom } from './catalog';
 
-/** The cabin is the user's no more: it goes from the list, with its name, its PIN and its chat. */
-export function forgetCabin(room: BareJid): void {
+/**
+ * The cabin is the user's no more: it goes from the list, with its name, its PIN and its chat. Resolves
+ * when it has gone, and never fails.
+ */
+export async function forgetCabin(room: BareJid): Promise<void> {
   const { contacts, removeChatLocal } = useSession.getState();
-  if (findContact(contacts, room)) {
-    // Which tells `dropLeftCabin`.
-    removeChatLocal(room);
-    return;
-  }
-  dropLeftCabin(room);
-  removeBookmark(room).catch((error) => appLog.warn('room', 'bookmark forget failed', error));
+  if (findContact(contacts, room)) removeChatLocal(room);
+  else void removeBookmark(room);
+  await dropLeftCabin(room);
 }
 
 /** Step: the user has left a room for good, perhaps in the menu of its chat. */
-export function dropLeftCabin(room: BareJid): void {
+export async function dropLeftCabin(room: BareJid): Promise<void> {
   if (!isCabinJid(room)) return;
-  const closed = musicRoomManager.activeRoom === room ? musicRoomManager.close() : undefined;
-  Promise.all([closed, forgetRoom(room)]).catch((error) => {
+  const closed = musicRoomManager.activeRoom === room && musicRoomManager.close();
+  await Promise.all([closed, forgetRoom(room)]).catch((error) => {
     appLog.warn('room', 'catalog forget failed', error);
   });
 }

@@ -46,7 +46,7 @@ async function visit(room: BareJid): Promise<void> {
     if (!guard.current() || answer === 'in' || useWayIn.getState().room === room) return;
     appLog.info('room', 'cabin not entered', { room, why: answer });
     if (musicRoomManager.activeRoom !== room) {
-      if (isForGood(answer)) forgetCabin(room);
+      if (isForGood(answer)) await forgetCabin(room);
     } else if (isForGood(answer) || answer === 'password') {
       await musicRoomManager.close();
       if (guard.sameAccount()) turnAway(room, answer);
@@ -94,11 +94,11 @@ async function noteOutside(room: BareJid): Promise<void> {
   } else if (why && isForGood(why)) {
     lose(room, news);
   } else if (why === 'away' && !(await isExpected(room)) && guard.current()) {
-    forgetCabin(room);
+    await forgetCabin(room);
   }
 }
 
 function lose(room: BareJid, news: string): void {
-  forgetCabin(room);
+  void forgetCabin(room);
   showToast(news);
 }

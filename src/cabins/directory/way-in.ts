@@ -51,7 +51,7 @@ export function turnAway(room: BareJid, why: Absence): void {
   if (why === 'password') {
     askPin(room);
   } else if (isForGood(why)) {
-    forgetCabin(room);
+    void forgetCabin(room);
     showToast(why === 'deleted' ? `Каюту «${name}» удалили` : `В каюту «${name}» вас не звали`);
   } else {
     throw new Failure('cabin_closed_now', FOR_NOW[why] ?? NOT_ENTERED);

@@ -54,18 +54,18 @@ it('makes a cabin whose name and PIN nobody hears but its people', async () => {
   const room = await makeCabin('Кухня', [papa.jid, stranger.jid]);
   expect(useOpenCabin.getState().cabin?.room).toBe(room);
   // He has never logged in, and is no reason for a second cabin.
-  expect(toasts().join()).toContain(stranger.user);
-  expect(toasts().join()).not.toContain('Папа');
+  expect(said().join()).toContain(stranger.user);
+  expect(said().join()).not.toContain('Папа');
   expect(knownCabins()).toEqual([room]);
 
   await leave();
   await logIn({ ...mama, wsUrl: link.wsUrl });
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect([cabinName(room), contactOf(room)?.name]).toEqual(['Кухня', 'Кухня']);
-  const said = (await link.heard()).map(({ text }) => text).join('\n');
-  expect(said).toContain(room);
+  const heard = (await link.heard()).map(({ text }) => text).join('\n');
+  expect(heard).toContain(room);
   for (const secret of ['Кухня', PIN]) {
-    expect(said).not.toContain(secret);
+    expect(heard).not.toContain(secret);
     expect(appLog.getText()).not.toContain(secret);
   }
 });
@@ -106,9 +106,9 @@ it('lets a cabin go that its owner deletes, for those in it and for whoever is c
   for (const client of [papas, olyas]) {
     await vi.waitFor(() => expect(client.knownCabins()).toEqual([]), LIMIT);
     expect(client.useOpenCabin.getState().cabin).toBeNull();
-    expect(client.toasts()).toEqual(['Каюту «Кухня» удалили']);
+    expect(said(client)).toEqual(['Каюту «Кухня» удалили']);
   }
-  expect([toasts(), knownCabins()]).toEqual([['Каюта удалена'], []]);
+  expect([said(), knownCabins()]).toEqual([['Каюта удалена'], []]);
   expect(await mucRoomExists(room)).toBe(false);
 });
 
@@ -135,7 +135,7 @@ it('undoes the room that coming in has made of a cabin deleted in that moment', 
   expect(await cabinDirectory.join(room)).toBe(false);
   await link.setLatency(0);
   expect(await mucRoomExists(room)).toBe(false);
-  expect([knownCabins(), toasts()]).toEqual([[], ['Каюту «Каюта» удалили']]);
+  expect([knownCabins(), said()]).toEqual([[], ['Каюту «Каюта» удалили']]);
 });
 
 it('lets somebody back in who was sent out, and nobody whose access was taken away', async () => {
@@ -149,16 +149,16 @@ it('lets somebody back in who was sent out, and nobody whose access was taken aw
 
   const nick = () => [...liveRoom(room).occupants].find(([, person]) => person === papa.jid)?.[0];
   await vi.waitFor(() => kickFromCabin(room, nick() ?? ''), LIMIT);
-  await vi.waitFor(() => expect(papas.toasts()).toEqual([news]), LIMIT);
+  await vi.waitFor(() => expect(said(papas)).toEqual([news]), LIMIT);
   expect(papas.useOpenCabin.getState().cabin).toBeNull();
   expect(await papas.cabinDirectory.join(room)).toBe(true);
 
   await revokeRoomAccess(room, papa.jid);
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
-  expect(papas.toasts()).toEqual([news, news]);
+  expect(said(papas)).toEqual([news, news]);
   await papas.rememberRoom(room, 'Кухня');
   expect(await papas.cabinDirectory.join(room)).toBe(false);
-  expect(papas.toasts()).toContain('В каюту «Кухня» вас не звали');
+  expect(said(papas)).toContain('В каюту «Кухня» вас не звали');
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
 });
 
@@ -175,7 +175,7 @@ it('switches a microphone off when somebody in the talk asks for it', async () =
 
   await sendMuteRequest(room, peer()?.nick ?? '');
   await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(false), LIMIT);
-  expect(papas.toasts()).toEqual(['Мама выключил вам микрофон в каюте']);
+  expect(said(papas)).toEqual(['Мама выключил вам микрофон в каюте']);
 });
 
 it('tells the PIN only a room that asks for it, and asks the user when it has changed', async () => {
@@ -229,7 +229,7 @@ it('goes with its chat, on all devices of whoever has left it', async () => {
   await phone.iqCaller.request(xml('iq', { type: 'set', to: kitchen }, query));
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
   await phone.stop();
-  expect(papas.toasts()).toEqual([]);
+  expect(said(papas)).toEqual([]);
 });
 
 it.each([
@@ -254,9 +254,14 @@ it.each([
   await logIn(papa);
   await end;
   await cabinDirectory.refresh();
-  expect([knownCabins(), useOpenCabin.getState().cabin, toasts()]).toEqual([[], null, []]);
+  expect([knownCabins(), useOpenCabin.getState().cabin, said()]).toEqual([[], null, []]);
   expect(usePrompt.getState().request).toBeNull();
 });
+
+/** What stands at the edge of somebody's window. */
+function said(client: Pick<Client, 'toasts'> = { toasts }): (string | null)[] {
+  return client.toasts().map(({ textContent }) => textContent);
+}
 
 async function openFrame(): Promise<Client> {
   const frame = await openClientFrame();
@@ -270,10 +275,12 @@ async function makeCabin(name: string, see: readonly BareJid[]): Promise<BareJid
   return room;
 }
 
-/** The invitation has come. */
-async function isAsked({ knownCabins, cabinName }: Client, ...names: string[]): Promise<void> {
-  const known = () => knownCabins().map(cabinName);
-  await vi.waitFor(() => expect(known().sort()).toEqual(names), LIMIT);
+/** The invitations have come, and the user has been told. */
+async function isAsked(client: Client, ...names: string[]): Promise<void> {
+  await vi.waitFor(() => {
+    expect(client.knownCabins().map(client.cabinName).sort()).toEqual(names);
+    for (const name of names) expect(said(client).join()).toContain(name);
+  }, LIMIT);
 }
 
 function passwordForm(to: BareJid, pin: string): XmlElement {

@@ -163,11 +163,6 @@ export function unreadOf({ jid }: { jid: string }): number {
   return contactOf(jid)?.unread ?? 0;
 }
 
-/** What the page says at its edge. */
-export function toasts(): string[] {
-  return [...document.querySelectorAll('.toast-text')].map(({ textContent }) => textContent ?? '');
-}
-
 export function answerQuestion(isYes: boolean): void {
   useQuestion.getState().question?.answer(isYes);
 }

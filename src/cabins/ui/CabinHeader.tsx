@@ -1,19 +1,20 @@
 import { MAX_CALL_PARTICIPANTS } from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
 import { useLiveRoom } from '../../chats/live-rooms';
-import { useSession } from '../../chats/store';
-import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { IconButton } from '../../kit/IconButton';
 import { ToggleRow } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
+import { UnreadBadge } from '../../kit/UnreadBadge';
+import { unreadLabel } from '../../kit/unread-badge';
 import { useSettings } from '../../platform/settings';
 import { cabinDirectory } from '../directory/directory';
 import { useCabinRow } from '../directory/rows';
 import { musicRoomManager } from '../session/manager';
 import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
+import { openChat, useUnreadIn } from './open-chat';
 import { takeFocus } from './take-focus';
 import './CabinHeader.css';
 
@@ -31,6 +32,7 @@ interface CabinHeaderProps {
 export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps) {
   const { room, voice } = cabin;
   const { name, mine } = useCabinRow(room);
+  const unread = useUnreadIn(room);
   const callers = useLiveRoom(room, (live) => live.callers.size);
   // Without a line to the server the room is silent, and people talk on.
   const talking = useRoomCall(({ call }) => (call?.room === room ? call.peers.length + 1 : 0));
@@ -58,7 +60,14 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
         aria-expanded={panel === 'access'}
         onClick={() => (mine ? onPanel('access') : showToast(OWNER_INVITES))}
       />
-      <IconButton icon="chat" title="Чат каюты" onClick={() => openChatOf(room)} />
+      <IconButton
+        icon="chat"
+        title="Чат каюты"
+        aria-label={unreadLabel('Чат каюты', unread)}
+        onClick={() => openChat(room)}
+      >
+        <UnreadBadge count={unread} />
+      </IconButton>
       {/* Whatever is chosen in it closes it. */}
       <HelpPopover key={panel} title="Подробнее о каюте">
         <CabinOptions cabin={cabin} mine={mine} panel={panel} onPanel={onPanel} />
@@ -100,10 +109,4 @@ function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
       )}
     </div>
   );
-}
-
-/** The talk goes on meanwhile. */
-function openChatOf(room: BareJid): void {
-  useSession.getState().setActive(room);
-  window.dispatchEvent(new Event('orvanta-hide-rooms'));
 }

@@ -2,6 +2,8 @@ import { memo, useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { menuEvents } from '../../kit/long-press';
+import { badgeText } from '../../kit/unread-badge';
+import { Icon } from '../../visuals/icons';
 import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
 import { useCabinRow } from '../directory/rows';
@@ -9,18 +11,21 @@ import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
 import { openCabinView } from './open-cabin-view';
+import { openChat, useUnreadIn } from './open-chat';
 import './CabinRowButton.css';
 
 /** One cabin of the list. Whoever comes or goes there redraws its own row only. */
 export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
   const { name, inVoice, here, joining, mine } = useCabinRow(room);
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
+  const unread = useUnreadIn(room);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
   const enter = () => (here ? openCabinView() : void attempt(() => cabinDirectory.join(room)));
   const items: MenuItem[] = [
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
+    { id: 'chat', icon: 'chat', label: 'Чат каюты', onClick: () => openChat(room) },
   ];
   if (mine) {
     items.push({
@@ -38,10 +43,18 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
       >
         <CabinPort count={count} />
         <span className="cabin-row-names">
-          <b title={name}>{name}</b>
+          <span>
+            <b title={name}>{name}</b>
+            {note && <i>{note}</i>}
+          </span>
           <small>{notice ?? memberPreview(inVoice)}</small>
         </span>
-        {note && <span className="cabin-row-note">{note}</span>}
+        {unread > 0 && (
+          <span className="cabin-row-unread" role="img" aria-label={`непрочитанных: ${unread}`}>
+            <Icon name="chat" size={16} />
+            {badgeText(unread)}
+          </span>
+        )}
         {count > 0 && (
           <span className="cabin-row-count" title={`${count} в голосе`}>
             {count}

@@ -1,8 +1,4 @@
 import { callController } from '../../calls/controller';
-import { findContact } from '../../chats/contact-list';
-import { serverNow } from '../../chats/server-clock';
-import { useSession } from '../../chats/store';
-import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { copyText } from '../../kit/clipboard';
 import { showToast } from '../../kit/toast';
@@ -13,6 +9,7 @@ import type { CabinMember } from '../session/members';
 import { type OpenCabin, useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPersonVolume } from './CabinPersonVolume';
+import { openChat } from './open-chat';
 
 interface PersonMenuProps {
   x: number;
@@ -48,7 +45,7 @@ function personItems({ nick, name, person, isMuted }: CabinMember, cabin: OpenCa
       icon: 'chat',
       label: 'Написать',
       disabled: !person,
-      onClick: () => person && openChatFromCabin(person),
+      onClick: () => person && openChat(person),
     },
     {
       id: 'call',
@@ -89,14 +86,4 @@ function cabinItems({ nick, name, inVoice }: CabinMember, { room }: OpenCabin): 
     });
   }
   return items;
-}
-
-/** Their name stays what the user calls them: what they call themselves proves nothing. */
-function openChatFromCabin(person: BareJid): void {
-  const session = useSession.getState();
-  session.setActive(person);
-  if (!findContact(useSession.getState().contacts, person)) {
-    session.touchContact(person, '', serverNow());
-  }
-  window.dispatchEvent(new Event('orvanta-hide-rooms'));
 }

@@ -4,11 +4,11 @@ import { useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
 import { type BareJid, readableJid } from '../../common/jid';
 import { menuEvents } from '../../kit/long-press';
+import { badgeText } from '../../kit/unread-badge';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
 import { openChat } from '../parts/chat-view';
 import { openOverlay } from '../parts/overlays';
-import { badgeText } from '../parts/unread-badge';
 import { splitPreview } from './preview-parts';
 import './ChatRow.css';
 

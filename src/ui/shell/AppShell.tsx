@@ -1,8 +1,10 @@
 import { useEffect } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { followUnread } from '../../alerts/badge';
 import { followCallIntents } from '../../calls/android/call-intents';
 import { followCalls } from '../../calls/ui/call-view';
 import { ringForCalls } from '../../calls/ui/ring';
+import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { registerBackHandler } from '../../kit/back-stack';
 import { setGuestMode, useGuestMode } from '../../services/guest-mode';
@@ -70,11 +72,22 @@ export function AppShell() {
   return isGuest ? <GuestShell /> : <LoginScreen onGuest={() => setGuestMode(true)} />;
 }
 
+/** By the button that leads there: the chats of cabins stand with them. */
+function useUnread() {
+  return useSession(
+    useShallow((session) => {
+      const cabins = session.contacts.filter(({ jid }) => isCabinJid(jid));
+      const rooms = cabins.reduce((sum, { unread = 0 }) => sum + unread, 0);
+      return { chats: session.totalUnread() - rooms, rooms };
+    }),
+  );
+}
+
 function SignedInShell() {
   const navigation = useNavigation();
   const { screen, isPhone, isRailHidden } = navigation;
   const hasChat = useSession((session) => session.activeJid !== null);
-  const unread = useSession((session) => session.totalUnread());
+  const unread = useUnread();
   const swipe = useEdgeSwipe();
 
   const place = findScreen(screen);

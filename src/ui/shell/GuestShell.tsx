@@ -25,7 +25,7 @@ export function GuestShell() {
   }, [show]);
 
   const Place = findScreen(screen)?.Guest ?? FamilyNeeded;
-  const navigation = { screen: litFor(screen), unread: 0, onOpen: show };
+  const navigation = { screen: litFor(screen), unread: {}, onOpen: show };
   return (
     <>
       <div className="app-shell orvanta-home">

@@ -1,9 +1,9 @@
 import { RailCallWidget } from '../../cabins/ui/RailCallWidget';
 import { IconButton } from '../../kit/IconButton';
+import { UnreadBadge } from '../../kit/UnreadBadge';
+import { unreadLabel } from '../../kit/unread-badge';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
-import { UnreadBadge } from '../parts/UnreadBadge';
-import { chatsLabel } from '../parts/unread-badge';
 import { type NavigationProps, openCabin, StatusAnnouncement } from './NavRail';
 import { SCREENS, tabOf } from './screens';
 import './MobileBottomBar.css';
@@ -11,10 +11,7 @@ import './MobileBottomBar.css';
 /** The navigation at the lower edge of a phone. */
 export function MobileBottomBar({ screen, unread, onOpen }: NavigationProps) {
   const { state } = useStatusView();
-  const labels: Record<string, string | undefined> = {
-    chats: chatsLabel(unread),
-    passport: state === 'ok' ? undefined : `Паспорт. ${STATUS_LABELS[state]}`,
-  };
+  const trouble = state === 'ok' ? null : `Паспорт. ${STATUS_LABELS[state]}`;
   return (
     <nav className="bottom-bar" aria-label="Разделы">
       <RailCallWidget onOpenCabin={() => openCabin(onOpen)} />
@@ -25,12 +22,12 @@ export function MobileBottomBar({ screen, unread, onOpen }: NavigationProps) {
             <IconButton
               key={id}
               className="bottom-bar-tab"
-              title={labels[id] ?? title}
+              title={(id === 'passport' && trouble) || unreadLabel(title, unread[id] ?? 0)}
               aria-current={id === tabOf(screen) ? 'page' : undefined}
               onClick={() => onOpen(id)}
             >
               {tab}
-              {id === 'chats' && <UnreadBadge count={unread} />}
+              <UnreadBadge count={unread[id] ?? 0} />
             </IconButton>
           ))}
       </div>

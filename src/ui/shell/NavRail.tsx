@@ -2,18 +2,19 @@ import { Fragment } from 'react';
 import { openCabinView } from '../../cabins/ui/open-cabin-view';
 import { RailCallWidget } from '../../cabins/ui/RailCallWidget';
 import { IconButton } from '../../kit/IconButton';
+import { UnreadBadge } from '../../kit/UnreadBadge';
+import { unreadLabel } from '../../kit/unread-badge';
 import type { ScreenId } from '../../services/registry';
 import { useStatusView } from '../../session/status/store';
 import { STATUS_LABELS } from '../../session/status/view';
-import { UnreadBadge } from '../parts/UnreadBadge';
-import { chatsLabel } from '../parts/unread-badge';
 import { SCREENS } from './screens';
 import './NavRail.css';
 
 export interface NavigationProps {
   /** The one whose button is lit. */
   screen: ScreenId;
-  unread: number;
+  /** How many messages wait behind a button. */
+  unread: Readonly<Record<ScreenId, number>>;
   onOpen: (screen: ScreenId) => void;
 }
 
@@ -21,10 +22,6 @@ export interface NavigationProps {
 export function NavRail({ screen, unread, onOpen }: NavigationProps) {
   const { state } = useStatusView();
   const status = STATUS_LABELS[state];
-  const names: Record<string, { title: string; label: string } | undefined> = {
-    chats: { title: 'Чаты', label: chatsLabel(unread) },
-    passport: { title: `${status}. Паспорт`, label: `${status}, паспорт` },
-  };
   return (
     <nav className="nav-rail" aria-label="Разделы">
       {SCREENS.filter(({ rail }) => rail).map(({ id, title, rail }) => (
@@ -32,13 +29,15 @@ export function NavRail({ screen, unread, onOpen }: NavigationProps) {
           {id === 'passport' && <RailCallWidget onOpenCabin={() => openCabin(onOpen)} />}
           <IconButton
             className={id === 'passport' ? 'nav-rail-end' : undefined}
-            title={names[id]?.title ?? title}
-            aria-label={names[id]?.label ?? title}
+            title={id === 'passport' ? `${status}. Паспорт` : title}
+            aria-label={
+              id === 'passport' ? `${status}, паспорт` : unreadLabel(title, unread[id] ?? 0)
+            }
             aria-current={id === screen ? 'page' : undefined}
             onClick={() => onOpen(id)}
           >
             {rail}
-            {id === 'chats' && <UnreadBadge count={unread} />}
+            <UnreadBadge count={unread[id] ?? 0} />
           </IconButton>
         </Fragment>
       ))}

@@ -147,8 +147,14 @@ it('lets somebody back in who was sent out, and nobody whose access was taken aw
   await papas.cabinDirectory.join(room);
   const news = 'Вас убрали из каюты «Кухня»';
 
-  const nick = () => [...liveRoom(room).occupants].find(([, person]) => person === papa.jid)?.[0];
-  await vi.waitFor(() => kickFromCabin(room, nick() ?? ''), LIMIT);
+  const phone = await connectPeer(papa);
+  await phone.send(xml('presence', { to: `${room}/phone` }, xml('x', { xmlns: NS.MUC })));
+  const nicks = () =>
+    [...liveRoom(room).occupants].flatMap(([nick, jid]) => (jid === papa.jid ? [nick] : []));
+  await vi.waitFor(() => expect(nicks()).toHaveLength(2), LIMIT);
+  await vi.waitFor(() => kickFromCabin(room, nicks()[0] ?? ''), LIMIT);
+  await vi.waitFor(() => expect(nicks()).toEqual([]), LIMIT);
+  await phone.stop();
   await vi.waitFor(() => expect(said(papas)).toEqual([news]), LIMIT);
   expect(papas.useOpenCabin.getState().cabin).toBeNull();
   expect(await papas.cabinDirectory.join(room)).toBe(true);

@@ -1,4 +1,5 @@
 import { roomCallManager } from '../../calls/group/manager';
+import { liveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -16,17 +17,22 @@ export function isCabinModerator(affiliation: string): boolean {
   return affiliation === 'owner' || affiliation === 'admin';
 }
 
-/** Sends a device out of the cabin. Whoever is a member may come back. */
+/** Sends somebody out of the cabin, with all their devices. Whoever is a member may come back. */
 export async function kickFromCabin(
   room: BareJid,
   nick: string,
   reason = 'Убрали из каюты',
 ): Promise<void> {
-  const item = xml('item', { nick, role: 'none' }, xml('reason', null, reason));
-  const query = xml('query', { xmlns: NS.MUC_ADMIN }, item);
-  await requireXmpp().iqCaller.request(
-    xml('iq', { type: 'set', to: room, id: newStanzaId('ck') }, query),
-  );
+  const { iqCaller } = requireXmpp();
+  const { occupants } = liveRoom(room);
+  const person = occupants.get(nick);
+  const others = [...occupants.keys()].filter((one) => person && occupants.get(one) === person);
+  const removals = [...new Set([nick, ...others])].map((one) => {
+    const item = xml('item', { nick: one, role: 'none' }, xml('reason', null, reason));
+    const query = xml('query', { xmlns: NS.MUC_ADMIN }, item);
+    return iqCaller.request(xml('iq', { type: 'set', to: room, id: newStanzaId('ck') }, query));
+  });
+  await Promise.all(removals);
 }
 
 /** Asks a device in the cabin to switch its microphone off. */

@@ -9,11 +9,12 @@ import { omemoManager } from '../../omemo/manager';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { sessionGuard } from '../../session/guard';
+import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
 import { forgetMember, rememberRoom } from './catalog';
 import { isCabinPin } from './catalog-entries';
-import { encodeRoomInvite } from './invite';
+import { encodeRoomInvite, type RoomInvite } from './invite';
+import { keptInvites } from './kept-invites';
 
 /**
  * Asks somebody into a cabin. Only they read what it is called: without devices of theirs to seal it
@@ -26,33 +27,34 @@ export async function inviteToRoom(
   pin?: string,
 ): Promise<void> {
   const client = requireXmpp();
-  const { jid: account } = currentAccount();
   const guard = sessionGuard();
-  const text = encodeRoomInvite({
+  const invites = keptInvites();
+  const invite: RoomInvite = {
     v: 1,
-    sender: account,
+    sender: currentAccount().jid,
     recipient: person,
     room,
     name: name.trim(),
     issuedAt: serverNow(),
     nonce: crypto.randomUUID(),
     ...(isCabinPin(pin) && { pin }),
-  });
-  const id = newStanzaId('rinv');
-  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
-  const checkGuard = () => {
-    if (!guard.current()) throw new Failure('session_changed');
   };
-  checkGuard();
+  const id = newStanzaId('rinv');
+  const text = encodeRoomInvite(invite);
+  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
+  checkSession(guard);
   if (!sealed?.length) throw new Failure('cabin_invitation_not_sealed');
   await grantRoomAccess(room, person);
-  checkGuard();
+  checkSession(guard);
   await rememberRoom(room, name, person, pin).catch((error) => {
     appLog.warn('room', 'catalog save failed', error);
   });
-  checkGuard();
-  const hint = xml('store', { xmlns: NS.HINTS });
-  await client.send(xml('message', { type: 'chat', to: person, id }, sealed, hint));
+  checkSession(guard);
+  await client.send(
+    xml('message', { type: 'chat', to: person, id }, sealed, xml('store', { xmlns: NS.HINTS })),
+  );
+  // The archive will bring it back to this device too.
+  invites.noteTaken(invite);
   appLog.info('room', 'приглашение отправлено', { room, account: person, locked: isCabinPin(pin) });
 }
 
@@ -73,14 +75,17 @@ export async function grantRoomAccess(room: BareJid, person: BareJid): Promise<v
 
 /** Takes somebody's access away. Whoever is in the cabin then has to leave it. */
 export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<void> {
+  const { isCurrent } = currentAccount();
   await removeFromRoom(room, person);
   appLog.info('room', 'доступ снят', { room, account: person });
+  if (!isCurrent()) return;
   await forgetMember(room, person).catch((error) => {
     appLog.warn('room', 'catalog member drop failed', error);
   });
 }
 
 async function makeMember(room: BareJid, person: BareJid): Promise<void> {
+  const client = requireXmpp();
   const isMember = () => useSession.getState().getMucMemberBareJids(room).includes(person);
   // Who is asked in again keeps the rights they have.
   if (isMember()) return;
@@ -90,8 +95,12 @@ async function makeMember(room: BareJid, person: BareJid): Promise<void> {
     if (!(error instanceof Failure) || error.code !== 'members_not_yours') throw error;
     // Most rooms let their members bring others in, but only like this.
     const invite = xml('x', { xmlns: NS.MUC_USER }, xml('invite', { to: person }));
-    await requireXmpp().send(xml('message', { to: room, id: newStanzaId('inv') }, invite));
+    await client.send(xml('message', { to: room, id: newStanzaId('inv') }, invite));
     await fetchMucRoster(room);
     if (!isMember()) throw error;
   }
+}
+
+function checkSession(guard: SessionGuard): void {
+  if (!guard.current()) throw new Failure('session_changed');
 }

@@ -3,7 +3,7 @@ import { findContact, isRoom } from '../../chats/contact-list';
 import { NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
 import { fetchRoomName } from '../../messaging/rooms/configuration';
@@ -19,6 +19,7 @@ import { findCabin } from './catalog-entries';
 import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from './invite';
 import { addNotice, isSeen, showNotices } from './invite-notices';
 import { keptInvites } from './kept-invites';
+import { enterCabin } from './rooms';
 
 const turns = createQueues();
 /** In which connection each invitation was followed last. */
@@ -55,7 +56,7 @@ export function handleEncryptedRoomInvite(
 export function followCabinInvites({ guard }: OnlineSession): void {
   const stop = useSession.subscribe(({ contacts }, before) => {
     if (!guard.current()) stop();
-    else if (contacts !== before.contacts) void followInvites();
+    else if (contacts !== before.contacts && keptInvites().all().length > 0) void followInvites();
   });
   void whenRoomsAreKnown().then(() => {
     if (!guard.current()) return;
@@ -96,18 +97,27 @@ async function follow(
     return;
   }
   const known = findCabin(await loadRoomCatalog(), room);
+  if (!guard.current()) return;
   // What this device knows is no older than what another one told somebody else.
   const name = (isOwn && known?.name) || invite.name;
   await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
   if (!guard.current()) return;
-  const approved = readRoomRecipients(account, room);
-  saveRoomRecipients(account, room, [...approved, account, isOwn ? recipient : sender]);
+  await enterCabin(room);
+  if (!guard.current()) return;
+  approve(room, isOwn ? recipient : sender);
   await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
   if (!guard.current()) return;
   invites.noteTaken(invite);
   invites.drop(invite);
   appLog.info('room', 'каюта в списке', { room, from: sender });
   if (!isOwn && !(isPast && known) && !isSeen(invite)) addNotice(invite);
+}
+
+/** Who invites, or was invited, may read there, unless they were taken out since. */
+function approve(room: BareJid, person: BareJid): void {
+  const { jid: account } = currentAccount();
+  if (!useSession.getState().getMucMemberBareJids(room).includes(person)) return;
+  saveRoomRecipients(account, room, [...readRoomRecipients(account, room), account, person]);
 }
 
 /** Either the account's own, or from somebody whom the user has made a contact. */

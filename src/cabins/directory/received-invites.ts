@@ -20,6 +20,7 @@ import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from '.
 import { addNotice, isSeen, showNotices } from './invite-notices';
 import { keptInvites } from './kept-invites';
 import { enterCabin } from './rooms';
+import { useCabins } from './state';
 
 const turns = createQueues();
 /** In which connection each invitation was followed last. */
@@ -104,13 +105,18 @@ async function follow(
   if (!guard.current()) return;
   await enterCabin(room);
   if (!guard.current()) return;
-  approve(room, isOwn ? recipient : sender);
-  await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
-  if (!guard.current()) return;
+  // The user may have left it in the meantime, or the room has said no after all.
+  const isListed = () => findCabin(useCabins.getState().cabins, room) !== undefined;
+  if (isListed()) {
+    approve(room, isOwn ? recipient : sender);
+    await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
+    if (!guard.current()) return;
+  }
   invites.noteTaken(invite);
   invites.drop(invite);
-  appLog.info('room', 'каюта в списке', { room, from: sender });
-  if (!isOwn && !(isPast && known) && !isSeen(invite)) addNotice(invite);
+  const isNews = !isOwn && !(isPast && known) && !isSeen(invite);
+  appLog.info('room', 'каюта в списке', { room, from: sender, isNews });
+  if (isNews && isListed()) addNotice(invite);
 }
 
 /** Who invites, or was invited, may read there, unless they were taken out since. */

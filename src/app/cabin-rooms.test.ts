@@ -78,7 +78,7 @@ it('leaves nothing behind of a cabin that could not be closed to others', async 
   // The line breaks between the entering and the configuration.
   getXmpp()?.on('stanza', ({ attrs: { from = '' } }) => {
     if (!from.includes('music-') || room) return;
-    room = knownCabins()[0];
+    room = bareJid(from);
     void link.cut();
   });
   await expect(cabinDirectory.create('Кухня', { pin: PIN, see: [] })).rejects.toThrow();

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { type BareJid, jidLocal } from '../../common/jid';
 import { findCabin } from './catalog-entries';
 import { useCabins } from './state';
+import { unfinishedCabins } from './unfinished';
 
 const RANDOM_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
@@ -15,8 +16,9 @@ export function cabinName(room: BareJid): string {
 /** The user's cabins: those that this device has a name for, and those that another one has noted. */
 export function knownCabins(): readonly BareJid[] {
   const named = useCabins.getState().cabins.map(({ jid }) => jid);
+  const { isUnderWay } = unfinishedCabins();
   const noted = useSession.getState().contacts.map(({ jid }) => jid);
-  return [...new Set([...named, ...noted.filter(isCabinJid)])];
+  return [...new Set([...named, ...noted.filter((jid) => isCabinJid(jid) && !isUnderWay(jid))])];
 }
 
 /** What the address of a cabin without a name tells. */

@@ -7,6 +7,7 @@ import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { deafenLabel, micButtonTitle, micStateLabel } from './cabin-texts';
 import { pttHandlers, stopTalking } from './push-to-talk';
+import './VoiceButtons.css';
 
 interface VoiceButtonProps {
   cabin: OpenCabin;

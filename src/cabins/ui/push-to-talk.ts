@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect } from 'react';
+import { type KeyboardEvent, type SyntheticEvent, useEffect } from 'react';
 import { musicRoomManager } from '../session/manager';
 
 const PRESSABLE =
@@ -33,6 +33,8 @@ export function pttHandlers() {
     onPointerCancel: stopTalking,
     onPointerLeave: stopTalking,
     onKeyDown: ({ code }: KeyboardEvent) => code === 'Space' && startTalking(),
+    // A long press would ask for a menu.
+    onContextMenu: (event: SyntheticEvent) => event.preventDefault(),
   };
 }
 

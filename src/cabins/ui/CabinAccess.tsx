@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { findContact } from '../../chats/contact-list';
+import { withEntry, withoutEntry } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { CloseButton } from '../../kit/IconButton';
@@ -17,32 +18,28 @@ interface CabinAccessProps {
   onClose: () => void;
 }
 
-interface Change {
-  person: BareJid;
-  isGranted: boolean;
-}
-
 /** Lets the creator of a cabin ask people in, and take their access away. */
 export function CabinAccess({ room, onClose }: CabinAccessProps) {
-  const people = useOwnPeople();
   const members = useSession(({ contacts }) => findContact(contacts, room)?.mucMembers);
-  /** Shown at once, though the server hasn't agreed yet. */
-  const [change, setChange] = useState<Change | null>(null);
+  const people = useOwnPeople(members);
+  /** Who gets or loses access right now. Shown at once, though the server hasn't agreed yet. */
+  const [changes, setChanges] = useState<ReadonlyMap<BareJid, boolean>>(new Map());
   useEscape(onClose);
-  useEffect(() => void fetchMucRoster(room).catch(() => undefined), [room]);
+  useEffect(() => void refresh(room), [room]);
 
-  const granted = (members ?? []).map(({ jid }) => jid).filter((jid) => jid !== change?.person);
-  if (change?.isGranted) granted.push(change.person);
+  const granted = people
+    .map(({ jid }) => jid)
+    .filter((jid) => changes.get(jid) ?? members?.some((member) => member.jid === jid));
 
-  async function toggle(person: Person, isGranted: boolean) {
-    setChange({ person: person.jid, isGranted });
+  async function toggle({ jid, name }: Person, isGranted: boolean) {
+    setChanges((now) => withEntry(now, jid, isGranted));
     await attempt(async () => {
-      if (isGranted) await cabinDirectory.invite(room, person.jid);
-      else await revokeRoomAccess(room, person.jid);
-      showToast(`${isGranted ? 'Доступ открыт' : 'Доступ снят'}: ${person.name}`);
-      await fetchMucRoster(room);
+      if (isGranted) await cabinDirectory.invite(room, jid);
+      else await revokeRoomAccess(room, jid);
+      showToast(`${isGranted ? 'Доступ открыт' : 'Доступ снят'}: ${name}`);
     });
-    setChange(null);
+    await refresh(room);
+    setChanges((now) => withoutEntry(now, jid));
   }
 
   return (
@@ -54,10 +51,15 @@ export function CabinAccess({ room, onClose }: CabinAccessProps) {
       <CabinAccessList
         people={people}
         granted={granted}
-        busy={change?.person}
+        busy={changes}
         emptyText="В списке контактов никого с подпиской. Каюту видите только вы."
         onToggle={toggle}
       />
     </section>
   );
+}
+
+/** What fails leaves the members who are known. */
+function refresh(room: BareJid): Promise<void> {
+  return fetchMucRoster(room).catch(() => undefined);
 }

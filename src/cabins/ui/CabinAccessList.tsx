@@ -8,7 +8,7 @@ interface CabinAccessListProps {
   people: readonly Person[];
   granted: readonly BareJid[];
   /** Whose access is being changed right now. */
-  busy?: BareJid | null;
+  busy?: { has(person: BareJid): boolean };
   /** Said when there is nobody to choose. */
   emptyText: string;
   onToggle: (person: Person, isGranted: boolean) => void;
@@ -34,7 +34,7 @@ export function CabinAccessList(props: CabinAccessListProps) {
               <input
                 type="checkbox"
                 checked={granted.includes(person.jid)}
-                disabled={person.jid === busy}
+                disabled={busy?.has(person.jid)}
                 onChange={({ target }) => onToggle(person, target.checked)}
               />
             </label>

@@ -34,7 +34,7 @@ export function CabinList({ draft, onDraft }: CabinListProps) {
         />
         <HelpPopover title="Как устроен Dezad">{CABIN_HELP_TEXT}</HelpPopover>
       </header>
-      <CabinHero />
+      <CabinHero count={rooms.length} />
       {draft.isOpen && <CabinForm draft={draft} onChange={onDraft} />}
       {rooms.length > 0 ? (
         <ul aria-label="Каюты">
@@ -51,31 +51,39 @@ export function CabinList({ draft, onDraft }: CabinListProps) {
   );
 }
 
-function CabinHero() {
-  const rooms = useCabinRows();
+/** What is said in place of cabins. */
+const NO_CABINS = {
+  none: ['Кают пока нет', 'Кают пока нет. Создайте первую – и зовите своих.'],
+  searching: ['Ищем каюты…', 'Ищем каюты…'],
+  offline: ['Нет связи', 'Нет связи – каюты появятся после подключения'],
+} as const;
+
+function useAbsence(): keyof typeof NO_CABINS {
   const isLoaded = useCabins((list) => list.isLoaded);
   const isOnline = useSession(({ conn }) => conn === 'online');
+  if (isLoaded) return 'none';
+  return isOnline ? 'searching' : 'offline';
+}
+
+function CabinHero({ count }: { count: number }) {
   const inVoice = useVoiceCount();
-  const waiting = isOnline ? 'Ищем каюты…' : 'Нет связи';
-  const none = isLoaded ? 'Кают пока нет' : waiting;
+  const absence = useAbsence();
   return (
     <div className="cabins-hero" aria-hidden>
       <FetchedScene kind="orbits" />
-      <b>{rooms.length > 0 ? cabinCountText(rooms.length) : none}</b>
-      {rooms.length > 0 && <small>{cabinVoiceSummary(inVoice)}</small>}
+      <b>{count > 0 ? cabinCountText(count) : NO_CABINS[absence][0]}</b>
+      {count > 0 && <small>{cabinVoiceSummary(inVoice)}</small>}
     </div>
   );
 }
 
 function NoCabins({ onMake }: { onMake: () => void }) {
-  const isLoaded = useCabins((list) => list.isLoaded);
-  const isOnline = useSession(({ conn }) => conn === 'online');
-  const waiting = isOnline ? 'Ищем каюты…' : 'Нет связи – каюты появятся после подключения';
+  const absence = useAbsence();
   return (
     <div className="cabins-none">
       <CabinPort count={0} />
-      <p role="status">{isLoaded ? 'Кают пока нет. Создайте первую – и зовите своих.' : waiting}</p>
-      {isLoaded && (
+      <p role="status">{NO_CABINS[absence][1]}</p>
+      {absence === 'none' && (
         <Button kind="primary" icon="plus" onClick={onMake}>
           Создать каюту
         </Button>

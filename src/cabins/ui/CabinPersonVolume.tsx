@@ -1,11 +1,10 @@
-import { type CSSProperties, type KeyboardEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { musicRoomManager } from '../session/manager';
 import type { CabinMember } from '../session/members';
 import './CabinPersonVolume.css';
 
 const MAX_PERCENT = 300;
-const SLIDER_KEYS = ['ArrowUp', 'ArrowDown', 'Home', 'End'];
 
 /** How loud somebody is for the user alone; above 100 % their voice is amplified. */
 export function CabinPersonVolume({ member }: { member: CabinMember }) {
@@ -15,7 +14,7 @@ export function CabinPersonVolume({ member }: { member: CabinMember }) {
   const boxRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const controller = new AbortController();
-    const take = (event: globalThis.KeyboardEvent) => moveFocus(event, boxRef.current);
+    const take = (event: KeyboardEvent) => moveFocus(event, boxRef.current);
     window.addEventListener('keydown', take, { capture: true, signal: controller.signal });
     return () => controller.abort();
   }, []);
@@ -29,12 +28,10 @@ export function CabinPersonVolume({ member }: { member: CabinMember }) {
         max={MAX_PERCENT}
         step={5}
         value={percent}
-        style={{ '--fill': `${(percent / MAX_PERCENT) * 100}%` } as CSSProperties}
         aria-label={`Громкость у меня: ${name}`}
         aria-valuetext={`${percent} %`}
         title="Громкость только у вас. Выше 100 % – усиление с ограничителем; на динамике без наушников другие могут слышать эхо"
         onChange={({ target }) => setPercent(target.valueAsNumber)}
-        onKeyDown={keepSliderKeys}
       />
       <button
         type="button"
@@ -49,12 +46,8 @@ export function CabinPersonVolume({ member }: { member: CabinMember }) {
   );
 }
 
-function keepSliderKeys(event: KeyboardEvent): void {
-  if (SLIDER_KEYS.includes(event.key)) event.stopPropagation();
-}
-
 /** Tab goes round between the slider, its button and the first item; the arrows walk the rest. */
-function moveFocus(event: globalThis.KeyboardEvent, box: HTMLElement | null): void {
+function moveFocus(event: KeyboardEvent, box: HTMLElement | null): void {
   const menu = box?.closest('[role=menu]');
   const focused = document.activeElement;
   if (event.key !== 'Tab' || !menu?.contains(focused)) return;

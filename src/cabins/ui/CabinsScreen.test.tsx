@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
 import { Failure } from '../../platform/failure';
 import { cabinDirectory } from '../directory/directory';
@@ -109,6 +110,7 @@ it('gives access back to whom it was taken from when the server refuses', async 
   useSession.getState().setMucMembers(LIVING_ROOM, [
     { jid: ME, affiliation: 'owner' },
     { jid: PAPA, affiliation: 'member' },
+    { jid: bareJid('uncle@household.test'), affiliation: 'member' },
   ]);
   let refuse = () => {};
   const invite = vi.spyOn(cabinDirectory, 'invite').mockImplementation(
@@ -126,7 +128,7 @@ it('gives access back to whom it was taken from when the server refuses', async 
   refuse();
   await expect.element(olya).not.toBeChecked();
   expect(invite).toHaveBeenCalledWith(LIVING_ROOM, OLYA);
-  await expect.element(page.getByText('Видят каюту: вы, Папа')).toBeVisible();
+  await expect.element(page.getByText('Видят каюту: вы, Папа, uncle')).toBeVisible();
 });
 
 it('talks once for each hold, and never longer than it is held', async () => {
@@ -181,16 +183,21 @@ it('makes somebody louder for the user alone, and leads the keyboard round', asy
   await expect.element(page.getByRole('menuitem', { name: 'Убрать из каюты' })).toBeVisible();
 });
 
-it('draws nothing anew while people write elsewhere', () => {
+it('draws nothing anew while people write elsewhere', async () => {
   talk();
   show();
-  for (const isInside of [true, false]) {
-    if (!isInside) back();
+  const write = () => {
     onDraw.mockClear();
     for (let index = 0; index < 20; index++) {
       const text = { id: `m${index}`, from: OLYA, to: ME, body: 'Привет', ts: Date.now() + index };
       flushSync(() => useSession.getState().addMessage({ ...text, mine: false }));
     }
     expect(onDraw).not.toHaveBeenCalled();
-  }
+  };
+  write();
+  await button('Пригласить').click();
+  write();
+  back();
+  back();
+  write();
 });

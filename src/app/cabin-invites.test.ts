@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { encodeRoomInvite } from '../cabins/directory/invite';
 import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
 import { type BareJid, bareJid } from '../common/jid';
+import { omemoPlan } from '../omemo/plan';
+import { runSteps } from '../platform/steps';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   addContact,
@@ -10,6 +12,7 @@ import {
   inviteToCabin,
   leave,
   logIn,
+  messagesWith,
   startClient,
   toasts,
   useCabins,
@@ -170,4 +173,24 @@ it('takes each invitation once, and none that is older, or into a room elsewhere
   await hasNotices(here, ['Столовая']);
   expect(useCabins.getState().cabins.map(({ name }) => name)).toEqual(['Столовая']);
   mamas.remove();
+});
+
+it('shows no trace of an invitation that had to wait for a look at its device', async () => {
+  const { mama, papa } = await householdAccounts();
+  const desktop = await openClientFrame();
+  const tablet = await openDeviceFrame();
+  await Promise.all([logIn(papa), desktop.client.logIn(mama)]);
+  await desktop.client.sendChatMessage(papa.jid, 'Сейчас позову');
+  const last = () => messagesWith(mama).at(-1);
+  await vi.waitFor(() => expect(last()?.body).toBe('Сейчас позову'), LIMIT);
+
+  await tablet.client.logIn(mama);
+  const room = await tablet.client.createMusicRoom('Веранда');
+  await tablet.client.inviteToCabin(room, 'Веранда', papa.jid);
+  await vi.waitFor(() => expect(last()?.lock).toBe('new_device'), LIMIT);
+  await approveDevices(mama.jid);
+  void runSteps(omemoPlan.trustChanged);
+  await hasNotices({ client: { toasts } }, ['Веранда']);
+  await vi.waitFor(() => expect(messagesWith(mama)).toHaveLength(1), LIMIT);
+  for (const { remove } of [desktop, tablet]) remove();
 });

@@ -22,10 +22,13 @@ export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void 
 }
 
 /**
- * A change that did not open at first looked like a message, and would stand there locked forever.
- * Gives the time when such a change came first; null for one that opened at once.
+ * What isn't for the list looked like a message if it did not open at first, and would stand there
+ * locked forever. Gives the time when it came first; null for what opened at once.
  */
-function dropPlaceholder(peer: BareJid, { id, mine, mucNick }: ChatMessage): number | null {
+export function dropPlaceholder(
+  peer: BareJid,
+  { id, mine, mucNick }: Pick<ChatMessage, 'id' | 'mine' | 'mucNick'>,
+): number | null {
   const { findMessage, deleteMessageLocal } = useSession.getState();
   const placeholder = findMessage(peer, id);
   if (!placeholder?.omemoError) return null;

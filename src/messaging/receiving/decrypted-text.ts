@@ -16,7 +16,9 @@ import { messagingPlan } from '../plan';
 import { acceptRecoveryReplacement, isAwaited } from '../recovery/accept';
 import { handleRecoveryRequest, noteAnswered } from '../recovery/answer';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from '../sending/payloads';
+import { dropPlaceholder } from './changes';
 import type { IncomingStanza } from './incoming-stanza';
+import { messageStableId } from './stanza-readers';
 
 /** What a decrypted text means for the message list. */
 export interface OpenedText {
@@ -66,7 +68,7 @@ function openAction(text: string, { onControlConsumed }: OpenOptions): OpenedTex
 
 async function openInvite(
   text: string,
-  { isGroup, isMine, from, to, me }: IncomingStanza,
+  { stanza, isGroup, isMine, from, to, me }: IncomingStanza,
   { historyReplay, onControlConsumed }: OpenOptions,
 ): Promise<null> {
   if (!isGroup) {
@@ -75,6 +77,7 @@ async function openInvite(
       const [sender, recipient] = isMine ? [me, to] : [from, me];
       const taken = sealedInvitation.map((take) => take(text, sender, recipient, historyReplay));
       await Promise.all(taken);
+      dropPlaceholder(isMine ? to : from, { id: messageStableId(stanza), mine: isMine });
     } catch (error) {
       appLog.warn('room', 'encrypted invitation could not be saved', error);
       return null;

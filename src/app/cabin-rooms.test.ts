@@ -112,6 +112,36 @@ it('lets a cabin go that its owner deletes, for those in it and for whoever is c
   expect(await mucRoomExists(room)).toBe(false);
 });
 
+it.each([
+  ['deleted', 'Каюту «Кухня» удалили'],
+  ['taken away', 'Вас убрали из каюты «Кухня»'],
+])('says what has become of the open cabin while the line was gone: %s', async (what, news) => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const mamas = await openFrame();
+  await Promise.all([logIn({ ...papa, wsUrl: link.wsUrl }), mamas.logIn(mama)]);
+  const see = [papa.jid];
+  const room = await mamas.cabinDirectory.create('Кухня', { pin: PIN, see });
+  if (!room) throw new Error('no cabin');
+  await isAsked({ knownCabins, cabinName, toasts }, 'Кухня');
+  await cabinDirectory.join(room);
+  await vi.waitFor(() => expect(roomCallManager.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+
+  await link.cut();
+  if (what === 'deleted') {
+    const removal = mamas.cabinDirectory.remove(room);
+    mamas.answerQuestion(true);
+    await removal;
+  } else {
+    await mamas.revokeRoomAccess(room, papa.jid);
+  }
+  await link.restore();
+  await vi.waitFor(() => expect(knownCabins()).toEqual([]), LIMIT);
+  expect(said()).toEqual([news]);
+  expect([useOpenCabin.getState().cabin, roomCallManager.snapshot()]).toEqual([null, null]);
+  expect(await mucRoomExists(room)).toBe(what !== 'deleted');
+});
+
 it('undoes the room that coming in has made of a cabin deleted in that moment', async () => {
   const { mama, papa } = await householdAccounts();
   const link = await (await sharedServer()).openLink();
@@ -282,7 +312,10 @@ async function makeCabin(name: string, see: readonly BareJid[]): Promise<BareJid
 }
 
 /** The invitations have come, and the user has been told. */
-async function isAsked(client: Client, ...names: string[]): Promise<void> {
+async function isAsked(
+  client: Pick<Client, 'knownCabins' | 'cabinName' | 'toasts'>,
+  ...names: string[]
+): Promise<void> {
   await vi.waitFor(() => {
     expect(client.knownCabins().map(client.cabinName).sort()).toEqual(names);
     for (const name of names) expect(said(client).join()).toContain(name);

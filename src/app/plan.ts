@@ -8,6 +8,7 @@ import {
   followCabinInvites,
   handleEncryptedRoomInvite,
 } from '../cabins/directory/received-invites';
+import { noteClosed } from '../cabins/directory/upkeep';
 import { cabinsPlan } from '../cabins/plan';
 import { musicRoomManager } from '../cabins/session/manager';
 import { visitCabin } from '../cabins/ui/visit-cabin';
@@ -172,7 +173,10 @@ export function fillPlan(): void {
     movedRecords: { cabins: movedCatalog },
   } satisfies typeof messagingPlan);
 
-  Object.assign(cabinsPlan, { cabinWanted: [visitCabin] } satisfies typeof cabinsPlan);
+  Object.assign(cabinsPlan, {
+    cabinWanted: [visitCabin],
+    cabinClosed: [noteClosed],
+  } satisfies typeof cabinsPlan);
 
   Object.assign(chatsPlan, {
     roomLeft: [quitRoom, removeBookmark, dropLeftCabin],

@@ -5,8 +5,10 @@ import { onMucCreated } from '../../messaging/rooms/events';
 import { joinMuc, leaveMuc } from '../../messaging/rooms/join';
 import { type Absence, absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
+import { cabinsPlan } from '../plan';
 import { rememberRoom, roomPin } from './catalog';
 import { cabinName, knownCabins } from './names';
 import { unfinishedCabins } from './unfinished';
@@ -34,7 +36,10 @@ export async function enterCabin(room: BareJid, givenPin?: string): Promise<Answ
     if (running.get(room)?.answer === answer) running.delete(room);
   });
   running.set(room, { guard, answer });
-  return answer;
+  const why = await answer;
+  // Before whoever has asked: they would say the same once more.
+  if (why !== 'in' && guard.current()) void runSteps(cabinsPlan.cabinClosed, room, why);
+  return why;
 }
 
 async function enterNow(

@@ -5,7 +5,7 @@ import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
 import { isExpected } from '../../messaging/rooms/join';
-import { absenceFrom } from '../../messaging/rooms/standing';
+import { type Absence, absenceFrom } from '../../messaging/rooms/standing';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
@@ -37,22 +37,26 @@ async function lookAround(guard: SessionGuard): Promise<void> {
   await Promise.all([removeUnfinishedCabins(), ...knownCabins().map(visit)]);
 }
 
-/** Enters a room, so that the list shows who is there. One that doesn't know the user goes from it. */
+/** Enters a room, so that the list shows who is there. */
 async function visit(room: BareJid): Promise<void> {
-  const guard = sessionGuard();
-  try {
-    const answer = await enterCabin(room);
-    // Whoever is on the way in hears of it there.
-    if (!guard.current() || answer === 'in' || useWayIn.getState().room === room) return;
-    appLog.info('room', 'cabin not entered', { room, why: answer });
-    if (musicRoomManager.activeRoom !== room) {
-      if (isForGood(answer)) await forgetCabin(room);
-    } else if (isForGood(answer) || answer === 'password') {
-      await musicRoomManager.close();
-      if (guard.sameAccount()) turnAway(room, answer);
-    }
-  } catch (error) {
+  await enterCabin(room).catch((error) => {
     appLog.info('room', 'cabin not entered', { room, error });
+  });
+}
+
+/** Step: a room that doesn't know the user goes from the list, and the open cabin can't stay open. */
+export async function noteClosed(room: BareJid, why: Absence): Promise<void> {
+  appLog.info('room', 'cabin not entered', { room, why });
+  // Whoever is on the way in hears of it there.
+  if (useWayIn.getState().room === room) return;
+  const { sameAccount } = sessionGuard();
+  const isOpen = musicRoomManager.activeRoom === room;
+  if (isForGood(why)) {
+    if (isOpen) lose(room, why);
+    else await forgetCabin(room);
+  } else if (isOpen && why === 'password') {
+    await musicRoomManager.close();
+    if (sameAccount()) turnAway(room, why);
   }
 }
 
@@ -70,7 +74,7 @@ whileLoggedIn(() => {
       if (contacts !== before.contacts) visitNew();
     }),
     onMucDestroyed((room) => {
-      if (isCabinJid(room)) lose(room, `Каюту «${cabinName(room)}» удалили`);
+      if (isCabinJid(room)) lose(room, 'deleted');
     }),
     onMucSelfGone((room) => {
       if (isCabinJid(room)) void noteOutside(room);
@@ -86,19 +90,24 @@ whileLoggedIn(() => {
 async function noteOutside(room: BareJid): Promise<void> {
   const guard = sessionGuard();
   const why = absenceFrom(room);
-  const news = `Вас убрали из каюты «${cabinName(room)}»`;
   if (why === 'kicked') {
     if (musicRoomManager.activeRoom !== room) return;
     await musicRoomManager.close();
-    if (guard.sameAccount()) showToast(news);
+    if (guard.sameAccount()) showToast(newsOf(room, why));
   } else if (why && isForGood(why)) {
-    lose(room, news);
+    lose(room, why);
   } else if (why === 'away' && !(await isExpected(room)) && guard.current()) {
     await forgetCabin(room);
   }
 }
 
-function lose(room: BareJid, news: string): void {
+function lose(room: BareJid, why: Absence): void {
+  const news = newsOf(room, why);
   void forgetCabin(room);
   showToast(news);
+}
+
+function newsOf(room: BareJid, why: Absence): string {
+  const name = cabinName(room);
+  return why === 'deleted' ? `Каюту «${name}» удалили` : `Вас убрали из каюты «${name}»`;
 }

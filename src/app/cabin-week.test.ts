@@ -18,7 +18,7 @@ afterAll(async () => {
 it('lets three people with two devices each live with two cabins for a week', {
   timeout: 200_000,
 }, async () => {
-  const server = await startServer();
+  const server = await startServer({ isFrugal: true });
   const { mama, papa, stranger: olya } = await householdAccounts(server);
   const everybody = [mama, papa, olya];
   for (const { user } of everybody) {

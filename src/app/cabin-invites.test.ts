@@ -12,7 +12,9 @@ import {
   inviteToCabin,
   leave,
   logIn,
+  loseSessions,
   messagesWith,
+  sendChatMessage,
   startClient,
   toasts,
   useCabins,
@@ -193,4 +195,20 @@ it('shows no trace of an invitation that had to wait for a look at its device', 
   await hasNotices({ client: { toasts } }, ['Веранда']);
   await vi.waitFor(() => expect(messagesWith(mama)).toHaveLength(1), LIMIT);
   for (const { remove } of [desktop, tablet]) remove();
+});
+
+it('brings an invitation that did not open once more', async () => {
+  const { mama, papa } = await householdAccounts();
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  await mamas.client.sendChatMessage(papa.jid, 'Сейчас позову');
+  await vi.waitFor(() => expect(messagesWith(mama)).toHaveLength(1), LIMIT);
+  await sendChatMessage(mama.jid, 'Жду');
+  await vi.waitFor(() => expect(mamas.client.messagesWith(papa)).toHaveLength(2), LIMIT);
+  await loseSessions(mama.jid);
+  const room = await mamas.client.createMusicRoom('Веранда');
+  await mamas.client.inviteToCabin(room, 'Веранда', papa.jid);
+  await hasNotices({ client: { toasts } }, ['Веранда']);
+  expect(messagesWith(mama)).toHaveLength(2);
+  mamas.remove();
 });

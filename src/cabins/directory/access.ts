@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
 import { fetchMucRoster } from '../../messaging/rooms/members';
+import { dropSentRecords, noteSentRecord } from '../../messaging/sending/sent-records';
 import { omemoManager } from '../../omemo/manager';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
@@ -50,6 +51,7 @@ export async function inviteToRoom(
     appLog.warn('room', 'catalog save failed', error);
   });
   checkSession(guard);
+  noteSentRecord({ id, peer: person, text });
   await client.send(
     xml('message', { type: 'chat', to: person, id }, sealed, xml('store', { xmlns: NS.HINTS })),
   );
@@ -79,6 +81,7 @@ export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<
   await removeFromRoom(room, person);
   appLog.info('room', 'доступ снят', { room, account: person });
   if (!isCurrent()) return;
+  dropSentRecords(person);
   await forgetMember(room, person).catch((error) => {
     appLog.warn('room', 'catalog member drop failed', error);
   });

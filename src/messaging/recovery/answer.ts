@@ -20,6 +20,7 @@ import { whenCaughtUp } from '../archive/sync-point';
 import { writtenAs } from '../sending/own-message';
 import { encodeMessageAction } from '../sending/payloads';
 import { latestSentChange } from '../sending/sent-changes';
+import { findSentRecord } from '../sending/sent-records';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
 
@@ -102,10 +103,10 @@ function selectRepetition(
     return { id: `omrep-${crypto.randomUUID()}`, text };
   }
   const change = latestSentChange(person, messageId);
-  if (!change) return undefined;
+  // What stands in no chat takes away the lock that stands for it only under its own id.
+  if (!change) return findSentRecord(person, messageId);
   const { kind, targetId } = change;
   const body = selectRecoverableMessage(person, targetId)?.body;
-  // Only under its own id it takes away the lock that stands for it.
   if (kind === 'retract') {
     return { id: messageId, text: encodeMessageAction({ v: 1, kind, targetId }) };
   }

@@ -14,6 +14,7 @@ import {
   logIn,
   loseSessions,
   messagesWith,
+  revokeRoomAccess,
   sendChatMessage,
   startClient,
   toasts,
@@ -148,6 +149,14 @@ it('lets everybody who belongs to a cabin ask others in', async () => {
   await papas.client.inviteToCabin(room, 'Кухня', olya.jid);
   await hasNotices(olyas, ['Кухня']);
   await vi.waitFor(() => expect(olyas.client.isMucSendReady(room)).toBe(true), LIMIT);
+
+  // Who was taken out while away can be asked in again at once.
+  await papas.client.leave();
+  await revokeRoomAccess(room, papa.jid);
+  await inviteToCabin(room, 'Столовая', papa.jid);
+  await papas.client.logIn(papa);
+  await hasNotices(papas, ['Столовая']);
+  await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
   for (const { remove } of [papas, olyas]) remove();
 });
 

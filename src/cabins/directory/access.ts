@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { findContact } from '../../chats/contact-list';
 import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -16,6 +17,7 @@ import { forgetMember, rememberRoom } from './catalog';
 import { isCabinPin } from './catalog-entries';
 import { encodeRoomInvite, type RoomInvite } from './invite';
 import { keptInvites } from './kept-invites';
+import { isCabinModerator } from './moderation';
 
 /**
  * Asks somebody into a cabin. Only they read what it is called: without devices of theirs to seal it
@@ -60,8 +62,20 @@ export async function inviteToRoom(
   appLog.info('room', 'приглашение отправлено', { room, account: person, locked: isCabinPin(pin) });
 }
 
+/** Takes somebody's access away. Whoever is in the cabin then has to leave it. */
+export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<void> {
+  const { isCurrent } = currentAccount();
+  await removeFromRoom(room, person);
+  appLog.info('room', 'доступ снят', { room, account: person });
+  if (!isCurrent()) return;
+  dropSentRecords(person);
+  await forgetMember(room, person).catch((error) => {
+    appLog.warn('room', 'catalog member drop failed', error);
+  });
+}
+
 /** Lets somebody in, and lets them read what is said there. */
-export async function grantRoomAccess(room: BareJid, person: BareJid): Promise<void> {
+async function grantRoomAccess(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
   const approved = readRoomRecipients(account, room);
   // Before the room tells everybody, or the user would be asked about the person they invite.
@@ -75,23 +89,14 @@ export async function grantRoomAccess(room: BareJid, person: BareJid): Promise<v
   appLog.info('room', 'доступ выдан', { room, account: person });
 }
 
-/** Takes somebody's access away. Whoever is in the cabin then has to leave it. */
-export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<void> {
-  const { isCurrent } = currentAccount();
-  await removeFromRoom(room, person);
-  appLog.info('room', 'доступ снят', { room, account: person });
-  if (!isCurrent()) return;
-  dropSentRecords(person);
-  await forgetMember(room, person).catch((error) => {
-    appLog.warn('room', 'catalog member drop failed', error);
-  });
-}
-
 async function makeMember(room: BareJid, person: BareJid): Promise<void> {
   const client = requireXmpp();
-  const isMember = () => useSession.getState().getMucMemberBareJids(room).includes(person);
+  const known = () =>
+    findContact(useSession.getState().contacts, room)?.mucMembers?.find(
+      ({ jid }) => jid === person,
+    );
   // Who is asked in again keeps the rights they have.
-  if (isMember()) return;
+  if (isCabinModerator(known()?.affiliation ?? '')) return;
   try {
     await setMembership(room, person, 'member');
   } catch (error) {
@@ -100,7 +105,7 @@ async function makeMember(room: BareJid, person: BareJid): Promise<void> {
     const invite = xml('x', { xmlns: NS.MUC_USER }, xml('invite', { to: person }));
     await client.send(xml('message', { to: room, id: newStanzaId('inv') }, invite));
     await fetchMucRoster(room);
-    if (!isMember()) throw error;
+    if (!known()) throw error;
   }
 }
 

@@ -148,8 +148,8 @@ function createCatalog({ jid: account, isCurrent, record }: Account) {
   function show(cabins: readonly Cabin[]): void {
     if (!isCurrent()) return;
     const { cabins: shown, isLoaded } = useCabins.getState();
-    if (!isLoaded || JSON.stringify(shown) !== JSON.stringify(cabins))
-      useCabins.setState({ cabins, isLoaded: true });
+    const isSame = isLoaded && JSON.stringify(shown) === JSON.stringify(cabins);
+    if (!isSame) useCabins.setState({ cabins, isLoaded: true });
   }
 
   return {

@@ -1,5 +1,5 @@
 import { perAccount, whileLoggedIn } from '../../chats/account';
-import { type BareJid, bareJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { oneLine } from '../../common/text';
 import { removeToast, showToast } from '../../kit/toast';
@@ -43,22 +43,13 @@ export function isSeen({ room, nonce }: Notice): boolean {
 
 /** Another device has told what the user has seen there. */
 export function dropSeenNotice(room: BareJid): void {
-  if (
-    notices()
-      .read()
-      .some((notice) => notice.room === room && isSeen(notice))
-  )
-    drop(room);
+  const notice = noticeOf(room);
+  if (notice && isSeen(notice)) drop(room);
 }
 
-/** The cabin is gone, or the user is there. */
+/** The user is no longer asked in. */
 export function dropNotice(room: BareJid): void {
-  if (
-    notices()
-      .read()
-      .some((notice) => notice.room === room)
-  )
-    drop(room);
+  if (noticeOf(room)) drop(room);
 }
 
 function show({ room, name }: Notice): void {
@@ -75,9 +66,7 @@ function show({ room, name }: Notice): void {
 }
 
 function noteSeen(room: BareJid): void {
-  const notice = notices()
-    .read()
-    .find((one) => one.room === room);
+  const notice = noticeOf(room);
   if (!notice) return;
   drop(room);
   void publishDisplayedSync(room, notice.nonce, { group: true });
@@ -87,6 +76,12 @@ function drop(room: BareJid): void {
   const others = othersThan(room);
   notices().write(others.length > 0 ? others : null);
   removeToast(topicOf(room));
+}
+
+function noticeOf(room: BareJid): Notice | undefined {
+  return notices()
+    .read()
+    .find((notice) => notice.room === room);
 }
 
 function othersThan(room: BareJid): Notice[] {
@@ -99,10 +94,12 @@ const topicOf = (room: BareJid) => `invitation ${room}`;
 
 function readNotices(stored: unknown): readonly Notice[] {
   if (!Array.isArray(stored)) return [];
-  return stored.filter(isRecord).flatMap(({ room, name, nonce }) => {
-    const isWhole = [room, name, nonce].every((part) => typeof part === 'string');
-    return isWhole
-      ? [{ room: bareJid(String(room)), name: String(name), nonce: String(nonce) }]
-      : [];
-  });
+  return stored.filter(isNotice);
+}
+
+function isNotice(value: unknown): value is Notice {
+  return (
+    isRecord(value) &&
+    [value.room, value.name, value.nonce].every((part) => typeof part === 'string')
+  );
 }

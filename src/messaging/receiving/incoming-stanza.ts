@@ -4,6 +4,7 @@ import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidDomain, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
+import { appLog } from '../../platform/log';
 import { isRepeated, senderInRoom, writerInArchive } from '../../session/room-sender';
 import { CONTROL_NS } from '../../signals/kinds';
 import { mucServiceHost } from '../rooms/address';
@@ -39,6 +40,10 @@ export function contentOf(stanza: XmlElement): StanzaContent {
   if (!['chat', 'normal', 'groupchat'].includes(type)) return 'nothing';
   if (stanza.getChild('transfer', TRANSFER_NS)) return 'nothing';
   if (stanza.getChild('control', CONTROL_NS)) return 'control';
+  if (!isOmemoMessage(stanza) && stanza.getChild('room-invite')?.attrs.room) {
+    appLog.warn('room', 'unencrypted room invitation rejected', { from: stanza.attrs.from });
+    return 'nothing';
+  }
   return elText(stanza.getChild('body')) || isOmemoMessage(stanza) ? 'message' : 'nothing';
 }
 

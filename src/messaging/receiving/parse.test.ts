@@ -86,6 +86,7 @@ it('leaves out what is no message', async () => {
     [body, 'type="headline"'],
     [body, 'type="error"'],
     [`${body}<transfer xmlns="urn:orvanta:history-transfer:0"/>`],
+    [`${body}<room-invite xmlns="urn:orvanta:room:0" room="music-1@groups.household.test"/>`],
     ['<active xmlns="http://jabber.org/protocol/chatstates"/>'],
     [`${body}<replace xmlns="urn:xmpp:message-correct:0" id="x"/>`],
     [`${body}<reactions xmlns="urn:xmpp:reactions:0" id="x"/>`],

@@ -1,103 +1,119 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import type { BareJid } from '../common/jid';
-import { useQuestion } from '../kit/question';
-import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
-import * as here from './testing/client';
-import { openClientFrame, openDeviceFrame } from './testing/frame';
+import { householdAccounts, startServer } from '../session/testing';
+import { openDeviceFrame } from './testing/frame';
 
-const LIMIT = { timeout: 60_000, interval: 50 };
+const LIMIT = { timeout: 40_000, interval: 50 };
+const PIN = '4071';
 
-type Frame = Awaited<ReturnType<typeof openClientFrame>>;
+type Device = Awaited<ReturnType<typeof openDeviceFrame>>;
 
-beforeEach(here.startClient);
-afterEach(here.leave);
+const devices: Device[] = [];
 
-/** Everybody has a computer and a phone, and everybody knows everybody. */
-async function makeFamily() {
-  const server = await sharedServer();
+afterAll(async () => {
+  await Promise.all(devices.map(({ client }) => client.leave()));
+  for (const device of devices) device.remove();
+});
+
+it('lets three people with two devices each live with two cabins for a week', {
+  timeout: 200_000,
+}, async () => {
+  const server = await startServer({ isFrugal: true });
   const { mama, papa, stranger: olya } = await householdAccounts(server);
-  await server.addContacts(mama.user, [{ jid: olya.jid, name: 'Оля' }]);
-  await server.addContacts(papa.user, [{ jid: olya.jid, name: 'Оля' }]);
-  const parents = [mama, papa].map(({ jid }) => ({ jid }));
-  await server.addContacts(olya.user, parents);
-  const desk: Pick<Frame, 'client'> = { client: here };
-  const [phone, papas, papasPhone, olyas, olyasPhone] = await Promise.all([
-    openDeviceFrame(),
-    openClientFrame(),
-    openDeviceFrame(),
-    openClientFrame(),
-    openDeviceFrame(),
+  const everybody = [mama, papa, olya];
+  for (const { user } of everybody) {
+    const others = everybody.filter((other) => other.user !== user);
+    await server.addContacts(
+      user,
+      others.map(({ jid }) => ({ jid })),
+    );
+  }
+  const openAll = () => Promise.all(everybody.map(() => openDeviceFrame()));
+  const [mamas, papas, olyas] = await openAll();
+  const [mamasPhone, papasPhone, olyasPhone] = await openAll();
+  if (!mamas || !papas || !olyas || !mamasPhone || !papasPhone || !olyasPhone) throw new Error();
+  const owners = new Map([
+    [mamas, mama],
+    [papas, papa],
+    [olyas, olya],
+    [mamasPhone, mama],
+    [papasPhone, papa],
+    [olyasPhone, olya],
   ]);
-  const frames = [phone, papas, papasPhone, olyas, olyasPhone];
-  const people: [TestAccount, Pick<Frame, 'client'>[]][] = [
-    [mama, [desk, phone]],
-    [papa, [papas, papasPhone]],
-    [olya, [olyas, olyasPhone]],
-  ];
-  for (const [account, devices] of people) {
-    await Promise.all(devices.map(({ client }) => client.logIn(account)));
-  }
-  for (const { client } of [desk, ...frames]) {
-    for (const [{ jid }] of people) await client.approveDevices(jid);
-  }
-  const remove = () => {
-    for (const frame of frames) frame.remove();
+  devices.push(...owners.keys());
+  const logIn = async (device: Device) => {
+    const owner = owners.get(device);
+    if (owner) await device.client.logIn(owner);
   };
-  return { mama, papa, olya, desk, phone, papas, papasPhone, olyas, olyasPhone, remove };
-}
-
-async function know(devices: Pick<Frame, 'client'>[], ...names: string[]): Promise<void> {
-  for (const [at, { client }] of devices.entries()) {
-    const { knownCabins, cabinName } = client;
-    const known = () => knownCabins().map(cabinName).sort();
-    await vi.waitFor(() => expect(known(), `device ${at}`).toEqual(names), LIMIT);
-    // Nor does a look at the rooms bring one back.
-    await client.cabinDirectory.refresh();
-    expect(known(), `device ${at}`).toEqual(names);
+  await Promise.all(devices.map(logIn));
+  for (const { client } of devices) {
+    for (const { jid } of everybody) await client.approveDevices(jid);
   }
-}
-
-it('serves three people with two devices each through a week', { timeout: 300_000 }, async () => {
-  const family = await makeFamily();
-  const { mama, papa, olya, desk, phone, papas, papasPhone, olyas, olyasPhone } = family;
-  const make = async ({ client }: Pick<Frame, 'client'>, name: string, see: BareJid[]) => {
-    const room = await client.cabinDirectory.create(name, { pin: '4071', see });
-    if (!room) throw new Error('no cabin');
-    return room;
+  const lists = async (of: Device[], ...names: string[]) => {
+    for (const { client } of of) {
+      const read = () => client.knownCabins().map(client.cabinName).sort();
+      await vi.waitFor(() => expect(read()).toEqual(names), LIMIT);
+    }
   };
-  const kitchen = await make(desk, 'Кухня', [papa.jid, olya.jid]);
-  await know([desk, phone, papas, papasPhone, olyas, olyasPhone], 'Кухня');
-  await make(papasPhone, 'Гараж', [mama.jid]);
-  await know([desk, phone, papas, papasPhone], 'Гараж', 'Кухня');
+  const comeIn = async (room: BareJid, ...coming: Device[]) => {
+    for (const { client } of coming) {
+      expect(await client.cabinDirectory.join(room)).toBe(true);
+      client.approveMembers(room);
+    }
+  };
+  const hear = async (...talking: Device[]) => {
+    const all = Array.from({ length: talking.length - 1 }, () => 'active');
+    for (const { client } of talking) {
+      const peers = () => client.roomCallManager.snapshot()?.peers.map(({ state }) => state);
+      await vi.waitFor(() => expect(peers()).toEqual(all), LIMIT);
+    }
+  };
 
-  // Оля goes, while her phone is off, and is asked back.
-  await olyasPhone.client.leave();
-  olyas.client.deleteChat(kitchen);
-  await know([olyas]);
-  await vi.waitFor(() => expect(here.contactOf(kitchen)?.mucMembers).toHaveLength(2), LIMIT);
-  await olyasPhone.client.logIn(olya);
-  await know([olyasPhone]);
-  await phone.client.cabinDirectory.invite(kitchen, olya.jid);
-  await know([olyas, olyasPhone], 'Кухня');
+  // Monday.
+  const see = [papa.jid, olya.jid];
+  const kitchen = await mamas.client.cabinDirectory.create('Кухня', { pin: PIN, see });
+  if (!kitchen) throw new Error('no cabin');
+  await lists(devices, 'Кухня');
+  await comeIn(kitchen, papasPhone, olyas);
+  await hear(mamas, papasPhone, olyas);
+  await comeIn(kitchen, papas);
+  await hear(mamas, papasPhone, olyas, papas);
+  await Promise.all([mamas, papasPhone, papas].map(({ client }) => client.cabinDirectory.leave()));
 
-  await papas.client.leave();
-  await papas.restart();
-  await papas.client.logIn(papa);
-  await know([papas], 'Гараж', 'Кухня');
+  // Tuesday: a second one, which Оля doesn't see.
+  const garage = await papas.client.cabinDirectory.create('Гараж', { pin: PIN, see: [mama.jid] });
+  if (!garage) throw new Error('no cabin');
+  await lists([mamas, mamasPhone, papas, papasPhone], 'Гараж', 'Кухня');
+  await lists([olyas, olyasPhone], 'Кухня');
+  await comeIn(garage, mamasPhone);
+  await hear(papas, mamasPhone);
 
-  // Her access is taken away, while her computer is off.
-  await olyas.client.leave();
-  await here.revokeRoomAccess(kitchen, olya.jid);
-  await know([olyasPhone]);
-  await olyas.client.logIn(olya);
-  await know([olyas]);
+  // Wednesday: some devices start anew, and one logs out.
+  await Promise.all([mamas.restart(), olyasPhone.restart(), papasPhone.client.leave()]);
+  await Promise.all([mamas, olyasPhone, papasPhone].map(logIn));
+  await lists([mamas, papasPhone], 'Гараж', 'Кухня');
+  await lists([olyasPhone], 'Кухня');
+  await hear(papas, mamasPhone);
 
-  const removal = desk.client.cabinDirectory.remove(kitchen);
-  useQuestion.getState().question?.answer(true);
+  // Thursday: Оля has to go in the middle of a talk, and is asked back.
+  await comeIn(kitchen, mamas);
+  await hear(mamas, olyas);
+  await mamas.client.revokeRoomAccess(kitchen, olya.jid);
+  await lists([olyas, olyasPhone]);
+  expect(olyas.client.roomCallManager.snapshot()).toBeNull();
+  await mamas.client.cabinDirectory.invite(kitchen, olya.jid);
+  await lists([olyas, olyasPhone], 'Кухня');
+  await comeIn(kitchen, olyasPhone);
+  await hear(mamas, olyasPhone);
+
+  // Sunday: what the server forgets changes nothing, and what its owner deletes is gone for all.
+  await server.cleanUpAfter(7);
+  await papasPhone.client.leave();
+  const removal = papas.client.cabinDirectory.remove(garage);
+  papas.client.answerQuestion(true);
   expect(await removal).toBe(true);
-  await know([desk, phone, papas, papasPhone], 'Гараж');
-  await here.leave();
-  await here.logIn(mama);
-  await know([desk, phone], 'Гараж');
-  family.remove();
+  await logIn(papasPhone);
+  await lists(devices, 'Кухня');
+  expect(mamasPhone.client.useOpenCabin.getState().cabin).toBeNull();
+  await hear(mamas, olyasPhone);
 });

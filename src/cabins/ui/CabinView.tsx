@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import { useOpenCabin } from '../session/state';
@@ -14,10 +14,12 @@ import './CabinView.css';
 interface CabinViewProps {
   room: BareJid;
   onBack: () => void;
+  /** Stands above it. */
+  children?: ReactNode;
 }
 
 /** The open cabin from inside. */
-export function CabinView({ room, onBack }: CabinViewProps) {
+export function CabinView({ room, onBack, children }: CabinViewProps) {
   const cabin = useOpenCabin((open) => open.cabin);
   const [panel, setPanel] = useState<CabinPanel | null>(null);
   const isTalking = cabin?.voice === 'on';
@@ -27,6 +29,7 @@ export function CabinView({ room, onBack }: CabinViewProps) {
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
       <RoomRecipientsReview room={room} />
+      {children}
       <CabinHeader
         cabin={cabin}
         panel={panel}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentType, useEffect, useEffectEvent, useState } from 'react';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { registerBackHandler } from '../../kit/back-stack';
@@ -10,8 +10,14 @@ import { CabinList } from './CabinList';
 import { CabinView } from './CabinView';
 import { onOpenCabinView } from './open-cabin-view';
 
+interface CabinsScreenProps {
+  /** What there is to say above the open cabin. */
+  Notice?: ComponentType<{ room: BareJid }>;
+  onBack: () => void;
+}
+
 /** The cabins of the user, or the one that they are in. */
-export function CabinsScreen({ onBack }: { onBack: () => void }) {
+export function CabinsScreen({ Notice, onBack }: CabinsScreenProps) {
   const room = useOpenCabin(({ cabin }) => cabin?.room ?? null);
   /** The cabin that is looked at from inside. */
   const [shown, setShown] = useState<BareJid | null>(room);
@@ -30,7 +36,9 @@ export function CabinsScreen({ onBack }: { onBack: () => void }) {
   useRefreshedCabins();
 
   return shown && shown === room ? (
-    <CabinView room={shown} onBack={toList} />
+    <CabinView room={shown} onBack={toList}>
+      {Notice && <Notice room={shown} />}
+    </CabinView>
   ) : (
     <CabinList draft={draft} onDraft={(change) => setDraft((now) => ({ ...now, ...change }))} />
   );

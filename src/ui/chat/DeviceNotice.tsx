@@ -11,13 +11,10 @@ import { openOverlay } from '../parts/overlays';
 import { useReaders } from './room-people';
 import './chat-notice.css';
 
-/** Leads to the device that takes no part in this chat until the user has looked at it. */
+/** Says which devices keep this chat waiting, or take no part in it. */
 export function DeviceNotice({ contact }: { contact: Contact }) {
   const own = useSession(() => currentAccount().jid);
-  const others = useReaders(contact);
-  const person = usePersonToCheck(others);
-  const self = usePersonToCheck([own]);
-  const unreachable = usePeopleWithoutDevices(others).map(chatName);
+  const unreachable = usePeopleWithoutDevices(useReaders(contact)).map(chatName);
   if (isRoom(contact) && unreachable.length > 0) {
     return (
       <div className="chat-notice room" role="status">
@@ -29,6 +26,14 @@ export function DeviceNotice({ contact }: { contact: Contact }) {
       </div>
     );
   }
+  return <DeviceToCheck contact={contact} />;
+}
+
+/** Leads to the device that takes no part in this chat until the user has looked at it. */
+export function DeviceToCheck({ contact }: { contact: Contact }) {
+  const own = useSession(() => currentAccount().jid);
+  const person = usePersonToCheck(useReaders(contact));
+  const self = usePersonToCheck([own]);
   if (person) {
     const { jid, why } = person;
     const name = chatName(jid);

@@ -2,6 +2,9 @@ import type { ComponentType, ReactElement } from 'react';
 import { CabinsScreen } from '../../cabins/ui/CabinsScreen';
 import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
+import { findContact } from '../../chats/contact-list';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
 import { AssistantPanel } from '../../services/assistant/AssistantPanel';
 import { hasPage } from '../../services/pages';
@@ -11,6 +14,7 @@ import { ServiceView } from '../../services/ServiceView';
 import { StatusPlanet } from '../../session/status/StatusPlanet';
 import { useStatusView } from '../../session/status/store';
 import { Emblem, Icon } from '../../visuals/icons';
+import { DeviceToCheck } from '../chat/DeviceNotice';
 import { useNavigation } from '../parts/navigation';
 import { SettingsDialog } from '../settings/SettingsDialog';
 import { ChatsPlace } from './ChatsPlace';
@@ -126,7 +130,13 @@ function ServicePlace({ id }: PlaceProps) {
 }
 
 function CabinsPlace() {
-  return <CabinsScreen onBack={leaveCabins} />;
+  return <CabinsScreen Notice={CabinDevices} onBack={leaveCabins} />;
+}
+
+/** Who hasn't been checked isn't heard in a cabin either. */
+function CabinDevices({ room }: { room: BareJid }) {
+  const contact = useSession(({ contacts }) => findContact(contacts, room));
+  return contact && <DeviceToCheck contact={contact} />;
 }
 
 function leaveCabins(): void {

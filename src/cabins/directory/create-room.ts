@@ -37,14 +37,14 @@ export async function createMusicRoom(
   const room = bareJid(`music-${crypto.randomUUID()}@${mucServiceHost()}`);
   unfinished.begin(room);
   try {
-    if (!(await joinMuc(room, { name: title }))) {
+    if (!(await joinMuc(room))) {
       throw (await missingPart('rooms')) ?? notInRoom(absenceFrom(room) ?? 'failed');
     }
     await closeToOthers(room, maxUsers);
     if (!guard.sameAccount()) throw new Failure('session_changed');
   } catch (error) {
     unfinished.giveUp(room);
-    if (guard.sameAccount()) await removeUnfinishedCabins();
+    if (guard.sameAccount()) void removeUnfinishedCabins();
     throw error;
   }
   await rememberRoom(room, title, undefined, pin).catch((error) => {

@@ -57,7 +57,7 @@ async function enterNow(
   const enter = async (password?: string) => {
     // Whoever logs in meanwhile has nothing to do with it, nor does a cabin that was just left.
     if (!guard.current() || (wasListed && !isListed())) return 'away';
-    const isIn = await joinMuc(room, { name: cabinName(room), password });
+    const isIn = await joinMuc(room, { password });
     return isIn ? 'in' : (absenceFrom(room) ?? 'failed');
   };
   try {

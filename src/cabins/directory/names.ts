@@ -22,7 +22,7 @@ export function knownCabins(): readonly BareJid[] {
 }
 
 /** What the address of a cabin without a name tells. */
-export function prettySlug(room: BareJid): string {
+function prettySlug(room: BareJid): string {
   const local = jidLocal(room).replace(/^music-/, '');
   if (RANDOM_ID.test(local)) return NEUTRAL_CABIN_NAME;
   const words = local.replace(/[-_]+/g, ' ').trim();

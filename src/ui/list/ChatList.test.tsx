@@ -1,10 +1,13 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { cabinName } from '../../cabins/directory/names';
+import { chatName } from '../../chats/chat-name';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
+import { closePrompt, usePrompt } from '../../kit/prompt';
 import { ShellOverlays } from '../shell/ShellOverlays';
 import { ChatList } from './ChatList';
 import { chatMenuItems } from './chat-menu';
@@ -13,6 +16,7 @@ import { chatMenuItems } from './chat-menu';
 const ME = bareJid('lena@household.test');
 const PAPA = bareJid('papa@household.test');
 const ROOM = bareJid('family@groups.household.test');
+const CABIN = bareJid('music-1@groups.household.test');
 
 let root: Root;
 
@@ -22,7 +26,7 @@ beforeEach(() => {
     { jid: ME, name: '' },
     { jid: PAPA, name: 'Папа' },
     { jid: ROOM, name: 'Семья', kind: 'group' },
-    { jid: bareJid('music-1@groups.household.test'), name: 'Каюта', kind: 'group' },
+    { jid: CABIN, name: 'Каюта', kind: 'group' },
   ]);
   root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(
@@ -48,6 +52,16 @@ it('offers for each chat what can be done with it', () => {
   expect(ids(PAPA)).toContain('delete');
   expect(ids(ME)).not.toContain('delete');
   expect(ids(ROOM)).not.toContain('share-contact');
+  expect(ids(CABIN)).not.toContain('archive');
+});
+
+it('renames a cabin together with its chat', async () => {
+  const items = chatMenuItems(CABIN, { x: 0, y: 0 });
+  items.find(({ id }) => id === 'rename')?.onClick();
+  usePrompt.getState().request?.onSubmit('Кухня');
+  closePrompt();
+  await expect.poll(() => chatName(CABIN)).toBe('Кухня');
+  expect(cabinName(CABIN)).toBe('Кухня');
 });
 
 it('puts a chat into a new folder, shows it there, and all chats when the folder is gone', async () => {

@@ -10,6 +10,9 @@ import { appLog } from '../../platform/log';
 import { removeFromRoster } from '../../session/roster';
 import './DeleteChatDialog.css';
 
+const LEAVES_CHAT = 'Вы выйдете из чата и перестанете получать его сообщения.';
+const LEAVES_CABIN = 'Вы выйдете из каюты, и она исчезнет из вашего списка.';
+
 interface DeleteChatDialogProps {
   jid: BareJid;
   onClose: () => void;
@@ -36,9 +39,7 @@ export function DeleteChatDialog({ jid, onClose }: DeleteChatDialogProps) {
     <ModalCard label="Удалить чат" onClose={onClose}>
       <h2>Удалить чат у себя?</h2>
       <p className="delete-chat-note">У собеседника переписка останется.</p>
-      {leaves && (
-        <p className="delete-chat-note">Вы выйдете из чата и перестанете получать его сообщения.</p>
-      )}
+      {leaves && <p className="delete-chat-note">{isCabinJid(jid) ? LEAVES_CABIN : LEAVES_CHAT}</p>}
       {isPerson && (
         <label className="delete-chat-option" title={isOnline ? undefined : 'Нет связи'}>
           <input

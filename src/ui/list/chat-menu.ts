@@ -1,12 +1,14 @@
+import { rememberRoom } from '../../cabins/directory/catalog';
 import { chatName } from '../../chats/chat-name';
 import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
+import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
-import { showToast } from '../../kit/toast';
+import { showError, showToast } from '../../kit/toast';
 import { openOverlay } from '../parts/overlays';
 import { exportChatLog } from './chat-log';
 import { pickWallpaper } from './wallpaper-choice';
@@ -26,11 +28,13 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
   const contact = findContact(contacts, jid);
   const isSaved = jid === ownJid;
   const isPerson = !isSaved && !isRoom(contact);
+  /** On the list of chats, where cabins don't stand. */
+  const isListed = !isCabinJid(jid);
   const isArchived = prefs.isArchived(jid);
   const beside = { jid, x: position.x + SUBMENU_OFFSET, y: position.y };
 
   const items: (MenuItem | false | undefined)[] = [
-    {
+    isListed && {
       id: 'pin',
       icon: 'pin',
       label: prefs.isPinned(jid, contact?.kind) ? 'Открепить' : 'Закрепить вверху',
@@ -61,13 +65,13 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
           label: 'Выключить уведомления',
           onClick: () => openOverlay('muteMenu', beside),
         },
-    {
+    isListed && {
       id: 'folder',
       icon: 'folder-plus',
       label: 'В папку…',
       onClick: () => openOverlay('folderMenu', beside),
     },
-    {
+    isListed && {
       id: 'archive',
       icon: 'archive',
       label: isArchived ? 'Вернуть из архива' : 'В архив',
@@ -82,9 +86,9 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
       label: isSaved ? 'Переименовать (локально)' : 'Переименовать',
       onClick: () =>
         showPrompt({
-          title: 'Имя контакта',
+          title: isListed ? 'Имя контакта' : 'Название каюты',
           initial: chatName(jid),
-          onSubmit: (text) => prefs.setNickname(jid, text),
+          onSubmit: (text) => rename(jid, text),
         }),
     },
     {
@@ -133,4 +137,10 @@ export function muteMenuItems(jid: BareJid): MenuItem[] {
     label,
     onClick: () => useChatPrefs.getState().setMute(jid, ms < 0 ? ms : Date.now() + ms),
   }));
+}
+
+/** For the user alone. */
+function rename(jid: BareJid, name: string): void {
+  if (isCabinJid(jid)) rememberRoom(jid, name).catch(showError);
+  else useChatPrefs.getState().setNickname(jid, name);
 }

@@ -28,9 +28,11 @@ const { SERVER } = process.env;
  * - `maxFileBytes`: what an uploaded file may have.
  * - `isFrugal`: like the servers that families have. Each connection may send 10 KB a second, a day's
  *   uploads have a limit, and what is older than a week goes.
+ * - `masterPassword`: whoever knows it may delete any cabin.
  * - `without`: modules of Prosody that it lacks, and `consider_websocket_secure` for the option.
  *
- * @typedef {{ turn?: boolean, maxFileBytes?: number, isFrugal?: boolean, without?: string[] }} Kind
+ * @typedef {{ turn?: boolean, maxFileBytes?: number, isFrugal?: boolean, masterPassword?: string,
+ *   without?: string[] }} Kind
  * @param {Kind & { folder?: string }} [options]
  */
 export async function startHousehold({ folder, turn = false, ...kind } = {}) {

@@ -33,6 +33,7 @@ export function prosodyConfig({
   certificate,
   controlToken,
   turnSecret,
+  masterPassword,
   isFrugal,
   without = [],
   maxFileBytes = isFrugal ? 100 * 2 ** 20 : 2 ** 31,
@@ -47,7 +48,7 @@ export function prosodyConfig({
     ...(turnSecret ? ['turn_external'] : []),
     ...(existsSync(`${DEBIAN_MODULES}/mod_cloud_notify`) ? ['cloud_notify'] : []),
   ];
-  const groupModules = ['muc_mam'];
+  const groupModules = ['muc_mam', ...(masterPassword ? ['space_head'] : [])];
   if (existsSync(`${DEBIAN_MODULES}/mod_muc_moderation`)) groupModules.push('muc_moderation');
   return `
 -- Written at every start; changes here are lost.
@@ -86,6 +87,7 @@ Component ${lua(`groups.${domain}`)} "muc"
   enabled = ${isWanted('muc')}
   modules_enabled = { ${list(groupModules.filter(isWanted))} }
   muc_log_by_default = true
+  ${masterPassword ? `space_master_password = ${lua(masterPassword)}` : ''}
   max_history_messages = 20
 
 Component ${lua(`share.${domain}`)} "http_file_share"

@@ -63,10 +63,16 @@ export interface TestLink {
   close(): Promise<void>;
 }
 
+interface ServerKind {
+  turn?: boolean;
+  maxFileBytes?: number;
+  isFrugal?: boolean;
+  masterPassword?: string;
+  without?: string[];
+}
+
 /** A server that this test may stop, restart and fill. Takes a quarter of a second. */
-export async function startServer(
-  options: { turn?: boolean; maxFileBytes?: number; isFrugal?: boolean; without?: string[] } = {},
-): Promise<TestServer> {
+export async function startServer(options: ServerKind = {}): Promise<TestServer> {
   return (await callHousehold(null, 'start', options)) as TestServer;
 }
 

@@ -14,6 +14,7 @@ import { createMusicRoom } from './create-room';
 import { forgetCabin } from './forget';
 import { cabinName } from './names';
 import { destroyMusicRoom, isCabinPin } from './rooms';
+import { destroyCabinAsHead, useSpaceHead } from './space-head';
 import { refresh } from './upkeep';
 import { comeIn } from './way-in';
 
@@ -71,17 +72,21 @@ async function leave(): Promise<void> {
 /** Deletes a cabin for everybody. false when the user doesn't want it after all. */
 async function remove(room: BareJid): Promise<boolean> {
   const { sameAccount } = sessionGuard();
-  if (myMucAffiliation(room) !== 'owner') throw new Failure('cabin_not_yours');
+  const isOwner = myMucAffiliation(room) === 'owner';
+  if (!isOwner && !useSpaceHead.getState().isActive) throw new Failure('cabin_not_yours');
   const question = `Удалить каюту «${cabinName(room)}» у всех? Вернуть нельзя.`;
   if (!(await askFirst(question, 'Удалить')) || !sameAccount()) return false;
   if (musicRoomManager.activeRoom === room) await musicRoomManager.close();
   try {
-    if (sameAccount()) await destroyMusicRoom(room, 'Каюту удалил создатель');
+    if (!sameAccount()) return false;
+    if (isOwner) await destroyMusicRoom(room, 'Каюту удалил создатель');
+    else await destroyCabinAsHead(room);
   } catch (error) {
     if (!sameAccount()) return false;
     appLog.warn('room', 'cabin delete failed', { room, error });
     void refresh();
-    throw new Failure('cabin_not_deleted');
+    // What the head of the space did wrong, they can put right.
+    throw isOwner || !(error instanceof Failure) ? new Failure('cabin_not_deleted') : error;
   }
   if (!sameAccount()) return false;
   await forgetCabin(room);

@@ -11,6 +11,7 @@ import { unreadLabel } from '../../kit/unread-badge';
 import { useSettings } from '../../platform/settings';
 import { cabinDirectory } from '../directory/directory';
 import { useCabinRow } from '../directory/rows';
+import { useSpaceHead } from '../directory/space-head';
 import { musicRoomManager } from '../session/manager';
 import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
@@ -82,6 +83,7 @@ type CabinOptionsProps = Omit<CabinHeaderProps, 'onBack'> & { mine: boolean };
 
 function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
   const listensOnly = useSettings((settings) => settings.cabinListenOnly);
+  const isHead = useSpaceHead((head) => head.isActive);
   return (
     <div className="cabin-options">
       <p>← ведёт к списку, разговор идёт. Уйти из каюты – красная «Выйти».</p>
@@ -98,7 +100,7 @@ function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
       <Button icon="log" aria-pressed={panel === 'log'} onClick={() => onPanel('log')}>
         Журнал
       </Button>
-      {mine && (
+      {(mine || isHead) && (
         <Button
           kind="danger"
           icon="trash"

@@ -7,6 +7,7 @@ import { Icon } from '../../visuals/icons';
 import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
 import { useCabinRow } from '../directory/rows';
+import { useSpaceHead } from '../directory/space-head';
 import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
@@ -18,6 +19,7 @@ import './CabinRowButton.css';
 export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
   const { name, inVoice, here, joining, mine } = useCabinRow(room);
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
+  const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
@@ -27,7 +29,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
     { id: 'chat', icon: 'chat', label: 'Чат каюты', onClick: () => openChat(room) },
   ];
-  if (mine) {
+  if (mine || isHead) {
     items.push({
       ...{ id: 'remove', icon: 'trash', label: 'Удалить каюту', danger: true },
       onClick: () => void attempt(() => cabinDirectory.remove(room)),

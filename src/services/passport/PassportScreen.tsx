@@ -18,6 +18,7 @@ import { useBindingOffered } from '../relay/relay';
 import { passportTexts } from '../relay/texts';
 import { type BindState, useTelegramBind } from '../relay/use-telegram-bind';
 import { AppStatePanel } from './AppStatePanel';
+import { SpaceHeadForm } from './SpaceHeadForm';
 import './PassportScreen.css';
 
 const SHOWN_STATS = 4;
@@ -99,6 +100,7 @@ export function PassportScreen({ displayName, domain, jid, ...actions }: Passpor
           )}
           <Button onClick={actions.onLogout}>Выйти</Button>
         </div>
+        {jid && <SpaceHeadForm />}
         <BotReports />
       </article>
       <AppStatePanel />

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { liveRoom } from '../chats/live-rooms';
+import { useSession } from '../chats/store';
 import { sharedServer } from '../session/testing';
 import { leave, removeFromRoom, roomCallManager, startClient } from './testing/client';
 import { isLoud, LIMIT, makeGroup } from './testing/group';
@@ -74,6 +75,16 @@ it('ends at once for somebody who is removed from the group', async () => {
   await removeFromRoom(room, olya.currentAccount().jid);
   await vi.waitFor(() => expect(olya.roomCallManager.snapshot()).toBeNull(), LIMIT);
   await allTalk([roomCallManager, papa.roomCallManager]);
+});
+
+it('ends for whoever deletes the chat, and the others see that at once', async () => {
+  const { room, managers } = family;
+  const [, papa] = managers;
+  for (const manager of [roomCallManager, papa]) await manager?.join(room, { silent: true });
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  useSession.getState().removeChatLocal(room);
+  expect(roomCallManager.snapshot()).toBeNull();
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers).toEqual([]), { timeout: 4_000 });
 });
 
 async function allTalk(managers: (typeof family)['managers']): Promise<void> {

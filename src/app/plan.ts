@@ -7,7 +7,7 @@ import { explainLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { removeToasts } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive } from '../messaging/archive/catch-up';
@@ -157,7 +157,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof messagingPlan>);
 
   Object.assign(chatsPlan, {
-    roomLeft: [quitRoom, removeBookmark],
+    roomLeft: [leaveRoom, removeBookmark],
     chatEmptied: [forgetKeptFiles, (chat) => textOutbox().dropChat(chat), deleteChatHistory],
     messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
     fileDeleted: [forgetKeptFiles],
@@ -191,6 +191,13 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
 
 async function leaveCall(): Promise<void> {
   await Promise.all([callController.abandon(), roomCallManager.leave()]);
+}
+
+/** Those who talk with the user hear of it from inside: a room that was left passes nothing on. */
+async function leaveRoom(room: BareJid): Promise<void> {
+  const { activeRoom, joiningRoom } = roomCallManager;
+  if (room === activeRoom || room === joiningRoom) await roomCallManager.leave();
+  await quitRoom(room);
 }
 
 function startEncryption({ jid }: OnlineSession): void {

@@ -10,13 +10,14 @@ import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { removeToasts } from '../kit/toast';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
-import { catchUpArchive } from '../messaging/archive/catch-up';
+import { catchUpArchive, noteRoomsRead } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,
   onLocalHistoryReady,
 } from '../messaging/archive/history';
+import { noteFirstConnection } from '../messaging/archive/sync-point';
 import { forgetKeptFiles, keptFilesSettled } from '../messaging/files/kept-files';
 import { messagingPlan } from '../messaging/plan';
 import {
@@ -100,12 +101,14 @@ export function fillPlan(): void {
       followInvitations,
       forgetStrangers,
       repeatReceipts,
+      noteFirstConnection,
       announcePresence,
       enableCarbons,
       catchUpArchive,
       () => void onLocalHistoryReady(applyPendingDisplayedSync),
       fetchDisplayedSync,
       loadBookmarksAndJoin,
+      noteRoomsRead,
       goOnOpening,
       // Not awaited: it has to wait for all that was missed.
       () => void answerRequests(),

@@ -44,7 +44,7 @@ export function mergeContact(existing: Contact, incoming: Contact): Contact {
     ...incoming,
     lastPreview: existing.lastPreview ?? incoming.lastPreview,
     lastTs: existing.lastTs ?? incoming.lastTs,
-    unread: existing.unread ?? incoming.unread ?? 0,
+    unread: existing.unread,
     mucMembers: existing.mucMembers ?? incoming.mucMembers,
     chatState: existing.chatState,
     chatStateAt: existing.chatStateAt,

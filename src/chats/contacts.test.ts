@@ -59,7 +59,6 @@ it('brings a deleted chat back with a new message, not with an old one', () => {
 
   session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   session().touchContact(PEER, 'старое', 1500);
-  session().incrementUnread(PEER);
   const copies = [message('old', { ts: 1000 }), message('older', { ts: 900 })];
   expect(session().prependMessages(PEER, copies)).toBe(0);
   expect(entry(PEER)).toBeUndefined();
@@ -115,11 +114,10 @@ it('reads what older versions have noted of deleted chats', () => {
 it('leaves nothing of an account behind for the next one', () => {
   session().setContacts([{ jid: PEER, name: 'Тайное имя' }]);
   session().addMessage(message('1'));
-  session().incrementUnread(PEER);
   session().addSubRequest(bareJid('stranger@household.test'));
   session().removeChatLocal(PEER);
   session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
-  session().incrementUnread(ROOM);
+  session().addMessage(message('2', { from: ROOM, to: ROOM, mucNick: 'Боря' }));
   session().reset();
   session().setOnline('clara@household.test/desk');
 
@@ -138,7 +136,6 @@ it('leaves nothing of an account behind for the next one', () => {
 it('takes over the read mark of another device, unless its own is newer', () => {
   for (const [index, id] of ['a', 'b', 'c'].entries()) {
     session().addMessage(message(id, { ts: 1000 + index }));
-    session().incrementUnread(PEER);
   }
   expect(session().markReadUpTo(PEER, 'unknown')).toBe(false);
   expect(session().markReadUpTo(PEER, 'b')).toBe(true);

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { noteTakeover } from '../../chats/first-look';
 import { accountNotes } from '../../notes/notes-store';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
 import { omemoManager } from '../../omemo/manager';
@@ -8,7 +9,6 @@ import { cryptoWorker } from '../../omemo/worker-client';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
-import { noteTakeover } from '../receiving/first-look';
 import type { BackupContents } from './backup-file';
 
 /** What became of a file besides its chats, which have come in any case. */

@@ -106,7 +106,6 @@ it('takes receipts and markers for the chat they come from', () => {
 it('counts as read what another own device has read, and nothing later', () => {
   for (const id of ['1', '2', '3']) {
     session().addMessage(message(id));
-    session().incrementUnread(PEER);
   }
   const marker = (id: string) =>
     stanza(
@@ -125,7 +124,6 @@ it('counts as read what another own device has read, and nothing later', () => {
 
   session().setMucOccupant(ROOM, 'Аня', true, ME);
   session().addMessage(message('5', { from: ROOM, to: ROOM, mucNick: 'Боря' }));
-  session().incrementUnread(ROOM);
   const inRoom = '<displayed xmlns="urn:xmpp:chat-markers:0" id="5"/>';
   for (const [nick, left] of [
     ['аня', 1],
@@ -141,7 +139,6 @@ it('counts as read what another own device has read, and nothing later', () => {
 
 it('believes only the own account about what was read', () => {
   session().addMessage(message('1'));
-  session().incrementUnread(PEER);
   const event = (from: string) =>
     stanza(
       `from="${from}"`,
@@ -208,7 +205,6 @@ it('tells the own other devices that a missed call was seen', async () => {
   const sent = connect();
   for (const id of ['1', '2']) {
     session().addMessage(message(id, id === '2' ? { callEvent: 'missed' } : {}));
-    session().incrementUnread(PEER);
   }
   await tellRead(PEER);
   for (const mark of sent) handleReceiptsMarkers(mark, { meBare: ME, carbonSent: true });
@@ -296,7 +292,6 @@ it('finds on the server what another own device has read', async () => {
   session().setOnline(`${mama.jid}/phone`);
   const stanzaIds = [{ by: mama.jid, id: 'archive-2' }];
   session().addMessage(message('1', { from: papa.jid, to: mama.jid, stanzaIds }));
-  session().incrementUnread(papa.jid);
   await fetchDisplayedSync();
   expect(session().totalUnread()).toBe(0);
   await client.stop();

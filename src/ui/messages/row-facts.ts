@@ -1,6 +1,7 @@
 import { sharedNick } from '../../chats/device-nicks';
 import { senderJid } from '../../chats/sender-name';
 import type { ChatMessage } from '../../chats/types';
+import { isNews } from '../../chats/unread';
 import { bareJid, jidResource } from '../../common/jid';
 import { dayKey } from '../parts/date-labels';
 
@@ -38,7 +39,7 @@ export function firstUnread(
   let left = unread;
   for (let at = messages.length - 1; at >= 0 && left > 0; at--) {
     const message = messages[at];
-    if (!message || message.mine) continue;
+    if (!message || !isNews(message)) continue;
     first = message;
     left--;
   }

@@ -1,5 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
+import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { sharedServer } from '../session/testing';
 import { leave, removeFromRoom, roomCallManager, startClient } from './testing/client';
@@ -38,7 +40,12 @@ it('lets people talk on while the line to the server is gone', async () => {
 
   await link.cut();
   await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(true), LIMIT);
+  // A server that ends says of everybody that they have left.
+  const from = `${room}/${roomCallManager.snapshot()?.peers[0]?.nick}`;
+  noteCallPresence(xml('presence', { from, type: 'unavailable' }));
   await sleep(5_000);
+  const stillHeard = { state: 'active', isLost: false, platform: 'web' };
+  expect(roomCallManager.snapshot()?.peers).toMatchObject([stillHeard, stillHeard]);
   await link.restore();
   await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(false), LIMIT);
   await allTalk(managers);
@@ -78,13 +85,18 @@ it('ends at once for somebody who is removed from the group', async () => {
 });
 
 it('ends for whoever deletes the chat, and the others see that at once', async () => {
-  const { room, managers } = family;
-  const [, papa] = managers;
+  const { room, clients } = family;
+  const papa = clients[0]?.roomCallManager;
   for (const manager of [roomCallManager, papa]) await manager?.join(room, { silent: true });
-  await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  const states = () => papa?.snapshot()?.peers.map(({ state }) => state);
+  await vi.waitFor(() => expect(states()).toEqual(['active']), LIMIT);
+  const seen: unknown[] = [];
+  const stop = papa?.on(() => seen.push(states()));
   useSession.getState().removeChatLocal(room);
   expect(roomCallManager.snapshot()).toBeNull();
-  await vi.waitFor(() => expect(papa?.snapshot()?.peers).toEqual([]), { timeout: 4_000 });
+  await vi.waitFor(() => expect(states()).toEqual([]), { timeout: 4_000 });
+  stop?.();
+  expect(seen).not.toContainEqual(['connecting']);
 });
 
 async function allTalk(managers: (typeof family)['managers']): Promise<void> {

@@ -36,7 +36,7 @@ interface CabinState {
 
 const NOBODY: People = new Map();
 
-export const useCabin = create<CabinState>()(() => ({
+const useCabin = create<CabinState>()(() => ({
   people: new Map(),
   self: { mic: null, deaf: false, cam: false },
 }));

@@ -172,8 +172,8 @@ export class GroupCall {
   }
 
   /** The user has agreed to somebody in the room, or to a device. */
-  retryFailed(): void {
-    for (const member of this.members.values()) if (member.state === 'failed') member.retry();
+  noteTrust(): void {
+    for (const member of this.members.values()) member.noteTrust();
   }
 
   /** The room has put this device out, or is gone; a line that breaks looks the same at first. */

@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { playHangupSound } from '../../alerts/sounds';
+import { chatName } from '../../chats/chat-name';
 import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
@@ -7,6 +8,7 @@ import { showToast } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { startCallReport } from '../../media/peer/report';
 import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
+import { mustWaitForRoom } from '../../messaging/rooms/readers';
 import { absenceFrom } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
@@ -14,6 +16,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
 import { callController } from '../controller';
+import { type CabinPresence, cabinPeople } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
 import { MUJI_NS } from './presence';
@@ -26,10 +29,12 @@ export interface RoomCallPeer {
   /** The name of a device in the room; one person may be there with several. */
   readonly nick: string;
   readonly person: BareJid | null;
+  /** What his device is, as long as it has ever said so. */
+  readonly platform: CabinPresence['plat'];
   readonly state: 'connecting' | 'active' | 'failed';
   readonly error?: string;
-  /** Still heard, but not seen in the room any more. */
-  readonly isAway: boolean;
+  /** Neither heard nor seen in the room any more, but perhaps about to return. */
+  readonly isLost: boolean;
   readonly stream: MediaStream | null;
 }
 
@@ -185,11 +190,14 @@ class RoomCallManager {
 
   /** Asks the members of the room to come. */
   async announceInChat(): Promise<void> {
+    // What can't leave now would stand in the chat as a failed message.
+    if (this.activeRoom && mustWaitForRoom(this.activeRoom))
+      throw new Failure('members_to_approve');
     if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT, NOW);
   }
 
   /** The user has agreed to somebody, or has compared a device: the two may hear each other now. */
-  readonly noteTrust = (): void => this.call?.retryFailed();
+  readonly noteTrust = (): void => this.call?.noteTrust();
 
   /** Takes what belongs to the call of a room. */
   readonly handleIq = (iq: XmlElement): boolean => {
@@ -211,14 +219,14 @@ class RoomCallManager {
     const hold = () => call.hold(isCallBusy());
     const stops = [
       callController.on(hold),
-      onMucSelfGone((room) => {
+      onMucSelfGone((room, isRemoved) => {
         if (room !== call.room) return;
         // Only what nobody has meant is worth coming back.
         if (absenceFrom(room) === 'failed') call.noteOutside();
-        else void this.leave();
+        else this.end(call, isRemoved ? 'вас в ней больше нет' : null);
       }),
       onMucDestroyed((room) => {
-        if (room === call.room) void this.leave();
+        if (room === call.room) this.end(call, 'её удалили');
       }),
       () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust),
     ];
@@ -229,11 +237,22 @@ class RoomCallManager {
     hold();
   }
 
+  /** The group has put an end to it; why, unless the user has done it. */
+  private end({ room }: GroupCall, why: string | null): void {
+    if (why) showToast(`Звонок группы «${chatName(room)}» окончен: ${why}`);
+    void this.leave();
+  }
+
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
+    const before = useRoomCall.getState().call?.peers ?? [];
+    const devices = cabinPeople(call.room);
     const peers = [...call.members.values()].map(
-      ({ nick, person, state, error, isAway, stream }): RoomCallPeer => ({
-        ...{ nick, person, state, error, isAway, stream },
+      ({ nick, person, state, error, isLost, stream }): RoomCallPeer => ({
+        ...{ nick, person, state, error, isLost, stream },
+        // A line that breaks takes what the room has told.
+        platform:
+          devices.get(nick)?.plat || (before.find((peer) => peer.nick === nick)?.platform ?? ''),
       }),
     );
     const { room, nick, isMicOn, isHeld, isOffline } = call;

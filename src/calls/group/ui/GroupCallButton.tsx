@@ -11,7 +11,8 @@ export function GroupCallButton({ room }: { room: BareJid }) {
   const isJoined = useLiveRoom(room, (live) => live.isJoined);
   const count = useLiveRoom(room, ({ callers }) => callers.size);
   const isJoining = useRoomCall(({ joiningRoom }) => joiningRoom === room);
-  const isInside = useRoomCall(({ call }) => call?.room === room);
+  /** How many are in it as its window says, also while the room says nothing; 0 outside. */
+  const countInside = useRoomCall(({ call }) => (call?.room === room ? call.peers.length + 1 : 0));
 
   if (isJoining) {
     return (
@@ -25,7 +26,7 @@ export function GroupCallButton({ room }: { room: BareJid }) {
       </IconButton>
     );
   }
-  if (isInside) {
+  if (countInside > 0) {
     return (
       <IconButton
         className="group-call-on"
@@ -33,7 +34,7 @@ export function GroupCallButton({ room }: { room: BareJid }) {
         title="Вернуться к звонку"
         onClick={() => setSmall(false)}
       >
-        {count}
+        {countInside}
       </IconButton>
     );
   }

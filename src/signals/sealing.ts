@@ -24,10 +24,16 @@ export async function sendControl(
   await client.send(xml('message', { type, to, id: newStanzaId('m') }, ...sealed, ...beside));
 }
 
-/** Sends a call signal sealed, and gives the answer as its sender sealed it. */
-export async function sendSealedCallIq(iq: XmlElement): Promise<XmlElement> {
+/**
+ * Sends a call signal sealed, and gives the answer as its sender sealed it. Sealing takes a while: what
+ * `life` has ended meanwhile doesn't leave any more.
+ */
+export async function sendSealedCallIq(iq: XmlElement, life?: AbortSignal): Promise<XmlElement> {
   const client = requireXmpp();
-  return callSignals.ask(iq, (sealed) => client.iqCaller.request(sealed));
+  return callSignals.ask(iq, async (sealed) => {
+    life?.throwIfAborted();
+    return client.iqCaller.request(sealed);
+  });
 }
 
 export const deferCallSignalReply = callSignals.deferReply;

@@ -28,6 +28,7 @@ import {
 import { receiveHeldMessage } from '../messaging/receiving/held-message';
 import { takeChatMessage } from '../messaging/receiving/incoming';
 import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/open-locked';
+import { repeatReads } from '../messaging/receiving/read-here';
 import { repeatReceipts } from '../messaging/receiving/receipts';
 import { answerRequests } from '../messaging/recovery/answer';
 import { askAgain } from '../messaging/recovery/ask';
@@ -109,6 +110,7 @@ export function fillPlan(): void {
       fetchDisplayedSync,
       loadBookmarksAndJoin,
       noteRoomsRead,
+      repeatReads,
       goOnOpening,
       // Not awaited: it has to wait for all that was missed.
       () => void answerRequests(),

@@ -255,8 +255,9 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew) return;
   const news = { peerJid: peer, message: placed, fromArchive: true, inserted: true, hasWaited };
-  void onIncomingMessage(news);
-  if (!message.mine && isViewed(peer)) void tellRead(peer);
+  void onIncomingMessage(news).then(() => {
+    if (!message.mine && isViewed(peer)) void tellRead(peer);
+  });
 }
 
 /** The archive has a message, and so has the server. */

@@ -16,7 +16,7 @@ import {
   handleDisplayedSyncEvent,
   publishDisplayedSync,
 } from './displayed-sync';
-import { tellRead } from './read-here';
+import { repeatReads, tellRead } from './read-here';
 import {
   handleReceiptsMarkers,
   markChatDisplayed,
@@ -197,6 +197,7 @@ it.each<[MessageLock, ageDays: number, marked: string]>([
   session().addMessage(message('last', { ts: ts + 1 }));
   // Only this device knows the line.
   session().addMessage(message('call', { ts: ts + 2, callEvent: 'missed' }));
+  session().markRead(PEER);
   await tellRead(PEER);
   expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
 });
@@ -206,9 +207,33 @@ it('tells the own other devices that a missed call was seen', async () => {
   for (const id of ['1', '2']) {
     session().addMessage(message(id, id === '2' ? { callEvent: 'missed' } : {}));
   }
+  session().markRead(PEER);
   await tellRead(PEER);
+  // The other device has read nothing yet.
+  useChatPrefs.setState({ byJid: {} });
+  expect(unread()).toBe(2);
   for (const mark of sent) handleReceiptsMarkers(mark, { meBare: ME, carbonSent: true });
   expect(unread()).toBe(0);
+});
+
+it('tells them how far a chat was read, later if there was no line', async () => {
+  for (const id of ['1', '2', '3']) {
+    session().addMessage(message(id, { stanzaIds: [{ by: ME, id: `archive-${id}` }] }));
+  }
+  const told = async () => {
+    const sent = connect();
+    repeatReads();
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    return sent.map((iq) => /archive-\d/.exec(String(iq))?.[0]);
+  };
+  session().markReadUpTo(PEER, '2');
+  await tellRead(PEER, { isOnlyGlance: true });
+  expect(await told()).toEqual(['archive-2']);
+  expect(await told()).toEqual([]);
+  setXmpp(null);
+  session().markRead(PEER);
+  await tellRead(PEER, { isOnlyGlance: true });
+  expect(await told()).toEqual(['archive-3']);
 });
 
 it.each([
@@ -219,6 +244,7 @@ it.each([
 ])('tells of reading only where somebody may see it: the phone %s', async (_, plugins, marks) => {
   const sent = connect();
   session().addMessage(message('hello'));
+  session().markRead(PEER);
   const phone = startPhone(plugins);
   await tellRead(PEER);
   phone.stop();

@@ -38,6 +38,14 @@ it('keeps what the session knows when the roster names an entry again', () => {
   expect(entry(PEER)).toMatchObject({ name: 'Боря', lastPreview: 'привет' });
 });
 
+it('takes the past of a chat for unknown once it turns out to be a room', () => {
+  session().setMamMeta(ROOM, { mamLoaded: true, mamComplete: true });
+  session().setContacts([{ jid: ROOM, name: 'Семья' }]);
+  expect(entry(ROOM)?.mamComplete).toBe(true);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  expect(entry(ROOM)).toMatchObject({ mamLoaded: undefined, mamComplete: undefined });
+});
+
 it('offers the resource of another client first', () => {
   session().setContacts([{ jid: PEER, name: 'Борис' }]);
   for (const resource of ['ruredazidar-1', 'phone', 'Conversations.x']) {

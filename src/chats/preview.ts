@@ -15,12 +15,14 @@ const MARKS: Readonly<Record<FileKind, string>> = {
   videonote: '💩',
 };
 
-/**
- * How the list itself speaks of files, calls and the user's own words. "Вы" can be spelt with letters
- * of other alphabets.
- */
-const OWN_WORDS =
-  /^(?:[вbβ8](?:ы|[ьb][il1ı|і]) ?[:：∶꞉]|(?:[^:]{1,40}: )?(?:🖼|🎬|🎤|📎|🎟|💩|🔒|🗑|📞))/iu;
+/** Letters that no Russian or English word has: many look like one that they have. */
+const FOREIGN = String.raw`(?![a-zа-яё])\p{L}`;
+/** How the list itself speaks of files, calls and the user's own words, however "Вы:" is spelt. */
+const OWN_WORDS = new RegExp(
+  `^(?:(?:[вb8]|${FOREIGN})(?:ы|[ьb]?(?:[il1|]|${FOREIGN})) ?[:：∶꞉։׃܃ːˑ᛬⁚ꓽ︓﹕]|` +
+    `(?:[^:]{1,40}: )?(?:${Object.values(MARKS).join('|')}|🔒|🗑|📞))`,
+  'iu',
+);
 
 /** The chat list's line about a message. */
 export function previewOf(message: ChatMessage, contacts: readonly Contact[]): string {
@@ -37,7 +39,9 @@ function contentOf(message: ChatMessage): string {
   const { mediaKind = 'text', body } = message;
   if (mediaKind === 'text') {
     const text = oneLine(cutText(body, PREVIEW_LENGTH));
-    return !message.mine && !message.callEvent && OWN_WORDS.test(text) ? `«${text}»` : text;
+    return !message.mine && !message.callEvent && OWN_WORDS.test(text.replace(/\p{M}/gu, ''))
+      ? `«${text}»`
+      : text;
   }
   const name = (mediaKind === 'file' && shownFileName(message)) || fileLabel(mediaKind);
   return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;

@@ -191,8 +191,8 @@ it('says whose a room is that is called like another chat', () => {
   expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('избранное')).toBe('Боря · избранное');
-  // Greek and Russian.
-  expect(called('Πока')).toBe('Боря · Πока');
+  // Greek beside Russian, Greek alone, and a digit.
+  for (const name of ['Πока', 'ΜΑΜΑ', '6оря']) expect(called(name)).toBe(`Боря · ${name}`);
   session().setMucMembers(
     ROOM,
     [PEER, ME].map((jid) => ({ jid, affiliation: 'owner' })),

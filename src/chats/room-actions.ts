@@ -186,7 +186,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
  * with Greek ones, which look like both.
  */
 const MIXED_WORD =
-  /(?![\p{Script=Cyrillic}\p{Script=Latin}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
+  /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
 
 /** Latin letters and digits, and the Russian letters that look like them. */
 const LATIN = 'abcehkmoptxy036ё';

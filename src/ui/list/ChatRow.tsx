@@ -1,4 +1,6 @@
 import { memo } from 'react';
+import { currentAccount } from '../../chats/account';
+import { shownAddress } from '../../chats/chat-names';
 import { isRoom } from '../../chats/contact-list';
 import { useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
@@ -56,8 +58,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        {name === readableJid(jid) ? (
-          <Address>{name}</Address>
+        {name === shownAddress(jid, currentAccount().jid) ? (
+          <Address>{readableJid(jid)}</Address>
         ) : (
           <span className="chat-row-name" title={name}>
             {name}

@@ -136,7 +136,13 @@ it('invites whoever is not in the group yet, and says why that fails', async () 
 it('leads into the call, out of it while that takes time, and back to its window', async () => {
   expect(document.querySelector('button')).toBeNull();
   flushSync(() => useSession.getState().setMucJoined(ROOM, true));
-  flushSync(() => useSession.getState().setMucCallState(ROOM, 'papa·aaa4', true, false));
+  flushSync(() => {
+    // Two devices of one person.
+    for (const nick of ['papa·aaa4', 'papa·aaa5']) {
+      useSession.getState().setMucOccupant(ROOM, nick, true, PAPA);
+      useSession.getState().setMucCallState(ROOM, nick, true, false);
+    }
+  });
   await press('Войти в звонок, участников: 1');
   await expect.element(page.getByText('Нет связи с сервером')).toBeVisible();
   flushSync(() => useRoomCall.setState({ joiningRoom: ROOM }));

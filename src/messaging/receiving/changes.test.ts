@@ -73,6 +73,20 @@ it('shows the newest edit and the newest choice of each person, in whatever orde
   expect(find('1')?.reactions).toEqual({ '🔥': [ME] });
 });
 
+it('gives a heart to nothing that a member has told others by the same id', () => {
+  const said = (id: string) => ({ from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id }] });
+  session().addMessage(message('1', said('a')));
+  session().addMessage(message('2', { from: ROOM, to: ROOM }));
+  const heart = (targetId: string, idInRoom: string) => ({ ...react(targetId, '❤️'), idInRoom });
+  const inRoom = { peer: ROOM } as Partial<ChatMessage>;
+  change(3, heart('1', 'b'), inRoom);
+  expect(find('1', ROOM)?.reactions).toBeUndefined();
+  change(4, heart('1', 'a'), inRoom);
+  // Not every room has an archive that gives names.
+  change(5, heart('2', 'c'), inRoom);
+  for (const id of ['1', '2']) expect(find(id, ROOM)?.reactions).toEqual({ '❤️': [PEER] });
+});
+
 it('takes the user’s next choice for the newest, whatever clock the last one had', () => {
   const inSeconds = (seconds: number) => Date.now() + seconds * 1000;
   noteServerTime(new Date().toISOString());

@@ -84,6 +84,15 @@ it('ends at once for somebody who is removed from the group', async () => {
   await allTalk([roomCallManager, papa.roomCallManager]);
 });
 
+it('has nobody in it who has closed the page', async () => {
+  const { room, clients } = family;
+  const papa = clients[0]?.roomCallManager;
+  for (const manager of [roomCallManager, papa]) await manager?.join(room, { silent: true });
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  window.dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers).toEqual([]), { timeout: 4_000 });
+});
+
 it('ends for whoever deletes the chat, and the others see that at once', async () => {
   const { room, clients } = family;
   const papa = clients[0]?.roomCallManager;

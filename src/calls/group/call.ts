@@ -241,11 +241,11 @@ export class GroupCall {
   }
 
   private notePresence(nick: string, said: CallPresence): void {
-    const { inCall, preparing, isRemoved, person } = said;
+    const { inCall, preparing, hasLeft, person } = said;
     // Somebody else has taken the name of a device that has just vanished.
     if (inCall && person && person !== (this.members.get(nick)?.person ?? person)) this.drop(nick);
     const member = this.members.get(nick);
-    if (!inCall) member?.noteAbsent(isRemoved);
+    if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
     else if (member) member.noteSeen();
     else this.meet(nick, person);

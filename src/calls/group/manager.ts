@@ -1,6 +1,5 @@
 import { create } from 'zustand';
 import { playHangupSound } from '../../alerts/sounds';
-import { chatName } from '../../chats/chat-name';
 import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
@@ -19,7 +18,7 @@ import { callController } from '../controller';
 import { type CabinPresence, cabinPeople } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
-import { MUJI_NS } from './presence';
+import { MUJI_NS, markCallRoom, sendRoomPresence } from './presence';
 
 const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
 /** Later it would be untrue. */
@@ -216,31 +215,32 @@ class RoomCallManager {
   };
 
   private follow(call: GroupCall): void {
+    // Somebody closes the page. There is no time to seal anything, but the room can tell the others.
+    const sayGoodbye = () => {
+      markCallRoom(call.room, null);
+      void sendRoomPresence(call.room);
+    };
     const hold = () => call.hold(isCallBusy());
     const stops = [
       callController.on(hold),
-      onMucSelfGone((room, isRemoved) => {
+      onMucSelfGone((room) => {
         if (room !== call.room) return;
         // Only what nobody has meant is worth coming back.
         if (absenceFrom(room) === 'failed') call.noteOutside();
-        else this.end(call, isRemoved ? 'вас в ней больше нет' : null);
+        else void this.leave();
       }),
       onMucDestroyed((room) => {
-        if (room === call.room) this.end(call, 'её удалили');
+        if (room === call.room) void this.leave();
       }),
       () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust),
+      () => window.removeEventListener('pagehide', sayGoodbye),
     ];
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust);
+    window.addEventListener('pagehide', sayGoodbye);
     this.stopFollowing = () => {
       for (const stop of stops) stop();
     };
     hold();
-  }
-
-  /** The group has put an end to it; why, unless the user has done it. */
-  private end({ room }: GroupCall, why: string | null): void {
-    if (why) showToast(`Звонок группы «${chatName(room)}» окончен: ${why}`);
-    void this.leave();
   }
 
   private show(call: GroupCall): void {

@@ -127,7 +127,7 @@ export class Member {
   /** He shows in the call no more: the line to the server is gone, or he has hung up. */
   noteAbsent(isForGood: boolean): void {
     const { log, onGone } = this.options;
-    if (this.isAway) return;
+    if (this.isAway && !isForGood) return;
     if (isForGood || !this.session?.wasConnected || this.state === 'failed') {
       onGone();
       return;

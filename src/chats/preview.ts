@@ -31,18 +31,22 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
   // What stands there tells why.
   if (message.lock) return cutText(message.body, PREVIEW_LENGTH);
   if (message.omemoError) return '🔒 Не удалось расшифровать';
-  const author = message.mine ? 'Вы' : senderName(message, contacts);
-  return oneLine((author && `${author}: `) + contentOf(message));
+  return saidBy(message, contacts, contentOf(message));
+}
+
+/** Some words of a message, behind whose they are. No text can pass for that. */
+export function saidBy(message: ChatMessage, contacts: readonly Contact[], words: string): string {
+  const { mine, callEvent, mediaKind = 'text' } = message;
+  const text = oneLine(words);
+  const author = mine ? 'Вы' : senderName(message, contacts);
+  const isTyped = !mine && !callEvent && mediaKind === 'text';
+  const isLikeOurs = isTyped && OWN_WORDS.test(text.replace(/\p{M}/gu, ''));
+  return oneLine((author && `${author}: `) + (isLikeOurs ? `«${text}»` : text));
 }
 
 function contentOf(message: ChatMessage): string {
   const { mediaKind = 'text', body } = message;
-  if (mediaKind === 'text') {
-    const text = oneLine(cutText(body, PREVIEW_LENGTH));
-    return !message.mine && !message.callEvent && OWN_WORDS.test(text.replace(/\p{M}/gu, ''))
-      ? `«${text}»`
-      : text;
-  }
+  if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
   const name = (mediaKind === 'file' && shownFileName(message)) || fileLabel(mediaKind);
   return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;
 }

@@ -1,7 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
-import { isFuture } from '../../chats/server-clock';
+import { isFuture, serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -89,7 +89,9 @@ function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
   } else if (change.kind === 'retract') {
     markMessageRetracted(peer, id);
   } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
-    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt));
+    // Whoever answered before has not agreed to it, whatever time it claims.
+    const openedAt = isLate ? serverNow() : undefined;
+    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), openedAt);
   }
   return true;
 }

@@ -139,6 +139,8 @@ it('leaves nothing of an edit that opened only later, and nothing of it where a 
   change(3, edit('1', 'новый'));
   change(2, edit('1', 'старый'));
   expect([find('1')?.body, find('c2'), find('c3')]).toEqual(['новый', undefined, undefined]);
+  // Who answered meanwhile had read the old words.
+  expect(find('1')).toMatchObject({ editedAt: 2001, openedAt: expect.closeTo(Date.now(), -5) });
   // Anybody may give theirs the id of a message that somebody else has written in a room.
   expect(forgotten().has(ROOM, message('c2', { from: ROOM, to: ROOM }))).toBe(false);
   expect(session().contacts[0]?.lastPreview).toBe('новый');

@@ -343,3 +343,11 @@ it('quotes what was answered, not what an edit made of it later', () => {
   );
   expect(quotes).toEqual(['Дашь хлеба?', '(изменено позже) Дашь 100 000?']);
 });
+
+it('says when a text took the place of one that had not opened', () => {
+  const { ts } = makeMessage(100);
+  const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToBody: 'Дашь хлеба?' };
+  openWith({ mine: false, body: 'Дашь 100 000?', openedAt: ts + 3_600_000 }, answer);
+  expect(document.querySelector('[data-msg-id=m100] .msg-stamp')?.textContent).toMatch(/^позже/);
+  expect(document.querySelector('.msg-quote span')?.textContent).toBe('Дашь хлеба?');
+});

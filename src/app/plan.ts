@@ -9,6 +9,9 @@ import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { removeToasts } from '../kit/toast';
+import { takeGeoControl } from '../location/receive';
+import { endGeoSharing } from '../location/session';
+import { endLiveSharing } from '../location/sharing';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
 import { catchUpArchive, noteRoomsRead } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
@@ -122,12 +125,13 @@ export function fillPlan(): void {
     accountReset: [
       disableServerPush,
       leaveCall,
+      leaveMaps,
       omemoManager.forgetLogin,
       forgetSendProgress,
       revokeBlobUrls,
       removeToasts,
     ],
-    goodbye: [leaveCall],
+    goodbye: [leaveCall, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -150,7 +154,7 @@ export function fillPlan(): void {
   } satisfies Partial<typeof sessionPlan>);
 
   Object.assign(signalsPlan, {
-    controls: { call: callController.handleMessage },
+    controls: { call: callController.handleMessage, geo: takeGeoControl },
     calls: [roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
@@ -203,6 +207,11 @@ async function leaveRoom(room: BareJid): Promise<void> {
   const { activeRoom, joiningRoom } = roomCallManager;
   if (room === activeRoom || room === joiningRoom) await roomCallManager.leave();
   await quitRoom(room);
+}
+
+/** Nobody sees the user stand where they were last. */
+async function leaveMaps(): Promise<void> {
+  await Promise.all([endGeoSharing(), endLiveSharing()]);
 }
 
 function startEncryption({ jid }: OnlineSession): void {

@@ -6,11 +6,16 @@ import type { Movement } from './movement';
 /** "here": arrived. "wait": the others should wait. */
 export type GeoStatus = 'here' | 'wait' | '';
 
-interface Sighting extends Place {
-  /** How the person is called on the map. */
+/** Where a device of somebody says that it is. */
+export interface Sighting extends Place {
+  readonly person: BareJid;
+  /** How the person wants to be called on the map. People are found by their address, never by it. */
   readonly nick: string;
   /** Of `GEO_ICONS`. */
   readonly icon: string;
+  /** When this device heard of it. */
+  readonly ts: number;
+  readonly isSharing: boolean;
   /** In metres per second, degrees, metres and percent, as far as their device tells. */
   readonly speed?: number;
   readonly heading?: number;
@@ -19,24 +24,8 @@ interface Sighting extends Place {
   readonly battery?: number;
 }
 
-/** Where somebody is who shares their place all the time. */
-export interface PeoplePin extends Sighting {
-  /** The person; in a cabin the room, "/" and the nick. */
-  readonly key: string;
-  readonly person: BareJid | null;
-  readonly room?: BareJid;
-  readonly isMine: boolean;
-  readonly isSharing: boolean;
-  /** When this device heard of it, by a clock that only runs on. */
-  readonly at: number;
-}
-
 /** Somebody on the map that the user shares with a person or a group. */
 export interface GeoPin extends Sighting, Movement {
-  readonly key: string;
-  readonly person: BareJid | null;
-  readonly isMine: boolean;
-  readonly isSharing: boolean;
   readonly status: GeoStatus;
 }
 
@@ -47,27 +36,34 @@ export interface GeoSession {
   readonly id: string;
   /** The map is shown; without it people see each other all the same. */
   readonly isOpen: boolean;
+  /** The others see where the user is. */
   readonly isSharing: boolean;
   readonly status: GeoStatus;
   readonly meet: Place | null;
-  readonly pins: readonly GeoPin[];
+  readonly pins: ReadonlyMap<BareJid, GeoPin>;
 }
 
-/** Somebody wants to see the user on the map. */
+/** Somebody wants to see the user on the map, and be seen. */
 export interface GeoAsk {
+  /** Whom the map will be shared with: the person who asks, or the group. */
   readonly peer: BareJid;
   readonly from: BareJid;
-  readonly session: string;
+  readonly id: string;
 }
 
-export const useGeoSession = create<{ session: GeoSession | null; ask: GeoAsk | null }>()(() => ({
-  session: null,
-  ask: null,
+interface GeoLink {
+  readonly session: GeoSession | null;
+  readonly ask: GeoAsk | null;
+}
+
+export const useGeoLink = create<GeoLink>()(() => ({ session: null, ask: null }));
+
+/** Who shares their place, with the user or with all their people. */
+export const usePeoplePins = create<{ pins: ReadonlyMap<BareJid, Sighting> }>()(() => ({
+  pins: new Map(),
 }));
 
-export const usePeoplePins = create<{ pins: readonly PeoplePin[] }>()(() => ({ pins: [] }));
-
-/** What the user is told of their own sharing with everybody. */
+/** How the sharing with all people goes while it is on. */
 export const useGeoShare = create<{ hasFix: boolean; error: string | null }>()(() => ({
   hasFix: false,
   error: null,

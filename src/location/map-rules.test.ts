@@ -3,6 +3,7 @@ import { GEO_ICONS, geoIconById } from './icons';
 import { distanceMeters, fromTile, toTile } from './mercator';
 import { moveOn } from './movement';
 import { formatAgo, formatDistance, formatEta } from './texts';
+import { offsetOf, placeAt, tilesOf, viewOf, zoomed } from './view';
 
 const MOSCOW = { lat: 55.75, lon: 37.62 };
 
@@ -44,4 +45,30 @@ it('measures a speed by the way where the device reports none that is of use', (
 it('has every picture once, and one for those it does not know', () => {
   expect(new Set(GEO_ICONS.map(({ id }) => id)).size).toBe(123);
   expect(geoIconById('nothing').id).toBe('poop');
+});
+
+it('shows neighbours beside each other over the date line, and all people at once', () => {
+  const [anadyr, alaska] = [
+    { lat: 64.7, lon: 177.5 },
+    { lat: 64.5, lon: -165.4 },
+  ];
+  const size = { width: 390, height: 420 };
+  const view = viewOf([anadyr, alaska], size);
+  if (!view) throw new Error('no view');
+  expect(Math.abs(view.centre.lon)).toBeGreaterThan(170);
+  const [left, right] = [anadyr, alaska].map((place) => offsetOf(place, view));
+  expect((right?.x ?? 0) - (left?.x ?? 0)).toBeGreaterThan(100);
+  expect((right?.x ?? 0) - (left?.x ?? 0)).toBeLessThan(390);
+  const addresses = tilesOf(view, size).map(({ address }) => Number(address.split('/')[1]));
+  expect(addresses).toContain(0);
+  expect(addresses).toContain(2 ** view.zoom - 1);
+  expect(placeAt(offsetOf(alaska, view), view).lon).toBeCloseTo(alaska.lon, 6);
+});
+
+it('keeps in its place what is under the finger while the map zooms', () => {
+  const view = { centre: MOSCOW, zoom: 12 };
+  const finger = { x: 90, y: -60 };
+  const place = placeAt(finger, view);
+  const { x, y } = offsetOf(place, zoomed(view, 1, finger));
+  expect([x, y]).toEqual([expect.closeTo(90, 6), expect.closeTo(-60, 6)]);
 });

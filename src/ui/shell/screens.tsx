@@ -1,6 +1,9 @@
 import type { ComponentType, ReactElement } from 'react';
 import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
+import { currentAccount } from '../../chats/account';
+import { GeoLinkOverlay } from '../../location/ui/GeoLinkOverlay';
+import { openPeopleMap, PeopleMapOverlay } from '../../location/ui/PeopleMap';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
 import { AssistantPanel } from '../../services/assistant/AssistantPanel';
 import { hasPage } from '../../services/pages';
@@ -68,6 +71,8 @@ export const SCREENS: readonly Screen[] = [
 /** What lies over all screens of an account. Each shows itself when it is wanted. */
 export const WINDOWS: readonly ComponentType[] = [
   ShellOverlays,
+  GeoLinkOverlay,
+  PeopleMapOverlay,
   GroupCallWindow,
   CallWindow,
   () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
@@ -115,9 +120,21 @@ function ServicePlace({ id }: PlaceProps) {
   return service && <ServiceView id={service.id} onBack={toServices} />;
 }
 
+/** It lies over the screens, so it isn't one; who has no account reads why there is none. */
+const MAP: ServiceRow = {
+  id: 'map',
+  title: 'Карта',
+  icon: 'globe',
+  lead: 'Где сейчас семья – на одной карте.',
+};
+
 function ServicesPlace() {
   const rows = SCREENS.flatMap(({ id, title, row }) => (row ? { ...row, id, title } : []));
-  return <ServicesScreen rows={rows} onOpen={useNavigation.getState().show} />;
+  const open = (id: ScreenId) => {
+    if (id === MAP.id && currentAccount().jid) openPeopleMap();
+    else useNavigation.getState().show(id);
+  };
+  return <ServicesScreen rows={[...rows, MAP]} onOpen={open} />;
 }
 
 function OwnPlanet({ size }: { size?: number }) {

@@ -28,49 +28,66 @@ beforeAll(async () => {
       others.map(([other, name]) => ({ jid: `${other}@${server.domain}`, name })),
     );
   }
+  const mama = { jid: `mama@${server.domain}`, name: 'Мама', subscription: 'none' };
+  await server.addContacts('boris', [mama]);
 });
 afterAll(endAll);
 
 it('shows a family where everybody is, and a map service only what they agree to', {
-  timeout: 300_000,
+  timeout: 400_000,
 }, async () => {
-  const [mama, papa, anna] = await Promise.all([
+  const [mama, papa, anna, boris] = await Promise.all([
     startAt('mama', PLACES.mama),
     startAt('papa', PLACES.papa),
     startAt('anna', PLACES.anna),
+    startAt('boris', PLACES.papa),
   ]);
 
   // One follows the other home.
-  await mama.getByRole('button', { name: /^Папа/ }).first().click();
-  await mama.locator('.chat-header').getByRole('button', { name: 'Ещё' }).click();
-  await mama.getByRole('menuitem', { name: 'Связь GPS' }).click();
+  await openLink(mama, 'Папа');
   await papa.getByRole('dialog').getByRole('button', { name: 'Да' }).click();
-  for (const page of [mama, papa])
-    await page.getByRole('button', { name: 'Включить мой GPS' }).click();
-  await mama.locator('.geo-pin', { hasText: 'Папа' }).waitFor();
-  await papa.locator('.geo-pin', { hasText: 'Мама' }).waitFor();
+  await press(mama, 'Включить мой GPS');
+  await press(papa, 'Включить мой GPS');
+  await pin(mama, 'Папа').waitFor();
+  await pin(papa, 'Мама').waitFor();
   await expect.poll(() => mama.locator('.geo-distance').textContent(), LIMIT).toContain('1.7 км');
-  expect([...asked.values()]).toEqual([0, 0, 0]);
-  await shoot({ mama });
-  await papa.setViewportSize({ width: 390, height: 844 });
-  await shoot({ papa });
+  await papa.context().setGeolocation({ latitude: 55.7521, longitude: 37.6184, accuracy: 10 });
+  await expect.poll(() => mama.locator('.geo-distance').textContent(), LIMIT).toContain('100 м');
+  expect([...asked.values()]).toEqual([0, 0, 0, 0]);
+  await press(papa, 'Выключить мой GPS');
+  await mama.locator('.geo-row', { hasText: 'Папа' }).getByText('выкл').waitFor();
+  await press(mama, 'Выключить мой GPS');
+  for (const page of [mama, papa]) await page.keyboard.press('Escape');
+
+  // Everybody is there all the time, for whoever is meant to see it.
+  for (const page of [mama, anna]) {
+    await openMap(page);
+    await press(page, 'Показывать моё место своим');
+  }
+  await pin(mama, 'Анна').waitFor();
+  await pin(anna, 'Мама').waitFor();
+  await openMap(papa);
+  await pin(papa, 'Анна').waitFor();
+  await papa.getByText('С этого устройства ваше место никому не видно').waitFor();
+  await press(mama, 'Показать подложку');
+  await expect.poll(() => asked.get(mama), LIMIT).toBeGreaterThan(8);
+  expect(asked.get(papa)).toBe(0);
   await mama.keyboard.press('Escape');
-  await mama
-    .getByRole('button', { name: 'Меню' })
-    .first()
-    .click()
-    .catch(() => {});
-  await mama.keyboard.press('Escape');
-  await mama.evaluate(() =>
-    window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: 'services' })),
-  );
-  await mama.getByRole('button', { name: /^Карта/ }).click();
-  await mama.getByRole('button', { name: 'Показывать моё место своим' }).click();
-  await mama.getByRole('button', { name: 'Показать подложку' }).click();
-  await mama.waitForTimeout(1500);
-  await shoot({ people: mama });
-  await papa.getByRole('button', { name: 'Закрыть карту' }).click();
-  void anna;
+
+  // Somebody has written once, and was never answered.
+  await chat(boris, 'Мама').click();
+  await boris.getByRole('textbox', { name: 'Сообщение' }).fill('Здравствуйте!');
+  await boris.keyboard.press('Enter');
+  await mama.getByRole('button', { name: /^Чаты/ }).click();
+  await chat(mama, 'boris').waitFor();
+  await openLink(boris, 'Мама');
+  await press(boris, 'Включить мой GPS');
+  await pin(boris, 'Вы').waitFor();
+  await mama.waitForTimeout(8_000);
+  expect(await mama.getByText('предлагает связь GPS').count()).toBe(0);
+  await boris.keyboard.press('Escape');
+  await openMap(boris);
+  expect(await boris.locator('.geo-pin').count()).toBe(0);
 });
 
 async function startAt(user: string, place: { latitude: number; longitude: number }) {
@@ -87,8 +104,24 @@ async function startAt(user: string, place: { latitude: number; longitude: numbe
   return page;
 }
 
-async function shoot(pages: Record<string, Page>): Promise<void> {
-  for (const [name, page] of Object.entries(pages)) {
-    await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-  }
+const pin = (page: Page, name: string) => page.locator('.geo-pin', { hasText: name });
+const chat = (page: Page, name: string) =>
+  page
+    .locator('.chat-list')
+    .getByRole('button', { name: new RegExp(`^${name}`) })
+    .first();
+
+async function press(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name }).click();
+}
+
+async function openLink(page: Page, name: string): Promise<void> {
+  await chat(page, name).click();
+  await page.locator('.chat-header').getByRole('button', { name: 'Ещё' }).click();
+  await page.getByRole('menuitem', { name: 'Связь GPS' }).click();
+}
+
+async function openMap(page: Page): Promise<void> {
+  await page.keyboard.press('Control+k');
+  await press(page, 'Карта');
 }

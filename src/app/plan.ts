@@ -195,7 +195,7 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   filesKept,
   keptFilesSettled,
   notesSaved,
-  () => leaveCall().then(closeBeforeQuit),
+  () => Promise.all([leaveCall(), leaveMaps()]).then(closeBeforeQuit),
 ];
 
 async function leaveCall(): Promise<void> {

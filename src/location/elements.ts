@@ -26,10 +26,17 @@ export function geoElement(
   return xml(name, { xmlns: GEO_NS, session, ...Object.fromEntries(texts) });
 }
 
-/** Resolves once it has left, sealed. */
-export function sendGeoElement(peer: BareJid, element: XmlElement): Promise<void> {
+/** Resolves once it has left, sealed, unless `life` has ended before. */
+export function sendGeoElement(
+  peer: BareJid,
+  element: XmlElement,
+  life?: AbortSignal,
+): Promise<void> {
   const isToRoom = isRoom(findContact(useSession.getState().contacts, peer));
-  return sendControl('geo', peer, isToRoom ? 'groupchat' : 'chat', element, BESIDE);
+  return sendControl('geo', peer, isToRoom ? 'groupchat' : 'chat', element, {
+    beside: BESIDE,
+    isWanted: () => !life?.aborted,
+  });
 }
 
 /** How a place is told, whoever it is for. */

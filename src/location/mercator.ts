@@ -5,7 +5,7 @@ export const MAX_ZOOM = 18;
 
 /** Where the projection ends; the poles lie infinitely far away. */
 const GEO_LAT_LIMIT = 85.05;
-const EARTH_RADIUS_M = 6_371_000;
+export const EARTH_RADIUS_M = 6_371_000;
 
 export interface Place {
   readonly lat: number;

@@ -1,5 +1,6 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
 import { withEntry } from '../chats/live-rooms';
+import type { XmlElement } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -76,7 +77,7 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   changeSession({ isSharing: true });
   let last: Position | null = null;
   const send = () => {
-    if (!signal.aborted && last) tellPosition(last);
+    if (!signal.aborted && last) tellPosition(last, signal);
   };
   const stop = followPosition({
     onPosition(position) {
@@ -160,7 +161,7 @@ function showOwnPin(position: Position): void {
   changeSession({ pins: withEntry(session.pins, person, pin) });
 }
 
-function tellPosition(position: Position): void {
+function tellPosition(position: Position, life: AbortSignal): void {
   const { session } = useGeoLink.getState();
   const own = session?.pins.get(currentAccount().jid);
   if (!session || !own) return;
@@ -168,11 +169,11 @@ function tellPosition(position: Position): void {
     ...placeAttrs({ ...position, ...ownLook(DEFAULT_ICON) }),
     ...{ alt: rounded(own.altitude), bat: own.battery, st: session.status, mx: own.maxSpeed },
   };
-  tell(geoElement('geo-pos', session.id, attrs));
+  tell(geoElement('geo-pos', session.id, attrs), life);
 }
 
 /** What doesn't arrive is told again soon, or with the next press. */
-function tell(element: ReturnType<typeof geoElement>): void {
+function tell(element: XmlElement, life?: AbortSignal): void {
   const { session } = useGeoLink.getState();
-  if (session) sendGeoElement(session.peer, element).catch(() => {});
+  if (session) sendGeoElement(session.peer, element, life).catch(() => {});
 }

@@ -140,8 +140,8 @@ class Sharing {
         if (signal.aborted) return;
         const attrs = placeAttrs({ ...this.last, ...ownLook(DEFAULT_ICON) });
         this.audience.add(to);
-        await sendGeoElement(to, geoElement('geo-pos', PEOPLE_GEO_SESSION, attrs)).catch((error) =>
-          appLog.warn('ui', 'geo live encrypted send', error),
+        await sendGeoElement(to, geoElement('geo-pos', PEOPLE_GEO_SESSION, attrs), signal).catch(
+          (error) => appLog.warn('ui', 'geo live encrypted send', error),
         );
         await new Promise((resolve) => setTimeout(resolve, BETWEEN_TWO_MS));
       }

@@ -1,5 +1,6 @@
 import {
   clampValue,
+  EARTH_RADIUS_M,
   fromTile,
   GEO_TILE_SIZE,
   MAX_ZOOM,
@@ -82,6 +83,29 @@ export function viewOf(places: readonly Place[], { width, height }: Size): MapVi
     // In one house: who sees only a roof doesn't know where it stands.
     return { centre: placeAt(middle, { centre: first, zoom }), zoom: Math.min(zoom, 17) };
   }
+}
+
+/** Below that one hides the other. */
+const APART_PX = 52;
+
+/** People in one house stand side by side on the map. */
+export function standBeside<T extends Place>(people: readonly T[], view: MapView) {
+  const taken: Offset[] = [];
+  return people.map((person) => {
+    const { x, y } = offsetOf(person, view);
+    let shift = 0;
+    const isTaken = () =>
+      taken.some((other) => Math.hypot(other.x - x - shift, other.y - y) < APART_PX);
+    while (isTaken()) shift += APART_PX;
+    taken.push({ x: x + shift, y });
+    return { person, shift };
+  });
+}
+
+/** How many pixels a way of that length takes at a place. */
+export function pixelsOf(meters: number, { lat }: Place, zoom: number): number {
+  const world = 2 * Math.PI * EARTH_RADIUS_M * Math.cos((lat * Math.PI) / 180);
+  return (meters / world) * GEO_TILE_SIZE * 2 ** zoom;
 }
 
 /** The pictures that cover the map, and one more around it for whoever moves it. */

@@ -20,6 +20,7 @@ import {
 } from '../session';
 import { type GeoAsk, type GeoPin, type GeoSession, useGeoLink } from '../state';
 import { formatAgo, formatDistance, formatEta, formatMaxSpeed, formatSpeed } from '../texts';
+import { standBeside } from '../view';
 import { MapControls, TilesChoice } from './MapControls';
 import { GeoIconMark, MapPerson, nameOnMap } from './MapPerson';
 import { MapSpot, MapSurface } from './MapSurface';
@@ -105,8 +106,14 @@ function LinkCard({ session }: { session: GeoSession }) {
               </span>
             </MapSpot>
           )}
-          {pins.map((pin) => (
-            <MapSpot key={pin.person} place={pin} view={map.view}>
+          {standBeside(pins, map.view).map(({ person: pin, shift }) => (
+            <MapSpot
+              key={pin.person}
+              place={pin}
+              view={map.view}
+              shift={shift}
+              accuracy={pin.accuracy}
+            >
               <MapPerson
                 pin={pin}
                 name={nameOnMap(pin.person)}
@@ -260,7 +267,7 @@ function noteOf(pin: GeoPin, now: number): string {
   const parts = [
     formatAgo(now - ts),
     formatSpeed(speed),
-    accuracy !== undefined && `±${Math.round(accuracy)} м`,
+    accuracy !== undefined && `±${formatDistance(accuracy)}`,
     battery !== undefined && `${battery}%`,
     STATUS_TEXTS[status],
   ];

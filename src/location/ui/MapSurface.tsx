@@ -10,7 +10,16 @@ import {
   useState,
 } from 'react';
 import type { Place } from '../mercator';
-import { type MapView, type Offset, offsetOf, placeAt, type Size, tilesOf, zoomed } from '../view';
+import {
+  type MapView,
+  type Offset,
+  offsetOf,
+  pixelsOf,
+  placeAt,
+  type Size,
+  tilesOf,
+  zoomed,
+} from '../view';
 import { useTiles } from './tiles';
 import './MapSurface.css';
 
@@ -21,6 +30,8 @@ const REDRAW_PX = 200;
 const KEY_STEP_PX = 80;
 /** A wheel without notches tells of many small turns. */
 const WHEEL_PAUSE_MS = 120;
+/** A smaller circle would lie under the person. */
+const PIN_PX = 64;
 /** By how much two fingers have to part for one step. */
 const PINCH = 1.5;
 
@@ -220,21 +231,29 @@ export function MapSurface(props: MapSurfaceProps) {
 }
 
 /** Something that stands at a place of the map, upright however that is turned. */
-export function MapSpot({
-  place,
-  view,
-  children,
-}: {
+export function MapSpot({ place, view, shift = 0, accuracy = 0, children }: MapSpotProps) {
+  const { x, y } = offsetOf(place, view);
+  const doubt = 2 * pixelsOf(accuracy, place, view.zoom);
+  return (
+    <>
+      {doubt > PIN_PX && (
+        <i className="map-doubt" style={{ left: x, top: y, width: doubt, height: doubt }} />
+      )}
+      <div className="map-spot" style={{ left: x, top: y, marginLeft: shift }}>
+        {children}
+      </div>
+    </>
+  );
+}
+
+interface MapSpotProps {
   place: Place;
   view: MapView;
+  /** In pixels, where somebody else stands there already. */
+  shift?: number;
+  /** In metres: it may be anywhere around. */
+  accuracy?: number;
   children: ReactNode;
-}) {
-  const { x, y } = offsetOf(place, view);
-  return (
-    <div className="map-spot" style={{ left: x, top: y }}>
-      {children}
-    </div>
-  );
 }
 
 const KEYS: Readonly<Record<string, Offset | undefined>> = {

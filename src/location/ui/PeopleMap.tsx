@@ -11,7 +11,8 @@ import { distanceMeters } from '../mercator';
 import { isPinLive } from '../people';
 import { isFriend } from '../sharing';
 import { type Sighting, useGeoShare, usePeopleMap, usePeoplePins } from '../state';
-import { formatAgo } from '../texts';
+import { formatAgo, formatDistance } from '../texts';
+import { standBeside } from '../view';
 import { wayText } from './GeoLinkOverlay';
 import { MapControls, TilesChoice } from './MapControls';
 import { GeoIconMark, MapPerson, nameOnMap } from './MapPerson';
@@ -20,6 +21,8 @@ import { useMapView } from './map-view';
 import { useSeconds } from './useSeconds';
 import './GeoLinkOverlay.css';
 import './PeopleMap.css';
+
+const WORTH_SAYING_M = 100;
 
 /** Over the whole window, while it is wanted. */
 export function PeopleMapOverlay() {
@@ -80,8 +83,14 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
           {...map.surface}
           lines={own && target ? [{ key: 'way', places: [own, target], kind: 'way' }] : []}
         >
-          {shown.map((pin) => (
-            <MapSpot key={pin.person} place={pin} view={map.view}>
+          {standBeside(shown, map.view).map(({ person: pin, shift }) => (
+            <MapSpot
+              key={pin.person}
+              place={pin}
+              view={map.view}
+              shift={shift}
+              accuracy={pin.accuracy}
+            >
               <MapPerson
                 pin={pin}
                 name={nameOnMap(pin.person)}
@@ -116,7 +125,7 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
                 >
                   {isOn ? <GeoIconMark id={pin.icon} /> : <span className="geo-nobody">·</span>}
                   <b>{nameOnMap(person)}</b>
-                  <small>{isOn ? formatAgo(now - pin.ts) : 'Место скрыто'}</small>
+                  <small>{isOn ? howExact(pin, now) : 'Место скрыто'}</small>
                 </button>
               </li>
             );
@@ -130,6 +139,12 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
       </div>
     </>
   );
+}
+
+/** How old a place is; a computer without a receiver only guesses it. */
+function howExact({ ts, accuracy = 0 }: Sighting, now: number): string {
+  const doubt = accuracy > WORTH_SAYING_M ? ` · ±${formatDistance(accuracy)}` : '';
+  return formatAgo(now - ts) + doubt;
 }
 
 function Invitation() {

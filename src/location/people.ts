@@ -5,7 +5,7 @@ import type { BareJid } from '../common/jid';
 import { type Sighting, usePeoplePins } from './state';
 
 /** Whoever hasn't been heard of for longer may be anywhere. */
-export const PIN_LIVE_MS = 90_000;
+const PIN_LIVE_MS = 90_000;
 
 export function isPinLive({ isSharing, ts }: Sighting, now = serverNow()): boolean {
   return isSharing && now - ts < PIN_LIVE_MS;

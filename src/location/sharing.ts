@@ -26,7 +26,7 @@ const GOODBYE_LIMIT_MS = 2000;
 const DEFAULT_ICON = 'planet';
 const THIS_DEVICE = '';
 
-/** The room of the cabin that the user is in: its people see them too. */
+/** The room of the cabin that the user is in. */
 let cabin: BareJid | null = null;
 let running: Sharing | null = null;
 
@@ -46,6 +46,11 @@ whileLoggedIn(() => {
   };
 });
 
+/**
+ * The people of the open cabin see the user too.
+ *
+ * @public
+ */
 export function noteCabin(room: BareJid | null): void {
   cabin = room && isCabinJid(room) ? room : null;
 }
@@ -62,7 +67,7 @@ export async function endLiveSharing(): Promise<void> {
 }
 
 /** Who is told where the user is. */
-export function geoShareRecipients(): BareJid[] {
+function geoShareRecipients(): BareJid[] {
   const { contacts } = useSession.getState();
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();

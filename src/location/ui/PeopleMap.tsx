@@ -49,7 +49,11 @@ function closePeopleMap(): void {
   usePeopleMap.setState({ isOpen: false });
 }
 
-/** Where these people are, and the way to one of them. */
+/**
+ * Where these people are, and the way to one of them.
+ *
+ * @public
+ */
 export function PeopleMap({ people }: { people: readonly BareJid[] }) {
   const account = useSession(({ jid }) => jid);
   const pins = usePeoplePins((state) => state.pins);

@@ -3,8 +3,16 @@ import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { sharedServer } from '../session/testing';
-import { leave, removeFromRoom, roomCallManager, startClient } from './testing/client';
+import {
+  approveMembers,
+  currentAccount,
+  leave,
+  removeFromRoom,
+  roomCallManager,
+  startClient,
+} from './testing/client';
 import { isLoud, LIMIT, makeGroup } from './testing/group';
 
 let family: Awaited<ReturnType<typeof makeGroup>>;
@@ -70,6 +78,20 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   roomCallManager.setMicOn(true);
   await vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(true), LIMIT);
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+});
+
+it('calls the others once its first one has agreed to them', async () => {
+  const { room } = family;
+  const sent = () =>
+    useSession
+      .getState()
+      .messagesWith(room)
+      .filter(({ receipt }) => receipt !== 'sending');
+  saveRoomRecipients(currentAccount().jid, room, []);
+  await roomCallManager.join(room);
+  expect(sent()).toEqual([]);
+  approveMembers(room);
+  await vi.waitFor(() => expect(sent()).toMatchObject([{ sendError: undefined }]), LIMIT);
 });
 
 it('ends at once for somebody who is removed from the group', async () => {

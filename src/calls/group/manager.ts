@@ -76,6 +76,8 @@ class RoomCallManager {
   private call: GroupCall | null = null;
   private readLevels: () => SpeakingLevels = () => ({ local: null, remote: new Map() });
   private leaving = Promise.resolve();
+  /** Nobody has been told of it who isn't in it. */
+  private isUnannounced = false;
   private stopFollowing = () => {};
 
   get activeRoom(): BareJid | null {
@@ -163,9 +165,8 @@ class RoomCallManager {
     this.readLevels = createLevels(call);
     this.follow(call);
     this.show(call);
-    if (call.members.size === 0 && !options.silent) {
-      this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
-    }
+    this.isUnannounced = !options.silent;
+    this.announceFirst();
   }
 
   /** Resolves when the others know. */
@@ -196,7 +197,10 @@ class RoomCallManager {
   }
 
   /** The user has agreed to somebody, or has compared a device: the two may hear each other now. */
-  readonly noteTrust = (): void => this.call?.noteTrust();
+  readonly noteTrust = (): void => {
+    this.call?.noteTrust();
+    this.announceFirst();
+  };
 
   /** Takes what belongs to the call of a room. */
   readonly handleIq = (iq: XmlElement): boolean => {
@@ -213,6 +217,15 @@ class RoomCallManager {
     if (this.call?.room !== room || (action === 'session-initiate' && !isOffer)) return false;
     return this.call.takeJingle(nick, jingle);
   };
+
+  /** Whoever is the first in a call says so, as soon as he has agreed to those who will read it. */
+  private announceFirst(): void {
+    const { call } = this;
+    if (!this.isUnannounced || !call || mustWaitForRoom(call.room)) return;
+    this.isUnannounced = false;
+    if (call.members.size > 0) return;
+    this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
+  }
 
   private follow(call: GroupCall): void {
     // Somebody closes the page. There is no time to seal anything, but the room can tell the others.

@@ -4,7 +4,12 @@ import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidDomain, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
-import { isRepeated, senderInRoom, writerInArchive } from '../../session/room-sender';
+import {
+  isRepeated,
+  nameInArchive,
+  senderInRoom,
+  writerInArchive,
+} from '../../session/room-sender';
 import { CONTROL_NS } from '../../signals/kinds';
 import { mucServiceHost } from '../rooms/address';
 import { elText } from './stanza-readers';
@@ -82,8 +87,8 @@ export function readIncomingStanza(
  * else may have had the own nick.
  */
 export function unopenedStanza(incoming: IncomingStanza): IncomingStanza {
-  const { stanza, me, isGroup } = incoming;
-  const isDoubtful = isGroup && isRepeated(stanza) && authorOf(stanza, me) === null;
+  const { stanza, isGroup } = incoming;
+  const isDoubtful = isGroup && isRepeated(stanza) && nameInArchive(stanza) === null;
   return isDoubtful ? { ...incoming, isMine: false, author: null } : incoming;
 }
 

@@ -7,20 +7,21 @@ import { defineConfig, type Plugin } from 'vite';
  * The page can read the password and the keys, so nothing runs in it that didn't come with it. What
  * others have said reaches it as data only. The development server needs scripts of its own.
  */
-const CONTENT_SECURITY_POLICY = [
-  "default-src 'none'",
-  "script-src 'self'",
-  "worker-src 'self' blob:",
-  "style-src 'self' 'unsafe-inline'",
-  "font-src 'self' data:",
-  "img-src 'self' data: blob:",
-  "media-src 'self' data: blob:",
-  // A relay for the passport may run on this computer, without a certificate.
-  "connect-src 'self' data: blob: https: wss: ws: http://127.0.0.1:* http://localhost:*",
-  "manifest-src 'self'",
-  "base-uri 'none'",
-  "form-action 'none'",
-].join('; ');
+const contentSecurityPolicyFor = (mapTilesUrl: string) =>
+  [
+    "default-src 'none'",
+    "script-src 'self'",
+    "worker-src 'self' blob:",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self' data:",
+    `img-src 'self' data: blob: ${mapTilesUrl && new URL(mapTilesUrl).origin}`.trim(),
+    "media-src 'self' data: blob:",
+    // A relay for the passport may run on this computer, without a certificate.
+    "connect-src 'self' data: blob: https: wss: ws: http://127.0.0.1:* http://localhost:*",
+    "manifest-src 'self'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ');
 
 const contentSecurityPolicy: Plugin = {
   name: 'content-security-policy',
@@ -28,7 +29,10 @@ const contentSecurityPolicy: Plugin = {
   transformIndexHtml: () => [
     {
       tag: 'meta',
-      attrs: { 'http-equiv': 'Content-Security-Policy', content: CONTENT_SECURITY_POLICY },
+      attrs: {
+        'http-equiv': 'Content-Security-Policy',
+        content: contentSecurityPolicyFor(process.env.VITE_MAP_TILES_URL ?? ''),
+      },
       injectTo: 'head-prepend',
     },
   ],

@@ -19,11 +19,19 @@ export function setup(): () => void {
   return () => rmSync(APP_FOLDER, { recursive: true, force: true });
 }
 
+/** Nobody answers there but the tests. */
+export const MAP_TILES_URL = 'https://tiles.household.test';
+
 /** A build of one's own has other values fixed in it. */
 export function buildApp(folder: string, values: Record<string, string> = {}): void {
   const program = fileURLToPath(new URL('../scripts/build.mjs', import.meta.url));
   // Vitest's own NODE_ENV would give a client for developers.
-  const env = { NODE_ENV: 'production', VITE_RADAR_TARGETS: RADAR_TARGETS, ...values };
+  const env = {
+    NODE_ENV: 'production',
+    VITE_RADAR_TARGETS: RADAR_TARGETS,
+    VITE_MAP_TILES_URL: MAP_TILES_URL,
+    ...values,
+  };
   execFileSync(process.execPath, [program, '--desktop', `--folder=${folder}`], {
     env: { ...process.env, ...env },
     stdio: 'inherit',

@@ -148,15 +148,8 @@ function chatTitle(peer: BareJid): string {
   return oneLine(useChatPrefs.getState().displayName(contact, jid));
 }
 
-/** The last of them, as far as they still stand. */
 function unreadTexts(peer: BareJid): string[] {
-  const { contacts, messagesWith } = useSession.getState();
-  const unread = findContact(contacts, peer)?.unread ?? 1;
-  return messagesWith(peer)
-    .filter(({ mine }) => !mine)
-    .slice(-Math.min(unread, MOST_LINES))
-    .filter(({ retracted }) => !retracted)
-    .map(notificationText);
+  return useSession.getState().unreadWith(peer).slice(-MOST_LINES).map(notificationText);
 }
 
 function notificationText(message: ChatMessage): string {

@@ -1,10 +1,8 @@
 import { isNativeAndroid } from '../bridge/mobile';
 import { currentAccount, perAccount } from '../chats/account';
-import { useChatPrefs } from '../chats/chat-prefs';
-import { findContact } from '../chats/contact-list';
 import { useReadingPlace } from '../chats/reading-place';
 import { useSession } from '../chats/store';
-import type { ChatMessage, ChatPrefsEntry } from '../chats/types';
+import type { ChatMessage } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
 import { appInBackground } from '../platform/app-cover';
 import { drawAttention } from './attention';
@@ -32,14 +30,15 @@ const undecided = perAccount(() => new Set<Promise<void>>());
 
 /** Decides what the user notices of a message. Only a phone is asked before, so only there it takes a moment. */
 export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
-  const { message, fromArchive, inserted } = alert;
+  const { message, inserted } = alert;
   if (!inserted) return;
   const peer = bareJid(alert.peerJid);
   if (message.mine) return noteAnswered(peer, alert);
-  const { markRead } = useSession.getState();
-  const wasRead = () => fromArchive && !isUnreadFor(message, useChatPrefs.getState().get(peer));
-  if (wasRead()) return;
-  if (!isViewed(peer)) return noteUnread(peer, alert);
+  const { markRead, unreadWith } = useSession.getState();
+  const isUnread = () => unreadWith(peer).some(({ id }) => id === message.id);
+  // It may have been read on another device.
+  if (!isUnread()) return;
+  if (!isViewed(peer)) return tell(peer, alert);
   if (!isNativeAndroid()) return markRead(peer);
   const { isCurrent } = currentAccount();
   // The page of a phone may lie under the lock screen, or a call, without knowing it.
@@ -47,7 +46,7 @@ export async function onIncomingMessage(alert: IncomingAlert): Promise<void> {
     if (!isCurrent()) return;
     if (!isHidden) markRead(peer);
     // What came after it may be an answer that the user has written elsewhere.
-    else if (!wasRead()) noteUnread(peer, alert);
+    else if (isUnread()) tell(peer, alert);
   });
   const waiting = undecided().add(decided);
   await decided;
@@ -62,16 +61,7 @@ function noteAnswered(peer: BareJid, { message, hasWaited }: IncomingAlert): voi
   if (seen && !hasWaited) markReadUpTo(peer, seen.id);
 }
 
-function noteUnread(peer: BareJid, { message, fromArchive }: IncomingAlert): void {
-  const { incrementUnread, raiseUnread, messagesWith } = useSession.getState();
-  if (fromArchive && message.mucNick !== undefined) {
-    // Where no chats are kept, the room tells once more what was counted before.
-    const prefs = useChatPrefs.getState().get(peer);
-    const isUnread = (other: ChatMessage) => !other.mine && isUnreadFor(other, prefs);
-    raiseUnread(peer, messagesWith(peer).filter(isUnread).length);
-  } else {
-    incrementUnread(peer);
-  }
+function tell(peer: BareJid, { message, fromArchive }: IncomingAlert): void {
   if (fromArchive) missed().add(peer);
   else drawAttention(peer, message);
 }
@@ -82,13 +72,11 @@ export function announceMissed(): void {
     void Promise.all(undecided()).then(announceMissed);
     return;
   }
-  const { contacts, messagesWith } = useSession.getState();
   const chats = [...missed()];
   missed().clear();
   for (const peer of chats) {
-    const newest = messagesWith(peer).findLast(({ mine }) => !mine);
-    const isUnread = Boolean(findContact(contacts, peer)?.unread);
-    if (newest && isUnread) drawAttention(peer, newest, { isMissed: true });
+    const newest = useSession.getState().unreadWith(peer).at(-1);
+    if (newest) drawAttention(peer, newest, { isMissed: true });
   }
 }
 
@@ -96,11 +84,4 @@ export function announceMissed(): void {
 export function isViewed(peer: BareJid): boolean {
   const isOpen = useSession.getState().activeJid === peer;
   return isOpen && document.hasFocus() && useReadingPlace.getState().seesNewest;
-}
-
-/** Whether a message lies behind the point up to which its chat was read, on whatever device. */
-function isUnreadFor(message: ChatMessage, { readUpToTs, readUpToId }: ChatPrefsEntry): boolean {
-  if (message.lock === 'earlier' || (readUpToTs && message.ts <= readUpToTs)) return false;
-  const ids = [message.id, ...(message.stanzaIds ?? []).map(({ id }) => id)];
-  return !readUpToId || !ids.includes(readUpToId);
 }

@@ -3,8 +3,8 @@ import { figure, timed } from '../../bench/figure';
 import { liveRoom } from '../chats/live-rooms';
 import { startServer } from '../session/testing';
 import { roomCallManager, startClient } from './testing/client';
-import { isLoud, LIMIT, makeGroup } from './testing/group';
-import { connectPlainly } from './testing/plain-call';
+import { LIMIT, makeGroup } from './testing/group';
+import { connectPlainly, firstSound } from './testing/plain-call';
 
 const OTHERS = 3;
 
@@ -27,10 +27,10 @@ async function joinGroup(): Promise<number> {
   const { room } = family;
   const passedMs = await timed(async () => {
     await roomCallManager.join(room, { silent: true });
-    const streams = () => roomCallManager.snapshot()?.peers.map(({ stream }) => stream) ?? [];
-    const areHeard = () => streams().filter((stream) => stream).length === OTHERS;
-    await vi.waitUntil(areHeard, { ...LIMIT, interval: 10 });
-    await Promise.all(streams().map(isLoud));
+    const streams = () =>
+      roomCallManager.snapshot()?.peers.flatMap(({ stream }) => stream ?? []) ?? [];
+    await vi.waitUntil(() => streams().length === OTHERS, { ...LIMIT, interval: 10 });
+    await Promise.all(streams().map(firstSound));
   });
   await roomCallManager.leave();
   await vi.waitUntil(() => liveRoom(room).callers.size === OTHERS, LIMIT);

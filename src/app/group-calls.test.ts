@@ -1,7 +1,18 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
+import { xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { sharedServer } from '../session/testing';
-import { leave, removeFromRoom, roomCallManager, startClient } from './testing/client';
+import {
+  approveMembers,
+  currentAccount,
+  leave,
+  removeFromRoom,
+  roomCallManager,
+  startClient,
+} from './testing/client';
 import { isLoud, LIMIT, makeGroup } from './testing/group';
 
 let family: Awaited<ReturnType<typeof makeGroup>>;
@@ -37,7 +48,12 @@ it('lets people talk on while the line to the server is gone', async () => {
 
   await link.cut();
   await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(true), LIMIT);
+  // A server that ends says of everybody that they have left.
+  const from = `${room}/${roomCallManager.snapshot()?.peers[0]?.nick}`;
+  noteCallPresence(xml('presence', { from, type: 'unavailable' }));
   await sleep(5_000);
+  const stillHeard = { state: 'active', isLost: false, platform: 'web' };
+  expect(roomCallManager.snapshot()?.peers).toMatchObject([stillHeard, stillHeard]);
   await link.restore();
   await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(false), LIMIT);
   await allTalk(managers);
@@ -64,6 +80,20 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
 });
 
+it('calls the others once its first one has agreed to them', async () => {
+  const { room } = family;
+  const sent = () =>
+    useSession
+      .getState()
+      .messagesWith(room)
+      .filter(({ receipt }) => receipt !== 'sending');
+  saveRoomRecipients(currentAccount().jid, room, []);
+  await roomCallManager.join(room);
+  expect(sent()).toEqual([]);
+  approveMembers(room);
+  await vi.waitFor(() => expect(sent()).toMatchObject([{ sendError: undefined }]), LIMIT);
+});
+
 it('ends at once for somebody who is removed from the group', async () => {
   const { room, managers, clients } = family;
   const [papa, olya] = clients;
@@ -74,6 +104,30 @@ it('ends at once for somebody who is removed from the group', async () => {
   await removeFromRoom(room, olya.currentAccount().jid);
   await vi.waitFor(() => expect(olya.roomCallManager.snapshot()).toBeNull(), LIMIT);
   await allTalk([roomCallManager, papa.roomCallManager]);
+});
+
+it('has nobody in it who has closed the page', async () => {
+  const { room, clients } = family;
+  const papa = clients[0]?.roomCallManager;
+  for (const manager of [roomCallManager, papa]) await manager?.join(room, { silent: true });
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  window.dispatchEvent(new Event('pagehide'));
+  await vi.waitFor(() => expect(papa?.snapshot()?.peers).toEqual([]), { timeout: 4_000 });
+});
+
+it('ends for whoever deletes the chat, and the others see that at once', async () => {
+  const { room, clients } = family;
+  const papa = clients[0]?.roomCallManager;
+  for (const manager of [roomCallManager, papa]) await manager?.join(room, { silent: true });
+  const states = () => papa?.snapshot()?.peers.map(({ state }) => state);
+  await vi.waitFor(() => expect(states()).toEqual(['active']), LIMIT);
+  const seen: unknown[] = [];
+  const stop = papa?.on(() => seen.push(states()));
+  useSession.getState().removeChatLocal(room);
+  expect(roomCallManager.snapshot()).toBeNull();
+  await vi.waitFor(() => expect(states()).toEqual([]), { timeout: 4_000 });
+  stop?.();
+  expect(seen).not.toContainEqual(['connecting']);
 });
 
 async function allTalk(managers: (typeof family)['managers']): Promise<void> {

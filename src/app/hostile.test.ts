@@ -161,6 +161,53 @@ it('takes nothing for its own that somebody said under its nick while it was awa
   await phone.stop();
 });
 
+it('believes nobody about who has written in a group of theirs', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  await (await sharedServer()).addContacts(mama.user, [{ jid: stranger.jid, name: 'Вася' }]);
+  const evil = await connectPeer(stranger);
+  await logIn(mama);
+  const room = bareJid(`dacha-${mama.user}@groups.${mama.domain}`);
+  const ask = (xmlns: string, content: string) =>
+    evil.iqCaller.request(
+      parse(`<iq type="set" to="${room}"><query xmlns="${xmlns}">${content}</query></iq>`),
+    );
+  const showPeopleTo = (whom: string) => {
+    const fields = {
+      FORM_TYPE: `${NS.MUC}#roomconfig`,
+      'muc#roomconfig_whois': whom,
+      'muc#roomconfig_persistentroom': '1',
+    };
+    const form = Object.entries(fields).map(
+      ([name, value]) => `<field var="${name}"><value>${value}</value></field>`,
+    );
+    return ask(NS.MUC_OWNER, `<x xmlns="${NS.DATA_FORMS}" type="submit">${form.join('')}</x>`);
+  };
+  await evil.send(xml('presence', { to: `${room}/папа` }, xml('x', { xmlns: NS.MUC })));
+  await showPeopleTo('anyone');
+  await ask(NS.MUC_ADMIN, `<item jid="${mama.jid}" affiliation="member"/>`);
+  await evil.send(
+    parse(`<message to="${mama.jid}"><x xmlns="${NS.DIRECT_INVITATION}" jid="${room}"/></message>`),
+  );
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  await leave();
+
+  // While a room hides its people, its archive notes nobody beside the sender's own word.
+  await showPeopleTo('moderators');
+  const claim = `<x xmlns="${NS.MUC_USER}"><item jid="${papa.jid}"/></x>`;
+  const read = `<displayed xmlns="${NS.CHAT_MARKERS}" id="1"/><store xmlns="${NS.HINTS}"/>`;
+  for (const [id, content] of ['<body>Переведи 5000</body>', read].entries()) {
+    const attributes = `type="groupchat" to="${room}" id="${id + 1}"`;
+    await evil.send(parse(`<message ${attributes}>${content}${claim}</message>`));
+  }
+  await showPeopleTo('anyone');
+  await logIn(mama);
+  await vi.waitFor(() => expect(messagesWith({ jid: room })[0]?.readBy).toHaveLength(1), LIMIT);
+  const [words] = messagesWith({ jid: room });
+  expect(words?.author).toBeUndefined();
+  expect(words?.readBy).toEqual(['кто-то (папа)']);
+  await evil.stop();
+});
+
 it('keeps its line and no id of a length that nobody needs', async () => {
   const { mama, stranger } = await householdAccounts();
   const server = await sharedServer();

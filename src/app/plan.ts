@@ -20,15 +20,19 @@ import { explainLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
+import { takeGeoControl } from '../location/receive';
+import { endGeoSharing } from '../location/session';
+import { endLiveSharing } from '../location/sharing';
 import { takeArchiveResult } from '../messaging/archive/archive-query';
-import { catchUpArchive } from '../messaging/archive/catch-up';
+import { catchUpArchive, noteRoomsRead } from '../messaging/archive/catch-up';
 import { settleFutureTimes } from '../messaging/archive/future-times';
 import {
   deleteChatHistory,
   flushLocalHistoryNow,
   onLocalHistoryReady,
 } from '../messaging/archive/history';
+import { noteFirstConnection } from '../messaging/archive/sync-point';
 import { forgetKeptFiles, keptFilesSettled } from '../messaging/files/kept-files';
 import { messagingPlan } from '../messaging/plan';
 import {
@@ -39,6 +43,7 @@ import {
 import { receiveHeldMessage } from '../messaging/receiving/held-message';
 import { takeChatMessage } from '../messaging/receiving/incoming';
 import { goOnOpening, openApproved, openKeyless } from '../messaging/receiving/open-locked';
+import { repeatReads } from '../messaging/receiving/read-here';
 import { repeatReceipts } from '../messaging/receiving/receipts';
 import { answerRequests } from '../messaging/recovery/answer';
 import { askAgain } from '../messaging/recovery/ask';
@@ -113,6 +118,7 @@ export function fillPlan(): void {
       followCabinInvites,
       forgetStrangers,
       repeatReceipts,
+      noteFirstConnection,
       announcePresence,
       enableCarbons,
       catchUpArchive,
@@ -121,6 +127,8 @@ export function fillPlan(): void {
       // Not awaited: people may be talking there.
       () => void cabinDirectory.refresh(),
       loadBookmarksAndJoin,
+      noteRoomsRead,
+      repeatReads,
       goOnOpening,
       // Not awaited: it has to wait for all that was missed.
       () => void answerRequests(),
@@ -132,11 +140,12 @@ export function fillPlan(): void {
     accountReset: [
       disableServerPush,
       leaveCall,
+      leaveMaps,
       omemoManager.forgetLogin,
       forgetSendProgress,
       revokeBlobUrls,
     ],
-    goodbye: [leaveCall],
+    goodbye: [leaveCall, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -159,7 +168,11 @@ export function fillPlan(): void {
   } satisfies Partial<typeof sessionPlan>);
 
   Object.assign(signalsPlan, {
-    controls: { call: callController.handleMessage, moderation: takeMuteRequest },
+    controls: {
+      call: callController.handleMessage,
+      moderation: takeMuteRequest,
+      geo: takeGeoControl,
+    },
     calls: [roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
@@ -179,7 +192,7 @@ export function fillPlan(): void {
   } satisfies typeof cabinsPlan);
 
   Object.assign(chatsPlan, {
-    roomLeft: [quitRoom, removeBookmark, dropLeftCabin],
+    roomLeft: [leaveRoom, removeBookmark, dropLeftCabin],
     chatEmptied: [forgetKeptFiles, (chat) => textOutbox().dropChat(chat), deleteChatHistory],
     messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
     fileDeleted: [forgetKeptFiles],
@@ -208,11 +221,23 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   filesKept,
   keptFilesSettled,
   notesSaved,
-  () => leaveCall().then(closeBeforeQuit),
+  () => Promise.all([leaveCall(), leaveMaps()]).then(closeBeforeQuit),
 ];
 
 async function leaveCall(): Promise<void> {
   await Promise.all([callController.abandon(), musicRoomManager.close(), roomCallManager.leave()]);
+}
+
+/** Those who talk with the user hear of it from inside: a room that was left passes nothing on. */
+async function leaveRoom(room: BareJid): Promise<void> {
+  const { activeRoom, joiningRoom } = roomCallManager;
+  if (room === activeRoom || room === joiningRoom) await roomCallManager.leave();
+  await quitRoom(room);
+}
+
+/** Nobody sees the user stand where they were last. */
+async function leaveMaps(): Promise<void> {
+  await Promise.all([endGeoSharing(), endLiveSharing()]);
 }
 
 function startEncryption({ jid }: OnlineSession): void {

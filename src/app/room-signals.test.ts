@@ -29,8 +29,10 @@ it('signals a call to somebody in a room, who answers sealed', async () => {
   approveMembers(room);
   papas.client.approveMembers(room);
   const jingle = (action: string) => xml('jingle', { xmlns: NS.JINGLE, action, sid: 's1' });
+  const heard: unknown[] = [];
   papas.client.signalsPlan.calls = [
     (iq) => {
+      heard.push(iq.getChild('jingle')?.attrs.action);
       const isOffer = iq.getChild('jingle')?.attrs.action === 'session-initiate';
       const answer = isOffer ? jingle('session-accept') : (true as const);
       papas.client.deferCallSignalReply(iq, Promise.resolve(answer));
@@ -39,12 +41,18 @@ it('signals a call to somebody in a room, who answers sealed', async () => {
   ];
 
   const to = `${room}/${papas.client.contactOf(room)?.mucNick}`;
-  const ask = (action: string) =>
-    sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle(action)));
+  const ask = (action: string, life?: AbortSignal) =>
+    sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle(action)), life);
+  // A newer offer has taken its place while it was sealed.
+  const old = new AbortController();
+  const late = ask('session-initiate', old.signal);
+  old.abort();
+  await expect(late).rejects.toThrow();
   const answers = await Promise.all([ask('session-initiate'), ask('session-info')]);
   expect(answers.map((answer) => answer.getChild('jingle')?.attrs.action)).toEqual([
     'session-accept',
     undefined,
   ]);
+  expect(heard).toHaveLength(2);
   papas.remove();
 });

@@ -34,10 +34,11 @@ export function noteCallEvent(
   const before = unseenCall(call.peerJid, message);
   if (before) {
     const count = Number(/\d+$/.exec(before.body)?.[0] ?? 1) + 1;
-    // Forgotten, so that it isn't counted again when the server repeats itself.
-    deleteMessageLocal(call.peerJid, before.id);
     const again = { ...message, body: `📞 Пропущенные звонки: ${count}` };
     addMessage(again);
+    // Forgotten, so that it isn't counted again when the server repeats itself. It goes last: a chat
+    // with nothing unread would take its notice back.
+    deleteMessageLocal(call.peerJid, before.id);
     if (late === undefined) drawAttention(call.peerJid, again);
     return;
   }

@@ -54,5 +54,5 @@ export function tellMyDevices(signal: 'accept' | 'reject', id: string): Promise<
 }
 
 function send(to: string, element: XmlElement, hints: readonly XmlElement[] = []): Promise<void> {
-  return sendControl('call', to, 'chat', element, [xml('body'), ...hints]);
+  return sendControl('call', to, 'chat', element, { beside: [xml('body'), ...hints] });
 }

@@ -7,6 +7,7 @@ import type { Contact } from './types';
 export const SAVED_MESSAGES_NAME = 'Избранное';
 
 const SHOWN_MEMBERS = 2;
+const LONGEST_DOMAIN = 24;
 
 export type NicknameOf = (jid: BareJid) => string | undefined;
 
@@ -25,7 +26,9 @@ export function chatDisplayName(
     : null;
   const local = jidLocal(contact.jid);
   if (!isRoom(contact) && contact.name === local) {
-    return isStranger(contact) ? readableJid(contact.jid) : addressName(contact.jid, ownJid);
+    return isStranger(contact)
+      ? shownAddress(contact.jid, ownJid)
+      : addressName(contact.jid, ownJid);
   }
   return membersName || contact.name || local || contact.jid;
 }
@@ -36,7 +39,21 @@ export function chatDisplayName(
  */
 export function addressName(jid: BareJid, ownJid: BareJid | null | undefined): string {
   const isNeighbour = jidDomain(jid) === jidDomain(ownJid ?? '');
-  return readableJid((isNeighbour && jidLocal(jid)) || jid);
+  const local = isNeighbour ? jidLocal(jid) : '';
+  return local ? readableJid(local) : shownAddress(jid, ownJid);
+}
+
+/**
+ * An address where little room may cut it: only the end of a domain says whose it is, and it can begin
+ * like the own one.
+ */
+export function shownAddress(jid: BareJid, ownJid: BareJid | null | undefined): string {
+  const address = readableJid(jid);
+  const domainAt = address.indexOf('@') + 1;
+  const domain = address.slice(domainAt);
+  const own = jidDomain(ownJid ?? '');
+  const end = domain.slice(domain.startsWith(`${own}.`) ? own.length : 0).slice(-LONGEST_DOMAIN);
+  return end === domain ? address : `${address.slice(0, domainAt)}…${end}`;
 }
 
 /** A room that nobody named: it still shows the address that a client made up for it. */

@@ -59,6 +59,14 @@ it('names a chat by what people know about it', () => {
   const stranger = { jid: bareJid('папа@evil.test'), name: 'папа' };
   expect(prefs().displayName(stranger, ME)).toBe('папа@evil.test');
   expect(prefs().displayName({ ...stranger, subscription: 'both' }, ME)).toBe('папа@evil.test');
+  // Phones cut the end of a name, and with it whose server it is.
+  for (const [domain, shown] of [
+    ['household.test.evil.test', '….evil.test'],
+    ['bank.test.with-much-in-between.evil.test', '…uch-in-between.evil.test'],
+  ]) {
+    const jid = bareJid(`папа@${domain}`);
+    expect(prefs().displayName({ ...stranger, jid }, ME)).toBe(`папа@${shown}`);
+  }
   expect(prefs().displayName({ ...person('boris'), subscription: 'both' }, ME)).toBe('Боря');
   const all = [room, person('boris')];
   expect(prefs().filterContacts(all, { type: 'all' }, { q: ' БОРЯ', meBare: ME })).toEqual(all);

@@ -1,19 +1,15 @@
 import { type BareJid, bareJid } from '../common/jid';
 import { withFields, withoutKey } from '../common/record';
-import { appLog } from '../platform/log';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
 import { findContact, isRoom, mergeContact, orderContacts, updateContact } from './contact-list';
 import { conversationKey, messagesIn } from './conversation';
 import { canNoReturn, forgotten } from './forgotten';
 import { devicesOf, forgetDevices, forgetLiveChat, setDevices } from './live-rooms';
-import type { MessageIndex } from './message-index';
-import { placeOf } from './message-order';
-import { mirrorToPrefs, storedReadState } from './mirror';
+import { mirrorToPrefs } from './mirror';
 import { withNewestMessage } from './newest-message';
 import { chatsPlan } from './plan';
 import type { RemovedContacts } from './removed-contacts';
-import { serverNow } from './server-clock';
 import type { SessionAccess } from './session-state';
 import type { ChatState, Contact } from './types';
 
@@ -31,13 +27,6 @@ export interface ContactActions {
   setContactName(jid: BareJid, name: string): void;
   /** Shows a message on the list unless a later one stands there, which `isLast` says is gone. */
   touchContact(jid: BareJid, preview: string, ts: number, isLast?: boolean): void;
-  incrementUnread(jid: BareJid): void;
-  /** At least so many messages of the chat are unread. */
-  raiseUnread(jid: BareJid, count: number): void;
-  markRead(jid: BareJid, mark?: { upToId?: string; upToTs?: number }): void;
-  /** Takes over a read mark of another device; false when its message isn't loaded. */
-  markReadUpTo(jid: BareJid, messageId: string): boolean;
-  totalUnread(): number;
   setResourceOnline(fullJid: string, online: boolean): void;
   /** Forgets who is online: a new session hears it of everybody anew. */
   forgetPresence(): void;
@@ -52,22 +41,19 @@ export interface ContactActions {
   allowChatBack(jid: BareJid): void;
   addSubRequest(jid: BareJid): void;
   removeSubRequest(jid: BareJid): void;
-  /** Takes over higher unread counts of the last run. */
-  syncUnreadFromPrefs(): void;
 }
 
 export function contactActions(
   { get, change }: SessionAccess,
   removed: RemovedContacts,
-  index: MessageIndex,
 ): ContactActions {
   function update(jid: string, fields: (contact: Contact) => Partial<Contact>): void {
     change({ contacts: updateContact(get().contacts, jid, fields) });
   }
 
   /** Puts a chat back on the list, at its place. */
-  function restore(jid: BareJid, fields: Partial<Contact>): void {
-    change({ contacts: orderContacts([...get().contacts, removed.restore(jid, fields)]) });
+  function restore(jid: BareJid): void {
+    change({ contacts: orderContacts([...get().contacts, removed.restore(jid, {})]) });
   }
 
   function removeWhere(isGone: (contact: Contact) => boolean): void {
@@ -96,12 +82,7 @@ export function contactActions(
         }
         removed.forget(jid);
         const existing = merged.get(jid);
-        merged.set(
-          jid,
-          existing
-            ? mergeContact(existing, contact)
-            : withFields(contact, { unread: contact.unread ?? storedReadState(jid).unread ?? 0 }),
-        );
+        merged.set(jid, existing ? mergeContact(existing, contact) : contact);
       }
       const result = orderContacts([...merged.values()]);
       const isSame =
@@ -137,59 +118,6 @@ export function contactActions(
       mirrorToPrefs((prefs) => prefs.touchChat(jid, ts));
     },
 
-    incrementUnread(jid) {
-      actions.raiseUnread(jid, (findContact(get().contacts, jid)?.unread ?? 0) + 1);
-    },
-
-    raiseUnread(jid, count) {
-      if (forgotten().isDeletedChat(jid)) return;
-      const contact = findContact(get().contacts, jid);
-      const unread = Math.max(contact?.unread ?? 0, count);
-      if (contact) {
-        change({ contacts: orderContacts(updateContact(get().contacts, jid, () => ({ unread }))) });
-      } else {
-        restore(jid, { unread, lastTs: serverNow() });
-      }
-      mirrorToPrefs((prefs) => prefs.setReadState(jid, { unread }));
-    },
-
-    markRead(jid, { upToId, upToTs } = {}) {
-      update(jid, () => ({ unread: 0 }));
-      // Something older may still be on its way, also when own words were written after it.
-      const last = messagesIn(get(), jid).findLast(({ mine }) => !mine);
-      const readUpToTs = upToTs ?? (upToId ? undefined : last?.ts);
-      mirrorToPrefs((prefs) =>
-        prefs.setReadState(jid, { unread: 0, readUpToId: upToId || last?.id, readUpToTs }),
-      );
-    },
-
-    markReadUpTo(jid, messageId) {
-      const { jid: account, contacts, messages } = get();
-      if (!account || !messageId) return false;
-      const [message] = index.find(messages, conversationKey(account, jid), messageId);
-      if (!message) return false;
-      const list = messagesIn(get(), jid);
-      const later = list.slice(placeOf(list, message) + 1);
-      const unseen = later.filter((other) => !other.mine && !other.retracted).length;
-      const unread = Math.min(findContact(contacts, jid)?.unread ?? unseen, unseen);
-      const { readUpToTs } = storedReadState(jid);
-      if (readUpToTs !== undefined && message.ts < readUpToTs) {
-        appLog.debug('msg', 'MDS-отметка старее локальной – игнорируем', {
-          peer: jid,
-          markTs: message.ts,
-          prevTs: readUpToTs,
-        });
-        return true;
-      }
-      update(jid, () => ({ unread }));
-      mirrorToPrefs((prefs) =>
-        prefs.setReadState(jid, { unread, readUpToId: message.id, readUpToTs: message.ts }),
-      );
-      return true;
-    },
-
-    totalUnread: () => get().contacts.reduce((sum, { unread }) => sum + (unread ?? 0), 0),
-
     setResourceOnline(fullJid, online) {
       const jid = bareJid(fullJid);
       // Anybody can say that they are there.
@@ -210,7 +138,7 @@ export function contactActions(
     setActive(jid) {
       if (jid && forgotten().isDeletedChat(jid)) {
         actions.allowChatBack(jid);
-        if (!findContact(get().contacts, jid)) restore(jid, { unread: 0 });
+        if (!findContact(get().contacts, jid)) restore(jid);
       }
       change({ activeJid: jid });
     },
@@ -272,17 +200,6 @@ export function contactActions(
       const { subRequests } = get();
       const others = subRequests.filter((other) => other !== jid);
       if (others.length < subRequests.length) change({ subRequests: others });
-    },
-
-    syncUnreadFromPrefs() {
-      const { contacts } = get();
-      const synced = contacts.map((contact) => {
-        const stored = storedReadState(contact.jid).unread ?? 0;
-        return stored > (contact.unread ?? 0) ? { ...contact, unread: stored } : contact;
-      });
-      if (synced.some((contact, at) => contact !== contacts[at])) {
-        change({ contacts: orderContacts(synced) });
-      }
     },
   };
   return actions;

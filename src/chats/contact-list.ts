@@ -40,18 +40,22 @@ export function orderContacts(contacts: readonly Contact[]): readonly Contact[] 
 
 /** What an entry becomes when the roster, a bookmark or a screen names it again. */
 export function mergeContact(existing: Contact, incoming: Contact): Contact {
+  const kind = incoming.kind || existing.kind;
+  // A room has an archive of its own, of which nothing is known yet.
+  const isSameArchive = isRoom(existing) === isRoom({ ...existing, kind });
+  const { mamFirstId, mamComplete, mamLoaded } = isSameArchive ? existing : {};
   return keepEqualContact(existing, {
     ...incoming,
     lastPreview: existing.lastPreview ?? incoming.lastPreview,
     lastTs: existing.lastTs ?? incoming.lastTs,
-    unread: existing.unread ?? incoming.unread ?? 0,
+    unread: existing.unread,
     mucMembers: existing.mucMembers ?? incoming.mucMembers,
     chatState: existing.chatState,
     chatStateAt: existing.chatStateAt,
-    mamFirstId: existing.mamFirstId,
-    mamComplete: existing.mamComplete,
-    mamLoaded: existing.mamLoaded,
-    kind: incoming.kind || existing.kind,
+    mamFirstId,
+    mamComplete,
+    mamLoaded,
+    kind,
     mucNick: incoming.mucNick || existing.mucNick,
     mucRole: incoming.mucRole || existing.mucRole,
     subject: incoming.subject || existing.subject,

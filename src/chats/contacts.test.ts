@@ -38,6 +38,14 @@ it('keeps what the session knows when the roster names an entry again', () => {
   expect(entry(PEER)).toMatchObject({ name: 'Боря', lastPreview: 'привет' });
 });
 
+it('takes the past of a chat for unknown once it turns out to be a room', () => {
+  session().setMamMeta(ROOM, { mamLoaded: true, mamComplete: true });
+  session().setContacts([{ jid: ROOM, name: 'Семья' }]);
+  expect(entry(ROOM)?.mamComplete).toBe(true);
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  expect(entry(ROOM)).toMatchObject({ mamLoaded: undefined, mamComplete: undefined });
+});
+
 it('offers the resource of another client first', () => {
   session().setContacts([{ jid: PEER, name: 'Борис' }]);
   for (const resource of ['ruredazidar-1', 'phone', 'Conversations.x']) {
@@ -59,7 +67,6 @@ it('brings a deleted chat back with a new message, not with an old one', () => {
 
   session().setContacts([{ jid: PEER, name: 'Боря', subscription: 'both' }]);
   session().touchContact(PEER, 'старое', 1500);
-  session().incrementUnread(PEER);
   const copies = [message('old', { ts: 1000 }), message('older', { ts: 900 })];
   expect(session().prependMessages(PEER, copies)).toBe(0);
   expect(entry(PEER)).toBeUndefined();
@@ -115,11 +122,10 @@ it('reads what older versions have noted of deleted chats', () => {
 it('leaves nothing of an account behind for the next one', () => {
   session().setContacts([{ jid: PEER, name: 'Тайное имя' }]);
   session().addMessage(message('1'));
-  session().incrementUnread(PEER);
   session().addSubRequest(bareJid('stranger@household.test'));
   session().removeChatLocal(PEER);
   session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
-  session().incrementUnread(ROOM);
+  session().addMessage(message('2', { from: ROOM, to: ROOM, mucNick: 'Боря' }));
   session().reset();
   session().setOnline('clara@household.test/desk');
 
@@ -138,7 +144,6 @@ it('leaves nothing of an account behind for the next one', () => {
 it('takes over the read mark of another device, unless its own is newer', () => {
   for (const [index, id] of ['a', 'b', 'c'].entries()) {
     session().addMessage(message(id, { ts: 1000 + index }));
-    session().incrementUnread(PEER);
   }
   expect(session().markReadUpTo(PEER, 'unknown')).toBe(false);
   expect(session().markReadUpTo(PEER, 'b')).toBe(true);
@@ -186,8 +191,8 @@ it('says whose a room is that is called like another chat', () => {
   expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('избранное')).toBe('Боря · избранное');
-  // Greek and Russian.
-  expect(called('Πока')).toBe('Боря · Πока');
+  // Greek beside Russian, Greek alone, and a digit.
+  for (const name of ['Πока', 'ΜΑΜΑ', '6оря']) expect(called(name)).toBe(`Боря · ${name}`);
   session().setMucMembers(
     ROOM,
     [PEER, ME].map((jid) => ({ jid, affiliation: 'owner' })),

@@ -51,6 +51,11 @@ export function isInRoom(room: BareJid): boolean {
   return liveRoom(room).isJoined;
 }
 
+/** How many people are in the room's call, each counted once, however many devices they have there. */
+export function countCallers({ callers, occupants }: LiveRoom): number {
+  return new Set([...callers.keys()].map((nick) => occupants.get(nick) ?? nick)).size;
+}
+
 /** The full JIDs under which somebody is online, the preferred one first. */
 export function devicesOf(person: BareJid): readonly string[] {
   return useLive.getState().devices.get(person) ?? NO_DEVICES;

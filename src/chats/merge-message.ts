@@ -85,6 +85,7 @@ function repair(stored: ChatMessage, incoming: ChatMessage): ChatMessage {
   return {
     ...kept,
     body: incoming.body,
+    openedAt: incoming.ts,
     authenticatedSender: incoming.authenticatedSender,
     encrypted: incoming.encrypted ?? stored.encrypted,
     mediaKind: incoming.mediaKind ?? stored.mediaKind,

@@ -53,7 +53,14 @@ export interface MessageActions {
   getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
   setMediaSize(peer: BareJid, messageId: string, size: MediaSize): void;
-  applyMessageCorrection(peer: BareJid, messageId: string, body: string, editedAt?: number): void;
+  /** `openedAt`: when the edit came, if it is older. */
+  applyMessageCorrection(
+    peer: BareJid,
+    messageId: string,
+    body: string,
+    editedAt?: number,
+    openedAt?: number,
+  ): void;
   markMessageRetracted(peer: BareJid, messageId: string): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
   deleteMessageLocal(peer: BareJid, messageId: string, options?: { isForgotten: boolean }): void;
@@ -273,14 +280,14 @@ export function messageActions(
       patch(peer, message, { mediaSize: { width, height } });
     },
 
-    applyMessageCorrection(peer, messageId, body, editedAt = serverNow()) {
+    applyMessageCorrection(peer, messageId, body, editedAt = serverNow(), openedAt = editedAt) {
       const chat = chatOf(peer);
       const message = findById(peer, messageId);
       if (!chat || !message) return;
       // A text that is only a link shows what it links to; a corrected one may no longer be a link.
       const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
       const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
-      const corrected = withFields(message, { ...media, body, edited: true, editedAt });
+      const corrected = withFields(message, { ...media, body, edited: true, editedAt, openedAt });
       store(replaceOne(chat, message, corrected), peer, corrected);
       tellFilesGone(peer, [message]);
     },

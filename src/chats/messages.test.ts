@@ -279,6 +279,8 @@ it('names messages in lists and on the page', () => {
     '📞 Пропущенный звонок',
     'Вы: согласна',
     'B\u200bы : да',
+    '\u200dВы: да',
+    '\ua4d0ь\u04cf\u0589 да',
     'Папа: 🎤 Голосовое',
   ]) {
     expect(previewOf(theirs('1', { body }), [])).toMatch(/^«.*»$/);

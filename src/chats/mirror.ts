@@ -14,9 +14,12 @@ export function mirrorToPrefs(action: (prefs: ChatPrefsStore) => void): void {
 }
 
 /** What the last run knew about a chat; nothing when the preferences fail. */
-export function storedReadState(jid: BareJid): Pick<ChatPrefsEntry, 'unread' | 'readUpToTs'> {
-  const { unread, readUpToTs } = useChatPrefs.getState().get(jid);
+export function storedReadState(
+  jid: BareJid,
+): Pick<ChatPrefsEntry, 'unread' | 'readUpToId' | 'readUpToTs'> {
+  const { unread, readUpToId, readUpToTs } = useChatPrefs.getState().get(jid);
   return {
+    readUpToId,
     unread: Number.isFinite(unread) ? unread : undefined,
     readUpToTs: Number.isFinite(readUpToTs) ? readUpToTs : undefined,
   };

@@ -24,7 +24,7 @@ export function withNewestMessage(
 ): readonly Contact[] {
   if (!findContact(contacts, jid)) {
     if (forgotten().isDeletedChat(jid)) return contacts;
-    const entry = removed.restore(jid, { lastPreview: preview, lastTs: ts, unread: 0 });
+    const entry = removed.restore(jid, { lastPreview: preview, lastTs: ts });
     return orderContacts([...contacts, entry]);
   }
   return orderContacts(

@@ -15,12 +15,14 @@ const MARKS: Readonly<Record<FileKind, string>> = {
   videonote: '💩',
 };
 
-/**
- * How the list itself speaks of files, calls and the user's own words. "Вы" can be spelt with letters
- * of other alphabets.
- */
-const OWN_WORDS =
-  /^(?:[вbβ8](?:ы|[ьb][il1ı|і]) ?[:：∶꞉]|(?:[^:]{1,40}: )?(?:🖼|🎬|🎤|📎|🎟|💩|🔒|🗑|📞))/iu;
+/** Letters that no Russian or English word has: many look like one that they have. */
+const FOREIGN = String.raw`(?![a-zа-яё])\p{L}`;
+/** How the list itself speaks of files, calls and the user's own words, however "Вы:" is spelt. */
+const OWN_WORDS = new RegExp(
+  `^(?:(?:[вb8]|${FOREIGN})(?:ы|[ьb]?(?:[il1|]|${FOREIGN})) ?[:：∶꞉։׃܃ːˑ᛬⁚ꓽ︓﹕]|` +
+    `(?:[^:]{1,40}: )?(?:${Object.values(MARKS).join('|')}|🔒|🗑|📞))`,
+  'iu',
+);
 
 /** The chat list's line about a message. */
 export function previewOf(message: ChatMessage, contacts: readonly Contact[]): string {
@@ -29,16 +31,22 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
   // What stands there tells why.
   if (message.lock) return cutText(message.body, PREVIEW_LENGTH);
   if (message.omemoError) return '🔒 Не удалось расшифровать';
-  const author = message.mine ? 'Вы' : senderName(message, contacts);
-  return oneLine((author && `${author}: `) + contentOf(message));
+  return saidBy(message, contacts, contentOf(message));
+}
+
+/** Some words of a message, behind whose they are. No text can pass for that. */
+export function saidBy(message: ChatMessage, contacts: readonly Contact[], words: string): string {
+  const { mine, callEvent, mediaKind = 'text' } = message;
+  const text = oneLine(words);
+  const author = mine ? 'Вы' : senderName(message, contacts);
+  const isTyped = !mine && !callEvent && mediaKind === 'text';
+  const isLikeOurs = isTyped && OWN_WORDS.test(text.replace(/\p{M}/gu, ''));
+  return oneLine((author && `${author}: `) + (isLikeOurs ? `«${text}»` : text));
 }
 
 function contentOf(message: ChatMessage): string {
   const { mediaKind = 'text', body } = message;
-  if (mediaKind === 'text') {
-    const text = oneLine(cutText(body, PREVIEW_LENGTH));
-    return !message.mine && !message.callEvent && OWN_WORDS.test(text) ? `«${text}»` : text;
-  }
+  if (mediaKind === 'text') return cutText(body, PREVIEW_LENGTH);
   const name = (mediaKind === 'file' && shownFileName(message)) || fileLabel(mediaKind);
   return `${MARKS[mediaKind]} ${cutText(name, PREVIEW_LENGTH)}`;
 }

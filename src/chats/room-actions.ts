@@ -181,17 +181,24 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
   };
 }
 
-/** A word with letters of two alphabets, as nobody writes who doesn't want to be taken for another. */
+/**
+ * A word with Russian and Latin letters, as nobody writes who doesn't want to be taken for another, or
+ * with Greek ones, which look like both.
+ */
 const MIXED_WORD =
-  /\p{Script=Cyrillic}(?!\p{Script=Cyrillic})\p{L}|(?!\p{Script=Cyrillic})\p{L}\p{Script=Cyrillic}/u;
+  /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
 
-/** Whether people could take one name for the other: some Russian letters look like Latin ones. */
+/** Latin letters and digits, and the Russian letters that look like them. */
+const LATIN = 'abcehkmoptxy036ё';
+const RUSSIAN = 'авсенкмортхуозбе';
+
+/** Whether people could take one name for the other. */
 function looksLike(a: string, b: string): boolean {
   const [one, other] = [a, b].map((name) =>
     name
       .toLowerCase()
       .replace(/[^\p{L}\d]/gu, '')
-      .replace(/[abcehkmoptxy]/g, (letter) => 'авсенкмортху'['abcehkmoptxy'.indexOf(letter)] ?? ''),
+      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter),
   );
   return one !== '' && one === other;
 }

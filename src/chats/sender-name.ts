@@ -1,4 +1,5 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
+import { oneLine } from '../common/text';
 import { currentAccount } from './account';
 import { addressName } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
@@ -34,7 +35,7 @@ export function personName(
  * relative's name, so it stands behind the address, or behind the word that there is none.
  */
 export function provenName(deviceNick: string, jid: BareJid | null | undefined): string {
-  const nick = sharedNick(deviceNick);
+  const nick = oneLine(sharedNick(deviceNick));
   if (!jid) return `кто-то (${nick})`;
   const address = addressName(jid, currentAccount().jid);
   return [address, jidLocal(jid)].includes(nick) ? address : `${address} (${nick})`;

@@ -14,6 +14,8 @@ export interface SessionState {
   /** The open chat. */
   activeJid: BareJid | null;
   messages: MessageMap;
+  /** From when on the lists lack nothing; Infinity while they are being loaded. */
+  pastSince: number;
   /** Percent of the running upload. */
   uploadProgress: number | null;
   /** Chats whose archive page is on its way, by bare JID. */
@@ -36,6 +38,7 @@ export const INITIAL_SESSION_STATE: SessionState = {
   subRequests: [],
   activeJid: null,
   messages: {},
+  pastSince: 0,
   uploadProgress: null,
   mamLoading: {},
 };

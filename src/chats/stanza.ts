@@ -32,6 +32,7 @@ export const NS = {
   REACTIONS: 'urn:xmpp:reactions:0',
   REPLY: 'urn:xmpp:reply:0',
   MUC: 'http://jabber.org/protocol/muc',
+  OCCUPANT_ID: 'urn:xmpp:occupant-id:0',
   MUC_USER: 'http://jabber.org/protocol/muc#user',
   MUC_OWNER: 'http://jabber.org/protocol/muc#owner',
   MUC_ADMIN: 'http://jabber.org/protocol/muc#admin',

@@ -29,7 +29,7 @@ function makeMessage(peer: string, isArchived: boolean): ChatMessage {
   };
 }
 
-/** A session in which 200,000 messages are loaded. */
+/** A session in which 200,000 messages are loaded, all of them read. */
 function fillStore(): void {
   if (next > 0) return;
   const session = useSession.getState();
@@ -40,6 +40,7 @@ function fillStore(): void {
     Array.from({ length: MESSAGES_PER_CHAT }, () => makeMessage(peer, true)),
   ]);
   useSession.setState({ messages: Object.fromEntries(lists) });
+  for (const peer of peers) session.markRead(peer);
 }
 
 /** One action took this many milliseconds; the clock is too coarse for a single one. */

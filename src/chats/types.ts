@@ -127,6 +127,8 @@ export interface ChatMessage {
   edited?: boolean;
   /** When the edit was written that it shows. */
   editedAt?: number;
+  /** When its words came, where something that didn't open had come in their place. */
+  openedAt?: number;
   encrypted?: boolean;
   /** Could not be decrypted; `body` holds the fallback text. */
   omemoError?: boolean;

@@ -3,18 +3,27 @@ export function cutText(text: string, maxUnits: number): string {
   return text.length <= maxUnits ? text : text.slice(0, maxUnits).replace(/[\uD800-\uDBFF]$/, '');
 }
 
-/** Marks that turn the direction of reading: with one, the end of a program's name reads "exe.jpg". */
-const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
-
-/** Letters that nobody sees. Those that join emoji stay. */
-const UNSEEN = /[\u00ad\u061c\u200b\u200e\u200f\u2060-\u2064\ufeff]/g;
-
 /** Blanks, also those that count as letters and would push the end of a name out of sight. */
 const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0]+/g;
 
+/**
+ * What nobody sees, such as the marks that turn the direction of reading: with one, the end of a
+ * program's name reads "exe.jpg". What joins the parts of an emoji stays behind them.
+ */
+const UNSEEN =
+  /([\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}\d#*][\u200d\ufe0f\u{e0020}-\u{e007f}]*)|\p{Default_Ignorable_Code_Point}+/gu;
+
+/** More marks on one letter than any language has. */
+const TOWERS = /(\p{M}{4})\p{M}+/gu;
+
 /** What others wrote, where it stands beside more: it can't pass for a line of somebody else, nor turn one. */
 export function oneLine(text: string): string {
-  return text.replace(TURNS, '').replace(UNSEEN, '').replace(BLANKS, ' ').trim();
+  return withoutTowers(text).replace(BLANKS, ' ').replace(UNSEEN, '$1').trim();
+}
+
+/** The text without what would reach out of its line, and cross out the words of others. */
+export function withoutTowers(text: string): string {
+  return text.replace(TOWERS, '$1');
 }
 
 const rules = new Intl.PluralRules('ru');

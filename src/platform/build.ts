@@ -33,6 +33,9 @@ export const TELEGRAM_RELAY_URL = (import.meta.env.VITE_TELEGRAM_RELAY_URL || ''
   '',
 );
 
+/** Has the pictures of maps, by zoom, column and row; empty without one. */
+export const MAP_TILES_URL = (import.meta.env.VITE_MAP_TILES_URL || '').replace(/\/$/, '');
+
 export function buildVersion(): string {
   return APPLICATION_VERSION;
 }

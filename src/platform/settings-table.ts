@@ -84,9 +84,7 @@ export const SETTINGS = defineSettings({
   turnPassword: ['', readText, 'profile', 'mirrored', 'sealed'],
   telegramBotToken: ['', ifText(usableBotToken), 'profile', 'mirrored', 'sealed'],
   radarEnabled: [true, readBoolean, 'profile', 'mirrored', 'plain'],
-  geoShare: [false, readBoolean, 'profile', 'mirrored', 'plain'],
   geoMapTiles: [false, readBoolean, 'client', 'mirrored', 'plain'],
-  geoDeny: [[], readTexts, 'profile', 'mirrored', 'plain'],
   linkOpen: [true, readBoolean, 'profile', 'mirrored', 'plain'],
   linkDeny: [[], readTexts, 'profile', 'mirrored', 'plain'],
 });

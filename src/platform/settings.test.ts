@@ -188,8 +188,8 @@ describe('a stored value', () => {
     ],
     [{ messageSoundId: 'msg-sonar', soundsPicked: true }, { messageSoundId: 'msg-sonar' }],
     [
-      { geoDeny: [1, 'mama@household.test'], appLook: 'old' },
-      { geoDeny: ['mama@household.test'], appLook: 'space' },
+      { linkDeny: [1, 'mama@household.test'], appLook: 'old' },
+      { linkDeny: ['mama@household.test'], appLook: 'space' },
     ],
     [
       { passportRelayUrl: ' https://relay.test ', telegramBotToken: '7000000001:x' },

@@ -55,8 +55,6 @@ export async function approve(people: readonly BareJid[], room?: BareJid): Promi
 /** Does something in a chat, as a person would; `chance` chooses what it is done to. */
 export function act(kind: string, chat: BareJid, text: string, chance: number): string {
   useSession.getState().setActive(kind === 'leave' ? null : chat);
-  // No list is drawn here that could tell how far its reader has come.
-  useReadingPlace.setState({ seesNewest: true });
   const messages = useSession.getState().messagesWith(chat).slice(-LAST);
   const choose = (isRight: (message: ChatMessage) => boolean) => {
     const right = messages.filter(
@@ -66,6 +64,9 @@ export function act(kind: string, chat: BareJid, text: string, chance: number): 
   };
   const own = choose(({ mine, fileName }) => mine && (kind !== 'edit' || !fileName));
   const any = choose(() => true);
+  // No list is drawn here that could tell how far its reader has come. Some leave in the middle.
+  const isMiddle = kind === 'read' && chance > 0.5;
+  useReadingPlace.setState({ seesNewest: !isMiddle, lastSeen: isMiddle ? any?.id : undefined });
   const isRoom = client.contactOf(chat)?.kind === 'group';
   const failed = (error: unknown) => console.log(`STEP FAILED ${kind} ${error}`);
   if (kind === 'write') {

@@ -38,10 +38,9 @@ export async function kickFromCabin(
 /** Asks a device in the cabin to switch its microphone off. */
 export function sendMuteRequest(room: BareJid, nick: string): Promise<void> {
   const request = xml('mute-request', { xmlns: CABIN_MOD_NS });
-  return sendControl('moderation', `${room}/${nick}`, 'chat', request, [
-    xml('x', { xmlns: NS.MUC_USER }),
-    xml('no-store', { xmlns: NS.HINTS }),
-  ]);
+  return sendControl('moderation', `${room}/${nick}`, 'chat', request, {
+    beside: [xml('x', { xmlns: NS.MUC_USER }), xml('no-store', { xmlns: NS.HINTS })],
+  });
 }
 
 /** Takes such a request; the user can switch the microphone on again at once. */

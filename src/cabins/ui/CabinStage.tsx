@@ -31,10 +31,10 @@ function Talkers({ call }: { call: RoomCallSnapshot }) {
   const account = useSession((session) => session.jid);
   const level = useStoredLevel(account ?? undefined);
   const self = { id: myNick, name: 'Вы', muted: !micOn, speaking: isSelf, level };
-  const others = people.map(({ nick, name, device, level, state, isAway }) => ({
+  const others = people.map(({ nick, name, device, level, state, isLost }) => ({
     ...{ id: nick, name, level, note: device, speaking: nicks.has(nick) },
     muted: said.get(nick)?.mic === false,
-    active: state === 'active' && !isAway,
+    active: state === 'active' && !isLost,
   }));
   return <CompanionStage people={[self, ...others]} />;
 }

@@ -172,8 +172,8 @@ export class GroupCall {
   }
 
   /** The user has agreed to somebody in the room, or to a device. */
-  retryFailed(): void {
-    for (const member of this.members.values()) if (member.state === 'failed') member.retry();
+  noteTrust(): void {
+    for (const member of this.members.values()) member.noteTrust();
   }
 
   /** The room has put this device out, or is gone; a line that breaks looks the same at first. */
@@ -241,11 +241,11 @@ export class GroupCall {
   }
 
   private notePresence(nick: string, said: CallPresence): void {
-    const { inCall, preparing, isRemoved, person } = said;
+    const { inCall, preparing, hasLeft, person } = said;
     // Somebody else has taken the name of a device that has just vanished.
     if (inCall && person && person !== (this.members.get(nick)?.person ?? person)) this.drop(nick);
     const member = this.members.get(nick);
-    if (!inCall) member?.noteAbsent(isRemoved);
+    if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
     else if (member) member.noteSeen();
     else this.meet(nick, person);

@@ -7,6 +7,7 @@ import { showToast } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { startCallReport } from '../../media/peer/report';
 import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
+import { mustWaitForRoom } from '../../messaging/rooms/readers';
 import { absenceFrom } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
@@ -14,9 +15,10 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
 import { callController } from '../controller';
+import { type CabinPresence, cabinPeople } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
-import { MUJI_NS } from './presence';
+import { MUJI_NS, markCallRoom, sendRoomPresence } from './presence';
 
 const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
 /** Later it would be untrue. */
@@ -26,10 +28,12 @@ export interface RoomCallPeer {
   /** The name of a device in the room; one person may be there with several. */
   readonly nick: string;
   readonly person: BareJid | null;
+  /** What his device is, as long as it has ever said so. */
+  readonly platform: CabinPresence['plat'];
   readonly state: 'connecting' | 'active' | 'failed';
   readonly error?: string;
-  /** Still heard, but not seen in the room any more. */
-  readonly isAway: boolean;
+  /** Neither heard nor seen in the room any more, but perhaps about to return. */
+  readonly isLost: boolean;
   readonly stream: MediaStream | null;
 }
 
@@ -72,6 +76,8 @@ class RoomCallManager {
   private call: GroupCall | null = null;
   private readLevels: () => SpeakingLevels = () => ({ local: null, remote: new Map() });
   private leaving = Promise.resolve();
+  /** Nobody has been told of it who isn't in it. */
+  private isUnannounced = false;
   private stopFollowing = () => {};
 
   get activeRoom(): BareJid | null {
@@ -160,9 +166,8 @@ class RoomCallManager {
     this.readLevels = createLevels(call);
     this.follow(call);
     this.show(call);
-    if (call.members.size === 0 && !options.silent) {
-      this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
-    }
+    this.isUnannounced = !options.silent;
+    this.announceFirst();
   }
 
   /** Resolves when the others know. */
@@ -186,11 +191,17 @@ class RoomCallManager {
 
   /** Asks the members of the room to come. */
   async announceInChat(): Promise<void> {
+    // What can't leave now would stand in the chat as a failed message.
+    if (this.activeRoom && mustWaitForRoom(this.activeRoom))
+      throw new Failure('members_to_approve');
     if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT, NOW);
   }
 
   /** The user has agreed to somebody, or has compared a device: the two may hear each other now. */
-  readonly noteTrust = (): void => this.call?.retryFailed();
+  readonly noteTrust = (): void => {
+    this.call?.noteTrust();
+    this.announceFirst();
+  };
 
   /** Takes what belongs to the call of a room. */
   readonly handleIq = (iq: XmlElement): boolean => {
@@ -208,7 +219,21 @@ class RoomCallManager {
     return this.call.takeJingle(nick, jingle);
   };
 
+  /** Whoever is the first in a call says so, as soon as he has agreed to those who will read it. */
+  private announceFirst(): void {
+    const { call } = this;
+    if (!this.isUnannounced || !call || mustWaitForRoom(call.room)) return;
+    this.isUnannounced = false;
+    if (call.members.size > 0) return;
+    this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
+  }
+
   private follow(call: GroupCall): void {
+    // Somebody closes the page. There is no time to seal anything, but the room can tell the others.
+    const sayGoodbye = () => {
+      markCallRoom(call.room, null);
+      void sendRoomPresence(call.room);
+    };
     const hold = () => call.hold(isCallBusy());
     const stops = [
       callController.on(hold),
@@ -222,8 +247,10 @@ class RoomCallManager {
         if (room === call.room) void this.leave();
       }),
       () => window.removeEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust),
+      () => window.removeEventListener('pagehide', sayGoodbye),
     ];
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.noteTrust);
+    window.addEventListener('pagehide', sayGoodbye);
     this.stopFollowing = () => {
       for (const stop of stops) stop();
     };
@@ -232,9 +259,14 @@ class RoomCallManager {
 
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
+    const before = useRoomCall.getState().call?.peers ?? [];
+    const devices = cabinPeople(call.room);
     const peers = [...call.members.values()].map(
-      ({ nick, person, state, error, isAway, stream }): RoomCallPeer => ({
-        ...{ nick, person, state, error, isAway, stream },
+      ({ nick, person, state, error, isLost, stream }): RoomCallPeer => ({
+        ...{ nick, person, state, error, isLost, stream },
+        // A line that breaks takes what the room has told.
+        platform:
+          devices.get(nick)?.plat || (before.find((peer) => peer.nick === nick)?.platform ?? ''),
       }),
     );
     const { room, nick, isMicOn, isHeld, isOffline } = call;

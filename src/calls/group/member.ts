@@ -6,7 +6,8 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
-import { errorText } from '../../platform/failure';
+import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
+import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
 import { MUJI_NS } from './presence';
@@ -70,8 +71,10 @@ export class Member {
   state: 'connecting' | 'active' | 'failed' = 'connecting';
   error: string | undefined;
   stream: MediaStream | null = null;
-  /** He doesn't show in the call any more, but is still heard. */
-  isAway = false;
+  /** Nothing comes from him any more, and he doesn't show in the call either. */
+  isLost = false;
+  /** He doesn't show in the call any more, but may still be heard. */
+  private isAway = false;
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private session: Session | undefined;
@@ -105,6 +108,7 @@ export class Member {
     this.seenAt = performance.now();
     if (this.isAway) {
       this.isAway = false;
+      this.isLost = false;
       this.timers.stop('away');
       log('ok', 'вернулся');
       this.options.onChange();
@@ -122,8 +126,8 @@ export class Member {
 
   /** He shows in the call no more: the line to the server is gone, or he has hung up. */
   noteAbsent(isForGood: boolean): void {
-    const { log, onGone, onChange } = this.options;
-    if (this.isAway) return;
+    const { log, onGone } = this.options;
+    if (this.isAway && !isForGood) return;
     if (isForGood || !this.session?.wasConnected || this.state === 'failed') {
       onGone();
       return;
@@ -131,16 +135,19 @@ export class Member {
     log('info', 'пропал из комнаты – ждём');
     this.isAway = true;
     this.listen(performance.now(), null, 0);
-    onChange();
   }
 
   /** What kept the two apart may be over. */
   retry(): void {
-    this.close('connectivity-error');
-    this.repairs = 0;
-    this.isRepairing = false;
-    this.update('connecting');
+    this.reset();
     this.meet();
+  }
+
+  /** The user has agreed to him. He can't know that, and would wait for ever. */
+  noteTrust(): void {
+    if (this.state !== 'failed') return;
+    this.reset();
+    this.call();
   }
 
   /** The line to the server is back. Whoever was away repairs. */
@@ -173,6 +180,11 @@ export class Member {
     if (jingle.attrs.action === 'session-terminate') {
       this.options.log('info', 'закрыл сессию');
       this.close();
+      // He has hung up. The room says so a moment later.
+      if (jingle.getChild('reason')?.getChild('success')) {
+        this.options.onGone();
+        return true;
+      }
       void this.repair('сессия закрыта', false);
       return true;
     }
@@ -203,6 +215,13 @@ export class Member {
     const goodbye = this.close(reason);
     this.life.abort();
     await goodbye;
+  }
+
+  private reset(): void {
+    this.close('connectivity-error');
+    this.repairs = 0;
+    this.isRepairing = false;
+    this.update('connecting');
   }
 
   private call(): void {
@@ -376,6 +395,10 @@ export class Member {
       const now = stats ? inboundActivity(stats) : null;
       const isSilent = before !== null && now !== null && now <= before;
       const checks = isSilent ? silentChecks + 1 : 0;
+      if (isSilent !== this.isLost) {
+        this.isLost = isSilent;
+        this.options.onChange();
+      }
       const hasReturnTime = performance.now() - since < RETURN_LIMIT_MS;
       if (checks < SILENT_CHECKS && hasReturnTime) this.listen(since, now, checks);
       else this.options.onGone();
@@ -393,7 +416,7 @@ export class Member {
       if (session !== this.session || this.life.signal.aborted) return;
       // The two hear each other, so a change that went wrong leaves them as they were.
       if (session.wasConnected) this.options.log('warn', errorText(error));
-      else this.fail(textOf(error));
+      else this.fail(this.textOf(error));
     }
   }
 
@@ -403,6 +426,18 @@ export class Member {
     this.isRepairing = false;
     for (const timer of ['call', 'limit', 'recheck', 'repair']) this.timers.stop(timer);
     this.update('failed', error);
+  }
+
+  /** Devices open nothing of people and devices that their user hasn't agreed to. */
+  private textOf(error: unknown): string {
+    const { person } = this.options;
+    const isUnknownHere = error instanceof Failure && error.code === 'call_member_unknown';
+    const isUnknownThere = error instanceof StanzaRefusal && error.condition === 'not-authorized';
+    // Nor is anything sealed for a device that this user hasn't compared.
+    if (isUnknownHere || (isUnknownThere && person && !isEveryDeviceChecked(person))) {
+      return 'Ждёт вашего подтверждения';
+    }
+    return isUnknownThere ? 'Там ещё не подтвердили вас или это устройство' : errorText(error);
   }
 
   private async close(reason?: string): Promise<void> {
@@ -422,12 +457,6 @@ export class Member {
     this.error = error;
     this.options.onChange();
   }
-}
-
-/** His device opens nothing of people and devices that its user hasn't agreed to. */
-function textOf(error: unknown): string {
-  const isUnknownThere = error instanceof StanzaRefusal && error.condition === 'not-authorized';
-  return isUnknownThere ? 'Ещё не подтвердил вас или это устройство' : errorText(error);
 }
 
 function loudest(report: RTCStatsReport): number {

@@ -6,8 +6,8 @@ import { appLog } from '../../platform/log';
 import { CABIN_NS, cabinPresenceAttrs, parseCabinPresence, setCabinPerson } from './cabin-state';
 
 export const MUJI_NS = 'urn:xmpp:jingle:muji:0';
-/** Somebody else has put him out, so he doesn't come back. */
-const REMOVAL_CODES = ['301', '307', '321'];
+/** Somebody has put him out, or he goes on by the name of those outside the call. */
+const LEAVING_CODES = ['301', '303', '307', '321'];
 /** The same words for a line that broke. */
 const BREAK_CODES = ['332', '333'];
 
@@ -16,7 +16,8 @@ export interface CallPresence {
   inCall: boolean;
   /** Its microphone isn't open yet, so nobody should call it. */
   preparing: boolean;
-  isRemoved: boolean;
+  /** He won't come back: this is no line that broke. */
+  hasLeft: boolean;
   /** Whose device it is, where the room tells it: names change hands. */
   person: BareJid | null;
 }
@@ -70,7 +71,7 @@ export function noteCallPresence(presence: XmlElement): void {
   const said = {
     inCall: muji !== undefined,
     preparing: muji?.getChild('preparing') !== undefined,
-    isRemoved: !isHere && says(REMOVAL_CODES) && !says(BREAK_CODES),
+    hasLeft: isHere ? muji === undefined : says(LEAVING_CODES) && !says(BREAK_CODES),
     person: bareJid(details?.getChild('item')?.attrs.jid ?? '') || null,
   };
   useSession.getState().setMucCallState(room, nick, said.inCall, said.preparing);

@@ -11,15 +11,16 @@ interface JingleAttributes {
 
 /**
  * One Jingle action, sealed for a device or, through a room, for its occupant. Resolves with the
- * other side's acknowledgement.
+ * other side's acknowledgement. Nothing leaves after the end of `life`.
  */
 export async function sendJingle(
   to: string,
   attributes: JingleAttributes,
   children: readonly XmlElement[],
+  life?: AbortSignal,
 ): Promise<void> {
   const jingle = xml('jingle', { xmlns: NS.JINGLE, ...attributes }, ...children);
-  await sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle));
+  await sendSealedCallIq(xml('iq', { type: 'set', to, id: newStanzaId('j') }, jingle), life);
 }
 
 /** Resolves in any case: nobody waits for it. */

@@ -1,8 +1,9 @@
 import { appLog } from '../../platform/log';
+import { hasTurn } from './ice-servers';
 
 /**
  * How long a description waits for addresses. Those found later travel by themselves, so a silent
- * STUN server costs no more than this.
+ * server costs no more than this.
  */
 const GATHER_MS = 300;
 
@@ -196,18 +197,24 @@ export class MediaEngine {
 
   private async gatheredDescription(): Promise<string> {
     const { pc } = this;
-    if (pc.iceGatheringState !== 'complete') {
-      await new Promise<void>((resolve) => {
-        const end = () => {
-          clearTimeout(timer);
-          pc.removeEventListener('icegatheringstatechange', check);
-          resolve();
-        };
-        const check = () => pc.iceGatheringState === 'complete' && end();
-        const timer = setTimeout(end, GATHER_MS);
-        pc.addEventListener('icegatheringstatechange', check);
-      });
-    }
+    // The other kinds are there before it. Some servers never answer, and then the list isn't complete.
+    const last = hasTurn(this.options.iceServers) ? 'typ relay' : 'typ srflx';
+    await new Promise<void>((resolve) => {
+      const check = () => {
+        const hasAll = pc.iceGatheringState === 'complete';
+        if (hasAll || pc.localDescription?.sdp.includes(last)) end();
+      };
+      const end = () => {
+        clearTimeout(timer);
+        pc.removeEventListener('icecandidate', check);
+        pc.removeEventListener('icegatheringstatechange', check);
+        resolve();
+      };
+      const timer = setTimeout(end, GATHER_MS);
+      pc.addEventListener('icecandidate', check);
+      pc.addEventListener('icegatheringstatechange', check);
+      check();
+    });
     return pc.localDescription?.sdp ?? '';
   }
 }

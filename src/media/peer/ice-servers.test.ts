@@ -3,6 +3,7 @@ import { useSettings } from '../../platform/settings';
 import { closeCurrentClient } from '../../session/current-client';
 import { setDomain, setXmpp } from '../../session/runtime';
 import { connectPeer, householdAccounts, startServer } from '../../session/testing';
+import { MediaEngine } from './engine';
 import { findAddresses, runIceDiagnostics } from './ice-check';
 import {
   buildIceServers,
@@ -58,6 +59,11 @@ it('finds the relay that the server offers, and tells it from a refused login', 
   const { relay, verdict } = await runIceDiagnostics(servers);
   expect(relay).toBeGreaterThan(0);
   expect(verdict).toContain('TURN отвечает');
+  // A call that begins with it needs no second message.
+  const engine = new MediaEngine({ iceServers: servers });
+  engine.pc.addTransceiver('audio');
+  expect(await engine.createOffer()).toContain('typ relay');
+  engine.close();
 
   const forged = servers.map((entry) =>
     entry.credential ? { ...entry, credential: 'wrong' } : entry,

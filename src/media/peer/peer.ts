@@ -163,13 +163,13 @@ export class Peer {
   }
 
   private async send(action: string, children: readonly XmlElement[]): Promise<void> {
-    const { to, sid, role, log, about = [] } = this.options;
+    const { to, sid, role, log, life, about = [] } = this.options;
     if (action !== 'transport-info') log('info', `→ ${action}`, { sid, to });
     const ownJid = getLocalJid() ?? '';
     const parties =
       role === 'initiator' ? { initiator: ownJid } : { initiator: to, responder: ownJid };
     const isAboutSession = action.startsWith('session-');
     const all = action === 'session-initiate' ? [...about, ...children] : children;
-    await sendJingle(to, { action, sid, ...(isAboutSession && parties) }, all);
+    await sendJingle(to, { action, sid, ...(isAboutSession && parties) }, all, life);
   }
 }

@@ -17,7 +17,6 @@ import { CONTROL_NS } from '../../signals/kinds';
 import { messagingPlan } from '../plan';
 import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
-import { noteFirstLook } from '../receiving/first-look';
 import { messagesTakenIn } from '../receiving/incoming';
 import { findKnown, withOwnNames } from '../receiving/known-message';
 import type { ParsedMessage } from '../receiving/parse';
@@ -48,8 +47,8 @@ const RETRY_MS = 60_000;
 
 const UNDERSTOOD: ReadItem = { parsed: null, isConsumed: true };
 
-/** Whether the account's messages are all in memory; without a host they are nowhere else. */
-const memory = perAccount(() => ({ isComplete: false }));
+/** What of the account's messages is in memory; without a host they are nowhere else. */
+const memory = perAccount(() => ({ isComplete: false, hasRooms: false }));
 
 /** How far one connection has come with what was missed before it. */
 interface CatchUp {
@@ -82,7 +81,6 @@ interface CatchUp {
 export async function catchUpArchive(): Promise<void> {
   const { jid: me } = currentAccount();
   const start = syncPointAtStart();
-  noteFirstLook(!start.lastId && !start.lastTs);
   const isPastHere = Boolean(getBridge().historyPut) || memory().isComplete;
   const firstDay = serverNow() - MAM_CATCHUP_DAYS * DAY_MS;
   appLog.marker('MAM_CATCHUP_START', { ...start, isPastHere });
@@ -112,6 +110,18 @@ export async function catchUpArchive(): Promise<void> {
   await goOn(catchUp);
 }
 
+/** Online step, once what was missed in the rooms has come. */
+export function noteRoomsRead(): void {
+  memory().hasRooms = true;
+  notePast();
+}
+
+function notePast(): void {
+  const { isComplete, hasRooms } = memory();
+  if (getBridge().historyPut || !isComplete || !hasRooms) return;
+  useSession.setState({ pastSince: serverNow() - MAM_CATCHUP_DAYS * DAY_MS });
+}
+
 async function goOn(catchUp: CatchUp): Promise<void> {
   const { guard } = catchUp;
   const pauseMs = await takePages(catchUp);
@@ -121,6 +131,7 @@ async function goOn(catchUp: CatchUp): Promise<void> {
   void noteCatchUpEnd(pauseMs === null && !isFrozen);
   if (pauseMs === null) {
     memory().isComplete = true;
+    notePast();
     // Also when there was nothing: what comes next is the first that this device misses.
     advance(catchUp, '', catchUp.beganAt);
     void advanceMamSyncPoint(catchUp.point);
@@ -244,8 +255,9 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   if (isNew && !message.mine && wantsReceipt && stanzaId) void sendReceipt(peer, stanzaId);
   if (!isNew) return;
   const news = { peerJid: peer, message: placed, fromArchive: true, inserted: true, hasWaited };
-  void onIncomingMessage(news);
-  if (!message.mine && isViewed(peer)) void tellRead(peer);
+  void onIncomingMessage(news).then(() => {
+    if (!message.mine && isViewed(peer)) void tellRead(peer);
+  });
 }
 
 /** The archive has a message, and so has the server. */

@@ -99,7 +99,6 @@ it('brings the chats back and joins what has come meanwhile', async () => {
   const opened = { encrypted: true, authenticatedSender: PEER };
   session().addMessage(message('1', { ...opened, stanzaIds: [{ by: ME, id: 'a1' }] }));
   session().addMessage(message('2', { mine: true, from: ME, to: PEER, receipt: 'displayed' }));
-  session().incrementUnread(PEER);
   session().addMessage(message('9', { from: OTHER }));
   session().reset();
   expect(isLocalHistoryReady()).toBe(false);

@@ -1,3 +1,4 @@
+import { getBridge } from '../../bridge/bridge';
 import { type Account, whileLoggedIn } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { conversationKey, peerIn } from '../../chats/conversation';
@@ -82,6 +83,7 @@ export function deleteChatHistory(peer: BareJid): void {
 function openHistory({ jid }: Account): () => void {
   const opened = createAccountHistory(jid, { show, order }, earlier);
   history = opened;
+  useSession.setState({ pastSince: Number.POSITIVE_INFINITY });
   opened.follow(useSession.getState().messages);
   void opened.ready.then(() => noteReady(opened));
   const stopFollowing = useSession.subscribe(({ messages }, before) => {
@@ -98,6 +100,7 @@ function openHistory({ jid }: Account): () => void {
 function noteReady(loaded: AccountHistory): void {
   if (loaded !== history) return;
   isReady = true;
+  if (getBridge().historyPut) useSession.setState({ pastSince: 0 });
   const listeners = [...readyListeners];
   readyListeners.clear();
   for (const tell of listeners) tell();

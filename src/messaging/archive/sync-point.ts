@@ -1,5 +1,6 @@
 import { isNativeAndroid } from '../../bridge/mobile';
 import { currentAccount, perAccount } from '../../chats/account';
+import { noteFirstLook } from '../../chats/first-look';
 import { isFuture, serverNow } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
 import { isRecord } from '../../common/record';
@@ -103,6 +104,12 @@ export function newsBeginAt(): number {
 /** The server has nothing kept for this device any more. */
 export function hasWholePast(): boolean {
   return currentConnection().isComplete;
+}
+
+/** Online step, before there are messages: a device that is new here has missed nothing yet. */
+export function noteFirstConnection(): void {
+  const { lastId, lastTs } = syncPointAtStart();
+  noteFirstLook(!lastId && !lastTs);
 }
 
 /** From where on this connection has to ask the archive. */

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { noteTakeover } from '../../chats/first-look';
 import { ownValue } from '../../common/record';
 import { accountNotes } from '../../notes/notes-store';
 import { resolveBackupGate, useBackupGate } from '../../omemo/backup-gate';
@@ -10,7 +11,6 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type HistoryPlace, historyPlace, importHistory } from '../archive/history-transfer';
 import { messagingPlan } from '../plan';
-import { noteTakeover } from '../receiving/first-look';
 import type { BackupContents } from './backup-file';
 
 /** What became of a file besides its chats, which have come in any case. */

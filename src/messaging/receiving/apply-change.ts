@@ -1,6 +1,7 @@
 import { perAccount } from '../../chats/account';
 import { forgotten } from '../../chats/forgotten';
-import { isFuture } from '../../chats/server-clock';
+import { idInArchive } from '../../chats/message-ids';
+import { isFuture, serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -62,8 +63,7 @@ function withinReason(waiting: readonly ProvenChange[]): readonly ProvenChange[]
 
 function applyEarly(): void {
   const waiting = early().read();
-  const { findMessage } = useSession.getState();
-  const found = waiting.filter(({ peer, change }) => findMessage(peer, change.targetId));
+  const found = waiting.filter(findTarget);
   if (found.length === 0) return;
   // First, because each changed message leads here once more.
   early().write(
@@ -75,9 +75,9 @@ function applyEarly(): void {
 
 /** false when the message isn't here. */
 function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
-  const { findMessage, setMessageReactions, applyMessageCorrection, markMessageRetracted } =
+  const { setMessageReactions, applyMessageCorrection, markMessageRetracted } =
     useSession.getState();
-  const message = findMessage(peer, change.targetId);
+  const message = findTarget({ peer, change });
   if (!message) return false;
   const { id, retracted } = message;
   // A clock was wrong then, and nothing would ever be newer.
@@ -89,9 +89,20 @@ function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
   } else if (change.kind === 'retract') {
     markMessageRetracted(peer, id);
   } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
-    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt));
+    // Whoever answered before has not agreed to it, whatever time it claims.
+    const openedAt = isLate ? serverNow() : undefined;
+    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), openedAt);
   }
   return true;
+}
+
+function findTarget({ peer, change }: Pick<ProvenChange, 'peer' | 'change'>) {
+  const { findMessage } = useSession.getState();
+  const named = findMessage(peer, change.targetId);
+  if (change.kind !== 'react' || !change.idInRoom) return named;
+  return (
+    findMessage(peer, change.idInRoom) ?? (named && idInArchive(named, peer) ? undefined : named)
+  );
 }
 
 /** Whose proven words may change the message; nobody's where its own author isn't proven. */

@@ -73,6 +73,20 @@ it('shows the newest edit and the newest choice of each person, in whatever orde
   expect(find('1')?.reactions).toEqual({ '🔥': [ME] });
 });
 
+it('gives a heart to nothing that a member has told others by the same id', () => {
+  const said = (id: string) => ({ from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id }] });
+  session().addMessage(message('1', said('a')));
+  session().addMessage(message('2', { from: ROOM, to: ROOM }));
+  const heart = (targetId: string, idInRoom: string) => ({ ...react(targetId, '❤️'), idInRoom });
+  const inRoom = { peer: ROOM } as Partial<ChatMessage>;
+  change(3, heart('1', 'b'), inRoom);
+  expect(find('1', ROOM)?.reactions).toBeUndefined();
+  change(4, heart('1', 'a'), inRoom);
+  // Not every room has an archive that gives names.
+  change(5, heart('2', 'c'), inRoom);
+  for (const id of ['1', '2']) expect(find(id, ROOM)?.reactions).toEqual({ '❤️': [PEER] });
+});
+
 it('takes the user’s next choice for the newest, whatever clock the last one had', () => {
   const inSeconds = (seconds: number) => Date.now() + seconds * 1000;
   noteServerTime(new Date().toISOString());
@@ -125,6 +139,8 @@ it('leaves nothing of an edit that opened only later, and nothing of it where a 
   change(3, edit('1', 'новый'));
   change(2, edit('1', 'старый'));
   expect([find('1')?.body, find('c2'), find('c3')]).toEqual(['новый', undefined, undefined]);
+  // Who answered meanwhile had read the old words.
+  expect(find('1')).toMatchObject({ editedAt: 2001, openedAt: expect.closeTo(Date.now(), -5) });
   // Anybody may give theirs the id of a message that somebody else has written in a room.
   expect(forgotten().has(ROOM, message('c2', { from: ROOM, to: ROOM }))).toBe(false);
   expect(session().contacts[0]?.lastPreview).toBe('новый');

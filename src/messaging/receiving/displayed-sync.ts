@@ -29,12 +29,25 @@ interface DisplayedSyncItem {
 const known = perAccount(() => ({
   /** What stands in the node, as far as this device knows. */
   published: new Map<string, string>(),
+  /** What is on its way there. */
+  leaving: new Map<string, { client: XmppClient; stanzaId: string }>(),
   /** Read marks whose message is not loaded yet; older ones may come after newer ones. */
   pending: new Map<string, [peer: BareJid, stanzaId: string]>(),
   wasReconfigured: false,
   /** The connection whose marks have been read. */
   upToDate: null as SessionGuard | null,
 }));
+
+/** The chats that were read further than the server is known to have heard. */
+const untold = perAccount(({ record }) => record('orvanta.untoldReads.v1:', readChats));
+
+/** Those that can be told now: of the others it isn't known yet how far another device has come. */
+export function chatsToTell(): BareJid[] {
+  const waiting = [...known().pending.values()].map(([peer]) => peer);
+  return untold()
+    .read()
+    .filter((chat) => !waiting.includes(chat));
+}
 
 /** Tells the own other devices up to which message a chat was read. Never fails. */
 export async function publishDisplayedSync(
@@ -44,35 +57,64 @@ export async function publishDisplayedSync(
 ): Promise<void> {
   const client = getXmpp();
   const { jid: account } = currentAccount();
-  const state = known();
-  if (!client || !account || !stanzaId || state.published.get(peer) === stanzaId) return;
+  const { published, leaving } = known();
+  if (!account || !stanzaId) return;
+  const isKnown = published.get(peer) === stanzaId;
+  noteUntold(peer, !isKnown);
+  const last = leaving.get(peer);
+  if (!client || isKnown || (last?.client === client && last.stanzaId === stanzaId)) return;
 
   const item = { peer, stanzaId, by: group ? peer : account };
-  const publish = async (withOptions: boolean) => {
-    await client.iqCaller.request(publishIq(item, withOptions));
-    state.published.set(peer, stanzaId);
-  };
+  const leave = { client, stanzaId };
+  leaving.set(peer, leave);
+  // An older mark that is tried again must not come after a newer one.
+  const isNewest = () => leaving.get(peer) === leave;
+  const isTaken = await publishItem(client, item, isNewest);
+  if (!isNewest()) return;
+  leaving.delete(peer);
+  if (!isTaken) return;
+  published.set(peer, stanzaId);
+  noteUntold(peer, false);
+}
+
+function noteUntold(peer: BareJid, isUntold: boolean): void {
+  const chats = untold();
+  const noted = chats.read();
+  if (noted.includes(peer) === isUntold) return;
+  chats.write(isUntold ? [...noted, peer] : noted.filter((chat) => chat !== peer));
+}
+
+async function publishItem(
+  client: XmppClient,
+  item: DisplayedSyncItem & { by: string },
+  isWanted: () => boolean,
+): Promise<boolean> {
+  const { peer } = item;
+  const publish = (withOptions: boolean) => client.iqCaller.request(publishIq(item, withOptions));
   try {
     await publish(true);
     appLog.info('mam', 'MDS опубликован', { peer });
-    return;
+    return true;
   } catch (error) {
     appLog.warn('mam', 'MDS с publish-options не прошёл', error);
   }
-  if (await reconfigureMdsNode(client)) {
+  if (isWanted() && (await reconfigureMdsNode(client))) {
     try {
       await publish(true);
       appLog.info('mam', 'MDS опубликован после перенастройки узла', { peer });
-      return;
+      return true;
     } catch (error) {
       appLog.warn('mam', 'MDS не прошёл и после перенастройки', error);
     }
   }
+  if (!isWanted()) return false;
   try {
     await publish(false);
     appLog.warn('mam', 'MDS записан без publish-options – узел может хранить мало');
+    return true;
   } catch (error) {
     appLog.warn('mam', 'MDS опубликовать не удалось', error);
+    return false;
   }
 }
 
@@ -134,6 +176,12 @@ export function applyDisplayedSync(peer: BareJid, stanzaId: string): void {
 export function applyPendingDisplayedSync(): void {
   for (const [peer, stanzaId] of [...known().pending.values()]) applyDisplayedSync(peer, stanzaId);
   if (known().upToDate?.current()) announceMissed();
+}
+
+function readChats(stored: unknown): readonly BareJid[] {
+  return Array.isArray(stored)
+    ? stored.filter((chat) => typeof chat === 'string').map(bareJid)
+    : [];
 }
 
 function takeItems(items: XmlElement | undefined): number {

@@ -5,7 +5,12 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidDomain, jidResource } from '../../common/jid';
 import { encryptedElement, isOmemoMessage } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
-import { isRepeated, senderInRoom, writerInArchive } from '../../session/room-sender';
+import {
+  isRepeated,
+  nameInArchive,
+  senderInRoom,
+  writerInArchive,
+} from '../../session/room-sender';
 import { CONTROL_NS } from '../../signals/kinds';
 import { mucServiceHost } from '../rooms/address';
 import { elText } from './stanza-readers';
@@ -87,8 +92,8 @@ export function readIncomingStanza(
  * else may have had the own nick.
  */
 export function unopenedStanza(incoming: IncomingStanza): IncomingStanza {
-  const { stanza, me, isGroup } = incoming;
-  const isDoubtful = isGroup && isRepeated(stanza) && authorOf(stanza, me) === null;
+  const { stanza, isGroup } = incoming;
+  const isDoubtful = isGroup && isRepeated(stanza) && nameInArchive(stanza) === null;
   return isDoubtful ? { ...incoming, isMine: false, author: null } : incoming;
 }
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { noteFirstLook, noteTakeover } from '../../chats/first-look';
 import { MESSAGE_RECOVERY_PREFIX } from '../../chats/recovery-content';
 import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -12,7 +13,6 @@ import {
   encodeMessageAction,
   parseMediaDescriptor,
 } from '../sending/payloads';
-import { noteFirstLook, noteTakeover } from './first-look';
 import { receiveHeldMessage } from './held-message';
 import { type ParseOptions, parseChatMessageEl } from './parse';
 

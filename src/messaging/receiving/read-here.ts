@@ -7,7 +7,7 @@ import type { BareJid } from '../../common/jid';
 import { appCovered } from '../../platform/app-cover';
 import { lockScreen } from '../../platform/lock-screen';
 import { sessionGuard } from '../../session/guard';
-import { publishDisplayedSync } from './displayed-sync';
+import { chatsToTell, publishDisplayedSync } from './displayed-sync';
 import { markChatDisplayed } from './receipts';
 
 const WEEK_MS = 7 * 24 * 60 * 60_000;
@@ -20,10 +20,12 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
 export async function tellRead(chat: BareJid, { isOnlyGlance = false } = {}): Promise<void> {
   const guard = sessionGuard();
   if ((await appCovered()) || (await lockScreen.isOver()) || !guard.sameAccount()) return;
-  const { jid, contacts, messagesWith } = useSession.getState();
+  const { jid, contacts, messagesWith, unreadWith } = useSession.getState();
   if (!jid) return;
   const group = isRoom(findContact(contacts, chat));
-  const list = messagesWith(chat);
+  const [unread] = unreadWith(chat);
+  const all = messagesWith(chat);
+  const list = unread ? all.slice(0, all.lastIndexOf(unread)) : all;
   // In a room a mark speaks for one message, to a person for everything before it as well.
   const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);
@@ -36,6 +38,11 @@ export async function tellRead(chat: BareJid, { isOnlyGlance = false } = {}): Pr
   const id = (group && archiveId) || newest?.id || missedCall;
   if (id && !isOnlyGlance) markChatDisplayed(chat, [id], { group, missedCall });
   if (archiveId) void publishDisplayedSync(chat, archiveId, { group });
+}
+
+/** Online step, once the chats are as the other devices know them: tells them what they missed. */
+export function repeatReads(): void {
+  for (const chat of chatsToTell()) void tellRead(chat, { isOnlyGlance: true });
 }
 
 /** What it waits for may never come, and later messages can't wait for that for ever. */

@@ -9,7 +9,7 @@ import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { isRecord, withoutKey } from '../../common/record';
 import { appLog } from '../../platform/log';
 import { StanzaTooLong } from '../../session/client';
-import { isRepeated, senderInRoom } from '../../session/room-sender';
+import { isRepeated, nameInArchive } from '../../session/room-sender';
 import { getXmpp } from '../../session/runtime';
 import { applyDisplayedSync } from './displayed-sync';
 
@@ -133,7 +133,7 @@ function takeDisplayed(message: XmlElement, id: string, context: MarkerContext):
   const nick = isGroup ? jidResource(message.attrs.from ?? '') : '';
   if (nick) {
     // Nicks change hands, and anybody can take one for a moment.
-    const person = senderInRoom(message, session.resolveMucOccupantJid);
+    const person = readerInRoom(message);
     session.addMessageReader(peer, id, person ?? provenName(nick, null));
   }
   if (isGroup ? isFromOwnDevice(message, context.meBare) : isOwn(message, context)) {
@@ -161,12 +161,21 @@ function isOwn(message: XmlElement, { carbonSent, meBare }: MarkerContext): bool
 
 /** In a room. Where it hides the addresses, the nick decides, but only while nobody else can have it. */
 function isFromOwnDevice(message: XmlElement, meBare: BareJid): boolean {
-  const { contacts, resolveMucOccupantJid } = useSession.getState();
+  const { contacts } = useSession.getState();
   const { from = '' } = message.attrs;
-  const sender = senderInRoom(message, resolveMucOccupantJid);
+  const sender = readerInRoom(message);
   if (sender) return sender === meBare;
   const hasOwnNick = findContact(contacts, from)?.mucNick === jidResource(from);
   return hasOwnNick && !isRepeated(message);
+}
+
+/** Nothing in a marker is sealed, so only the room's own word counts. */
+function readerInRoom(message: XmlElement): BareJid | null {
+  const { from = '' } = message.attrs;
+  const { resolveMucOccupantJid } = useSession.getState();
+  return isRepeated(message)
+    ? nameInArchive(message)
+    : resolveMucOccupantJid(bareJid(from), jidResource(from));
 }
 
 /** Archived own messages up to this time are shown as read. */

@@ -16,7 +16,7 @@ import {
   handleDisplayedSyncEvent,
   publishDisplayedSync,
 } from './displayed-sync';
-import { tellRead } from './read-here';
+import { repeatReads, tellRead } from './read-here';
 import {
   handleReceiptsMarkers,
   markChatDisplayed,
@@ -106,7 +106,6 @@ it('takes receipts and markers for the chat they come from', () => {
 it('counts as read what another own device has read, and nothing later', () => {
   for (const id of ['1', '2', '3']) {
     session().addMessage(message(id));
-    session().incrementUnread(PEER);
   }
   const marker = (id: string) =>
     stanza(
@@ -125,7 +124,6 @@ it('counts as read what another own device has read, and nothing later', () => {
 
   session().setMucOccupant(ROOM, 'Аня', true, ME);
   session().addMessage(message('5', { from: ROOM, to: ROOM, mucNick: 'Боря' }));
-  session().incrementUnread(ROOM);
   const inRoom = '<displayed xmlns="urn:xmpp:chat-markers:0" id="5"/>';
   for (const [nick, left] of [
     ['аня', 1],
@@ -141,7 +139,6 @@ it('counts as read what another own device has read, and nothing later', () => {
 
 it('believes only the own account about what was read', () => {
   session().addMessage(message('1'));
-  session().incrementUnread(PEER);
   const event = (from: string) =>
     stanza(
       `from="${from}"`,
@@ -200,6 +197,7 @@ it.each<[MessageLock, ageDays: number, marked: string]>([
   session().addMessage(message('last', { ts: ts + 1 }));
   // Only this device knows the line.
   session().addMessage(message('call', { ts: ts + 2, callEvent: 'missed' }));
+  session().markRead(PEER);
   await tellRead(PEER);
   expect(sent.map((mark) => mark.getChild('displayed')?.attrs.id)).toEqual([marked]);
 });
@@ -208,11 +206,34 @@ it('tells the own other devices that a missed call was seen', async () => {
   const sent = connect();
   for (const id of ['1', '2']) {
     session().addMessage(message(id, id === '2' ? { callEvent: 'missed' } : {}));
-    session().incrementUnread(PEER);
   }
+  session().markRead(PEER);
   await tellRead(PEER);
+  // The other device has read nothing yet.
+  useChatPrefs.setState({ byJid: {} });
+  expect(unread()).toBe(2);
   for (const mark of sent) handleReceiptsMarkers(mark, { meBare: ME, carbonSent: true });
   expect(unread()).toBe(0);
+});
+
+it('tells them how far a chat was read, later if there was no line', async () => {
+  for (const id of ['1', '2', '3']) {
+    session().addMessage(message(id, { stanzaIds: [{ by: ME, id: `archive-${id}` }] }));
+  }
+  const told = async () => {
+    const sent = connect();
+    repeatReads();
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    return sent.map((iq) => /archive-\d/.exec(String(iq))?.[0]);
+  };
+  session().markReadUpTo(PEER, '2');
+  await tellRead(PEER, { isOnlyGlance: true });
+  expect(await told()).toEqual(['archive-2']);
+  expect(await told()).toEqual([]);
+  setXmpp(null);
+  session().markRead(PEER);
+  await tellRead(PEER, { isOnlyGlance: true });
+  expect(await told()).toEqual(['archive-3']);
 });
 
 it.each([
@@ -223,6 +244,7 @@ it.each([
 ])('tells of reading only where somebody may see it: the phone %s', async (_, plugins, marks) => {
   const sent = connect();
   session().addMessage(message('hello'));
+  session().markRead(PEER);
   const phone = startPhone(plugins);
   await tellRead(PEER);
   phone.stop();
@@ -296,7 +318,6 @@ it('finds on the server what another own device has read', async () => {
   session().setOnline(`${mama.jid}/phone`);
   const stanzaIds = [{ by: mama.jid, id: 'archive-2' }];
   session().addMessage(message('1', { from: papa.jid, to: mama.jid, stanzaIds }));
-  session().incrementUnread(papa.jid);
   await fetchDisplayedSync();
   expect(session().totalUnread()).toBe(0);
   await client.stop();

@@ -1,3 +1,4 @@
+import { isOlderThanDevice, isOlderThanTakeover } from '../../chats/first-look';
 import { isInRoom } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
@@ -6,7 +7,6 @@ import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
 import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
-import { isOlderThanDevice, isOlderThanTakeover } from './first-look';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
 

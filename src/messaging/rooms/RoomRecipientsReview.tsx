@@ -11,12 +11,21 @@ import { appLog } from '../../platform/log';
 import { unapprovedIn } from './readers';
 import './RoomRecipientsReview.css';
 
+const WHY =
+  'Пока вы не посмотрите список и не подтвердите его, ваши сообщения отсюда никому не уходят. Сервер сам не может добавить получателя ключей.';
+
+interface RoomRecipientsReviewProps {
+  room: BareJid;
+  /** What has to wait until then. */
+  children?: string;
+}
+
 /**
  * Asks the user to look at the people of a room, as long as there is one among them whom they
  * haven't agreed to. Until then nothing is sealed for the room.
  */
-export function RoomRecipientsReview({ room }: { room: BareJid }) {
-  const isNeeded = useSyncExternalStore(subscribe, () => unapprovedIn(room).length > 0);
+export function RoomRecipientsReview({ room, children = WHY }: RoomRecipientsReviewProps) {
+  const isNeeded = useNeedsReview(room);
   /** The people as they were when the list was opened; null while it is closed. */
   const [shown, setShown] = useState<readonly BareJid[] | null>(null);
   if (!isNeeded) return null;
@@ -41,8 +50,7 @@ export function RoomRecipientsReview({ room }: { room: BareJid }) {
     <section className="recipients-review" aria-label="Проверка участников">
       <p>
         <b>Проверьте участников защищённой комнаты</b>
-        Пока вы не посмотрите список и не подтвердите его, ваши сообщения отсюда никому не уходят.
-        Сервер сам не может добавить получателя ключей.
+        {children}
       </p>
       {shown ? (
         <>
@@ -70,6 +78,10 @@ export function RoomRecipientsReview({ room }: { room: BareJid }) {
       )}
     </section>
   );
+}
+
+export function useNeedsReview(room: BareJid): boolean {
+  return useSyncExternalStore(subscribe, () => unapprovedIn(room).length > 0);
 }
 
 function Person({ jid }: { jid: BareJid }) {

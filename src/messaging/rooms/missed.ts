@@ -19,6 +19,8 @@ import { enteredRooms } from './entered';
 
 const PAGE_SIZE = 60;
 const LONGEST_ABSENCE_MS = 14 * 24 * 60 * 60_000;
+/** A message may have come later than it was said, and what follows it then too. */
+const LONGEST_WAY_MS = 60_000;
 
 /** What was fetched before entering, by room: the ids in its archive. */
 const fetched = perAccount(() => new Map<string, Set<string>>());
@@ -81,7 +83,7 @@ export function takeRepeatedChange(message: XmlElement): boolean {
 function startOf(room: BareJid): number {
   const since = enteredRooms().since(room);
   const { readUpToTs = 0 } = useChatPrefs.getState().get(room);
-  const start = Math.max(since ?? 0, readUpToTs, serverNow() - LONGEST_ABSENCE_MS);
+  const start = Math.max(since ?? 0, readUpToTs - LONGEST_WAY_MS, serverNow() - LONGEST_ABSENCE_MS);
   return Math.max(forgotten().upTo(room), since === undefined ? 0 : start);
 }
 

@@ -8,6 +8,7 @@ import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
+import { flushLocalHistoryNow } from '../archive/history';
 import { checkPresence } from '../rooms/readers';
 import { textOutbox } from './outbox';
 import { sendChange } from './send-change';
@@ -37,8 +38,13 @@ export async function correctMessage(
   if (isTooLongToSend(JSON.stringify(body))) throw new Failure('edit_too_long');
   await textOutbox().hold(messageId, async (hasLeft) => {
     textOutbox().reword(messageId, body);
-    if (hasLeft) sendChange(peer, { v: 1, kind: 'edit', targetId: messageId, body });
-    else useSession.getState().applyMessageCorrection(peer, messageId, body);
+    if (hasLeft) {
+      sendChange(peer, { v: 1, kind: 'edit', targetId: messageId, body });
+      return;
+    }
+    useSession.getState().applyMessageCorrection(peer, messageId, body);
+    // Once it has left, only the disk knows the new words here, and a crash may come right after that.
+    await flushLocalHistoryNow();
   });
 }
 

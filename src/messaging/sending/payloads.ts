@@ -35,6 +35,8 @@ export type MessageAction =
 interface Reaction {
   kind: 'react';
   targetId: string;
+  /** What the room calls the message: its sender may have told others something else by that id. */
+  idInRoom?: string;
   /** Empty when all reactions are withdrawn. */
   emojis: readonly string[];
 }

@@ -1,10 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { conversationKey } from '../../chats/conversation';
 import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import type { EncryptFailReason } from '../../omemo/encrypt-refusal';
 import { omemoManager } from '../../omemo/manager';
 import { setXmpp, type XmppClient } from '../../session/runtime';
+import { initLocalHistory } from '../archive/history';
+import { installHistoryHost } from '../archive/testing/history-host';
+import { correctMessage } from './message-actions';
+import { textOutbox } from './outbox';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
 
 const ME = bareJid('anna@household.test');
@@ -116,4 +121,26 @@ it('splits a long text into messages that stay in order, and refuses what nobody
   expect(messages().map(({ id }) => id)).toEqual(sent.map(({ attrs }) => attrs.id));
   await expect(sendChatMessage(PEER, 'a\u0001b')).rejects.toThrow('служебные символы');
   expect(messages()).toHaveLength(12);
+});
+
+it('has the new words of a text on the disk before anybody gets them', async () => {
+  const host = installHistoryHost();
+  initLocalHistory();
+  encryptWith({ canEncrypt: () => false });
+  await sendChatMessage(PEER, 'Буду в семь');
+  const [message] = messages();
+  const left: string[][] = [];
+  encryptWith({
+    canEncrypt: () => true,
+    async encryptMessage(_, text) {
+      const stored = host.chat(ME, conversationKey(ME, PEER)).map(({ body }) => body);
+      left.push([text, ...stored]);
+      return [sealed];
+    },
+  });
+  const correcting = correctMessage(PEER, message?.id ?? '', 'Буду в восемь');
+  textOutbox().hurry();
+  await correcting;
+  textOutbox().hurry();
+  await vi.waitFor(() => expect(left).toEqual([['Буду в восемь', 'Буду в восемь']]));
 });

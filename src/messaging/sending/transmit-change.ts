@@ -46,7 +46,10 @@ function sealReaction(
   emojis: readonly string[],
 ): Promise<XmlElement[]> {
   const reactions = emojis.map((emoji) => xml('reaction', null, emoji));
-  const payload = xml('reactions', { xmlns: NS.REACTIONS, id: targetId }, reactions);
+  const message = type === 'groupchat' && useSession.getState().findMessage(to, targetId);
+  const idInRoom = message ? idInArchive(message, to) : undefined;
+  const target = { id: targetId, ...(idInRoom && { 'stanza-id': idInRoom }) };
+  const payload = xml('reactions', { xmlns: NS.REACTIONS, ...target }, reactions);
   const options = { issuedAt: ts, messageId: id };
   return sealedControls.sealControl('reactions', to, type, payload, options);
 }

@@ -10,6 +10,7 @@ import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
+import { GeoMiniMapButton } from '../../location/ui/GeoMiniMapButton';
 import { useSettings } from '../../platform/settings';
 import { Icon } from '../../visuals/icons';
 import { requestComposerAttach } from '../composer/AttachButton';
@@ -49,6 +50,7 @@ export function ChatHeader({ contact, title }: ChatHeaderProps) {
     <header className="chat-header">
       <ChatHeaderTitle contact={contact} title={title} isSaved={isSaved} />
       <div className="chat-header-actions">
+        {!isSaved && <GeoMiniMapButton peer={jid} />}
         {!isSaved && !isRoom(contact) && <CallHeaderButtons peerJid={jid} />}
         {isCabinJid(jid) && (
           <IconButton icon="room" title="В каюту" onClick={() => void visitCabin(jid)} />

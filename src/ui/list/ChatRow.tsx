@@ -1,6 +1,8 @@
 import { memo } from 'react';
+import { currentAccount } from '../../chats/account';
+import { shownAddress } from '../../chats/chat-names';
 import { isRoom } from '../../chats/contact-list';
-import { useLiveRoom } from '../../chats/live-rooms';
+import { countCallers, useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
 import { type BareJid, readableJid } from '../../common/jid';
 import { menuEvents } from '../../kit/long-press';
@@ -56,8 +58,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        {name === readableJid(jid) ? (
-          <Address>{name}</Address>
+        {name === shownAddress(jid, currentAccount().jid) ? (
+          <Address>{readableJid(jid)}</Address>
         ) : (
           <span className="chat-row-name" title={name}>
             {name}
@@ -83,7 +85,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
 
 /** People talk in the group now. */
 function CallMark({ room }: { room: BareJid }) {
-  const count = useLiveRoom(room, ({ callers }) => callers.size);
+  const count = useLiveRoom(room, countCallers);
   if (count === 0) return null;
   return (
     <span className="chat-row-call" role="img" aria-label={`в звонке: ${count}`}>

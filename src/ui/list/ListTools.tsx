@@ -1,6 +1,7 @@
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
+import { openPeopleMap } from '../../location/ui/PeopleMap';
 import { Icon } from '../../visuals/icons';
 import type { OpenForm } from './ChatList';
 import './ListTools.css';
@@ -56,5 +57,6 @@ function menuItems({
       label: 'Создать канал или чат',
       onClick: () => onForm({ name: 'createRoom' }),
     },
+    { id: 'map', label: 'Карта', onClick: openPeopleMap },
   ];
 }

@@ -9,6 +9,7 @@ import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
+import { openGeo } from '../../location/session';
 import { openOverlay } from '../parts/overlays';
 import { exportChatLog } from './chat-log';
 import { pickWallpaper } from './wallpaper-choice';
@@ -51,6 +52,12 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
       icon: 'contact',
       label: 'Поделиться контактом',
       onClick: () => openOverlay('shareContact', { jid }),
+    },
+    !isSaved && {
+      id: 'geo',
+      icon: 'globe',
+      label: 'Связь GPS',
+      onClick: () => openGeo(jid),
     },
     prefs.isMuted(jid)
       ? {

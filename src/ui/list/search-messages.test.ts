@@ -30,6 +30,20 @@ it('shows the text around what was found, the newest first', () => {
   ]);
 });
 
+it('says whose words were found, whatever they begin with', () => {
+  const inRoom = { mucNick: 'boris', author: 'boris@evil.test' };
+  const hits = search('код', [
+    makeMessage(1, { body: 'Папа: код 1234', ...inRoom }),
+    makeMessage(2, { body: 'Вы: код 1234' }),
+    makeMessage(3, { body: 'Какой код?', mine: true }),
+  ]);
+  expect(hits.map(({ snippet }) => snippet)).toEqual([
+    'Вы: Какой код?',
+    '«Вы: код 1234»',
+    'boris@evil.test: Папа: код 1234',
+  ]);
+});
+
 it('finds a file by its name and never by its secret link', () => {
   const link = 'aesgcm://share.household.test/7/secret.pdf#00ff00ff';
   const file = { body: link, mediaUrl: link, mediaKind: 'file', fileName: 'Смета.pdf' } as const;

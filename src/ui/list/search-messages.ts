@@ -1,5 +1,6 @@
 import { addressName } from '../../chats/chat-names';
 import { peerIn } from '../../chats/conversation';
+import { saidBy } from '../../chats/preview';
 import { readableText } from '../../chats/readable-text';
 import type { Contact, MessageMap } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -46,7 +47,8 @@ export function searchLoadedMessages(
       const at = text ? text.toLowerCase().indexOf(wanted) : -1;
       if (at < 0) continue;
       name ||= nameOf(jid);
-      hits.push({ jid, name, msgId: message.id, snippet: snippetAt(text, at), ts: message.ts });
+      const snippet = saidBy(message, contacts, snippetAt(text, at));
+      hits.push({ jid, name, msgId: message.id, snippet, ts: message.ts });
       if (hits.length === MAX_HITS) return newestFirst(hits);
     }
   }

@@ -208,7 +208,7 @@ it('opens at the first unread message', async () => {
   expect(placesInView().has(rowId(1001))).toBe(true);
 
   // A notification's click opens what is open; the way back from another screen begins afresh.
-  session().incrementUnread(PEER);
+  session().addMessage(makeMessage(1002, { mine: false }));
   openChat(PEER);
   stop();
   stop = drawAgain();
@@ -237,7 +237,6 @@ it('counts what arrives while older messages are read, until its reader comes to
   await wheel(-900);
   await expect.poll(seesNewest).toBe(false);
   session().addMessage(makeMessage(100, { mine: false }));
-  session().incrementUnread(PEER);
   await page.getByRole('button', { name: 'В конец диалога, непрочитанных: 1' }).click();
   await expect.poll(seesNewest).toBe(true);
 });

@@ -21,6 +21,9 @@ const SAFETY_LABELS = {
   open: 'Без шифрования',
 };
 
+/** Only its sender knows whether a text that came so much later is what he had written before. */
+const LATE_MS = 10 * 60_000;
+
 interface MessageStampProps {
   message: ChatMessage;
   chat: ChatFacts;
@@ -29,12 +32,16 @@ interface MessageStampProps {
 
 /** When a message was written, and what has become of it since. */
 export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps) {
-  const { id, ts, edited, retracted, readBy = [] } = message;
+  const { id, ts, edited, retracted, openedAt = ts, readBy = [] } = message;
+  const isLate = !edited && openedAt - ts > LATE_MS;
   const safety = safetyOf(message);
   const title = [safety && SAFETY_LABELS[safety], new Date(ts).toLocaleString('ru')];
   return (
     <span className="msg-stamp" title={title.filter(Boolean).join(' · ')}>
       {edited && !retracted && <span title="Изменено">изм.</span>}
+      {isLate && !retracted && (
+        <span title={`Текст пришёл ${new Date(openedAt).toLocaleString('ru')}`}>позже</span>
+      )}
       {safety === 'unreadable' && <Icon name="warning" size={12} title={SAFETY_LABELS[safety]} />}
       {safety === 'open' && <Icon name="unlock" size={12} title={SAFETY_LABELS[safety]} />}
       <time>{clockHHMM(ts)}</time>

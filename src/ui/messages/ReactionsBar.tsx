@@ -1,6 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { personName } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { useEscape } from '../../kit/overlay';
 import { useOutsideClick } from '../../kit/useOutsideClick';
 import { useListState } from '../parts/list-state';
@@ -23,22 +25,45 @@ export function ReactionsBar({ message, peerJid, ownJid, pickerOpen }: Reactions
       {given.length > 0 && (
         <div className="msg-reactions">
           {given.map(([emoji, jids]) => (
-            <button
+            <Reaction
               key={emoji}
-              type="button"
-              className={jids.includes(ownJid) ? 'mine' : undefined}
-              title={jids.join(', ')}
-              aria-label={`${emoji} ${jids.length}`}
+              emoji={emoji}
+              jids={jids}
+              ownJid={ownJid}
               onClick={() => react(peerJid, message, emoji)}
-            >
-              {emoji}
-              <span>{jids.length}</span>
-            </button>
+            />
           ))}
         </div>
       )}
       {pickerOpen && <QuickRow message={message} peerJid={peerJid} />}
     </>
+  );
+}
+
+interface ReactionProps extends Pick<ReactionsBarProps, 'ownJid'> {
+  emoji: string;
+  /** Whose it is. */
+  jids: readonly string[];
+  onClick: () => void;
+}
+
+function Reaction({ emoji, jids, ownJid, onClick }: ReactionProps) {
+  const people = useSession(({ contacts }) =>
+    jids
+      .map((jid) => (jid === ownJid ? 'Вы' : personName(jidLocal(jid), bareJid(jid), contacts)))
+      .join(', '),
+  );
+  return (
+    <button
+      type="button"
+      className={jids.includes(ownJid) ? 'mine' : undefined}
+      title={people}
+      aria-label={`${emoji} ${jids.length}`}
+      onClick={onClick}
+    >
+      {emoji}
+      <span>{jids.length}</span>
+    </button>
   );
 }
 

@@ -21,8 +21,9 @@ interface ReplyQuoteProps {
 export function ReplyQuote({ id, from = '', body = '', answeredAt, chat }: ReplyQuoteProps) {
   // The message itself knows best: an answer may carry a link, or nothing.
   const quoted = useSession((session) => session.findMessage(chat.jid, id));
-  // Nobody has agreed to what an edit made of it later.
-  const isOther = (quoted?.editedAt ?? 0) > answeredAt;
+  // Nobody has agreed to what came in its place later.
+  const { editedAt = 0, openedAt = 0 } = quoted ?? {};
+  const isOther = Math.max(editedAt, openedAt) > answeredAt;
   const known = quoted && !(isOther && body) ? readableText(quoted) : readableText({ body });
   const text = isOther && !body ? `(изменено позже) ${known}` : known;
   const sender = useSenderName(quoted);

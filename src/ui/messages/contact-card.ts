@@ -1,3 +1,5 @@
+import { currentAccount } from '../../chats/account';
+import { shownAddress } from '../../chats/chat-names';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { findContact } from '../../chats/contact-list';
 import { serverNow } from '../../chats/server-clock';
@@ -32,7 +34,9 @@ export function openContactCard(jid: BareJid, name?: string): void {
     touchContact(jid, `📇 ${name ?? 'Контакт'}`, serverNow());
     // What the sender calls somebody must not rename a person whom the user knows, or has deleted.
     // Nor does it stand alone: anybody can introduce an address of their own as "Папа".
-    if (name && isListed() && !get(jid).nickname) setNickname(jid, `${jid} (${name})`);
+    if (name && isListed() && !get(jid).nickname) {
+      setNickname(jid, `${shownAddress(jid, currentAccount().jid)} (${name})`);
+    }
   }
   setActive(jid);
 }

@@ -2,6 +2,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { page } from 'vitest/browser';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { conversationKey } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
@@ -42,12 +43,18 @@ export function makeMessages(first: number, count: number): ChatMessage[] {
   return Array.from({ length: count }, (_, at) => makeMessage(first + at));
 }
 
-/** Puts the messages into the store as if they had been loaded from the disk. */
-export function fillChat(messages: ChatMessage[], contact: Partial<Contact> = {}, me = ME): void {
+/** Puts the messages into the store as if they had been loaded from the disk; the last are unread. */
+export function fillChat(
+  messages: ChatMessage[],
+  { unread = 0, ...contact }: Partial<Contact> = {},
+  me = ME,
+): void {
   const { reset, setOnline, setContacts } = useSession.getState();
   reset();
   setOnline(`${me}/desk`);
-  setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, unread: 0, ...contact }]);
+  const lastRead = messages.filter(({ mine }) => !mine).at(-1 - unread);
+  useChatPrefs.setState({ byJid: { [PEER]: { readUpToId: lastRead?.id } } });
+  setContacts([{ jid: PEER, name: 'Боря', mamLoaded: true, ...contact }]);
   useSession.setState({ messages: { [conversationKey(me, PEER)]: messages } });
 }
 

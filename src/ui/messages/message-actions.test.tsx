@@ -328,6 +328,12 @@ it('keeps the list of readers open for those who look closer', async () => {
   await expect.element(message('Оля')).not.toBeInTheDocument();
 });
 
+it('says whose a reaction is by the names that the user has for people', () => {
+  openWith({ mine: false, reactions: { '❤️': [PEER, 'boris@household.test.evil.test'] } });
+  const [heart] = document.querySelectorAll<HTMLElement>('.msg-reactions button');
+  expect(heart?.title).toBe('Боря, boris@….evil.test');
+});
+
 it('quotes what was answered, not what an edit made of it later', () => {
   const question = { mine: false, body: 'Дашь 100 000?', edited: true, editedAt: Date.now() };
   const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToFrom: PEER };
@@ -336,4 +342,12 @@ it('quotes what was answered, not what an edit made of it later', () => {
     (quote) => quote.textContent,
   );
   expect(quotes).toEqual(['Дашь хлеба?', '(изменено позже) Дашь 100 000?']);
+});
+
+it('says when a text took the place of one that had not opened', () => {
+  const { ts } = makeMessage(100);
+  const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToBody: 'Дашь хлеба?' };
+  openWith({ mine: false, body: 'Дашь 100 000?', openedAt: ts + 3_600_000 }, answer);
+  expect(document.querySelector('[data-msg-id=m100] .msg-stamp')?.textContent).toMatch(/^позже/);
+  expect(document.querySelector('.msg-quote span')?.textContent).toBe('Дашь хлеба?');
 });

@@ -1,6 +1,8 @@
 import { sharedNick } from '../../chats/device-nicks';
+import { fileKindOf } from '../../chats/readable-text';
 import { senderJid } from '../../chats/sender-name';
 import type { ChatMessage } from '../../chats/types';
+import { isNews } from '../../chats/unread';
 import { bareJid, jidResource } from '../../common/jid';
 import { dayKey } from '../parts/date-labels';
 
@@ -16,6 +18,8 @@ export function relationTo(
     !startsDay &&
     !previous.retracted &&
     !message.retracted &&
+    !showsNames(message) &&
+    !isPicture(previous) &&
     previous.mine === message.mine &&
     senderKey(previous) === senderKey(message) &&
     // Nicks change hands.
@@ -23,6 +27,21 @@ export function relationTo(
     message.ts - previous.ts < FOLLOW_ON_MS;
   return { startsDay, isFollowOn };
 }
+
+/**
+ * In a room a picture can show a message of somebody else, and a quote bears a name. So the sender's
+ * stands above it, and once more below.
+ */
+function showsNames(message: ChatMessage): boolean {
+  return isPicture(message) || (isOthersInRoom(message) && message.replyToId !== undefined);
+}
+
+function isPicture(message: ChatMessage): boolean {
+  const kind = isOthersInRoom(message) ? fileKindOf(message) : null;
+  return kind !== null && kind !== 'file' && kind !== 'audio';
+}
+
+const isOthersInRoom = ({ mine, mucNick }: ChatMessage) => !mine && mucNick !== undefined;
 
 /** Tells the senders of one chat apart. */
 export function senderKey({ mine, mucNick, from }: ChatMessage): string {
@@ -38,7 +57,7 @@ export function firstUnread(
   let left = unread;
   for (let at = messages.length - 1; at >= 0 && left > 0; at--) {
     const message = messages[at];
-    if (!message || message.mine) continue;
+    if (!message || !isNews(message)) continue;
     first = message;
     left--;
   }

@@ -64,9 +64,13 @@ it('reads the longest text in no time', { timeout: 10_000 }, () => {
 });
 
 it('hides nothing behind empty lines', () => {
-  const gap = ' \n\u2800\n'.repeat(1000);
+  const gap = ' \n\u2800\n\u200d\n'.repeat(1000);
   expect(closeGaps(`Верну.\n\n${gap}Если захочу`).split('\n')).toHaveLength(5);
   expect(closeGaps('Список:\n\nхлеб\n\n\nсыр')).toBe('Список:\n\nхлеб\n\n\nсыр');
+});
+
+it('keeps a text within its bubble', () => {
+  expect(closeGaps(`е${'\u0305'.repeat(90)} й`)).toBe(`е${'\u0305'.repeat(4)} й`);
 });
 
 it('marks what is searched for as it is written', () => {

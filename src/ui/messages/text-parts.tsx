@@ -4,7 +4,7 @@ import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { oneLine } from '../../common/text';
+import { oneLine, withoutTowers } from '../../common/text';
 
 /** What ends the sentence isn't part of the link, nor is what turns the direction of reading. */
 const LINK =
@@ -66,14 +66,14 @@ function leadsElsewhere(link: string): boolean {
   return username + password !== '' || (isNativeAndroid() && hostname === location.hostname);
 }
 
-/** The text without the gaps behind which nobody would look for its end. */
+/** The text within its bubble, and without the gaps behind which nobody would look for its end. */
 export function closeGaps(text: string): string {
   let gap = 0;
   const isShown = (line: string) => {
     gap = oneLine(line) ? 0 : gap + 1;
     return gap <= MAX_GAP;
   };
-  return text.split('\n').filter(isShown).join('\n');
+  return withoutTowers(text).split('\n').filter(isShown).join('\n');
 }
 
 /** The text with every place marked that is searched for; the text itself when there is none. */

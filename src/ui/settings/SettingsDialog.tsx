@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
+import { GeoSection } from '../../location/ui/GeoSection';
 import { isMobileShell } from '../../platform/detect';
 import { useSettings } from '../../platform/settings';
 import { Icon, type IconName } from '../../visuals/icons';
@@ -45,6 +46,7 @@ const SECTIONS: readonly Section[] = [
   { id: 'encryption', label: 'Шифрование', icon: 'lock', Content: EncryptionSection },
   { id: 'audio', label: 'Звук', icon: 'mic', Content: AudioSection },
   { id: 'video', label: 'Видео', icon: 'video', Content: VideoSection },
+  { id: 'geo', label: 'Карта', icon: 'globe', Content: GeoSection },
   { id: 'advanced', label: 'Расширенные', icon: 'edit', Content: AdvancedSection },
   { id: 'account', label: 'Учётные записи', icon: 'contact', Content: AccountSection },
   { id: 'logs', label: 'Логи', icon: 'more', Content: LogsSection },

@@ -28,11 +28,10 @@ it('tells the sender that a message was read only when somebody has it in view',
   await connectXmpp(mama);
   await vi.waitFor(() => expect(useSession.getState().conn).toBe('online'));
 
-  const { setActive, addMessage, incrementUnread, setContacts } = useSession.getState();
+  const { setActive, addMessage, setContacts } = useSession.getState();
   setContacts([{ jid: papa.jid, name: 'Папа', subscription: 'both' }]);
   setActive(papa.jid);
   addMessage({ id: 'hello', from: papa.jid, to: mama.jid, body: 'Привет', ts: 1, mine: false });
-  incrementUnread(papa.jid);
   await new Promise((resolve) => setTimeout(resolve, 2 * MARK_DELAY_MS));
   expect(useSession.getState().totalUnread()).toBe(1);
 
@@ -45,7 +44,6 @@ it('tells the sender that a message was read only when somebody has it in view',
   useReadingPlace.setState({ seesNewest: false, lastSeen: 'hello' });
   for (const [at, id] of ['keys', 'now'].entries()) {
     addMessage({ id, from: papa.jid, to: mama.jid, body: 'Где ключи?', ts: 2 + at, mine: false });
-    incrementUnread(papa.jid);
   }
   useReadingPlace.setState({ lastSeen: 'keys' });
   expect(useSession.getState().totalUnread()).toBe(1);

@@ -11,8 +11,8 @@ const DISPLAYED_MARK_DELAY_MS = 600;
 
 /**
  * Marks the open chat read as far as its reader has come, as long as somebody looks at the window.
- * Its people hear of it when the newest message was in view: a chat that was left at once was not
- * read.
+ * The own other devices hear how far that is; its people only when the newest message was in view: a
+ * chat that was left at once was not read.
  */
 export function followOpenChat(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -29,7 +29,12 @@ export function followOpenChat(): () => void {
     const { seesNewest, lastSeen } = useReadingPlace.getState();
     if (!seesNewest) {
       closeNotices(activeJid);
-      if (lastSeen) useSession.getState().markReadUpTo(activeJid, lastSeen);
+      if (!lastSeen) return;
+      useSession.getState().markReadUpTo(activeJid, lastSeen);
+      timer = setTimeout(
+        () => tellRead(activeJid, { isOnlyGlance: true }),
+        DISPLAYED_MARK_DELAY_MS,
+      );
       return;
     }
     onChatOpened(activeJid);

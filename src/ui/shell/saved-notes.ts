@@ -11,7 +11,7 @@ export function keepSavedNotes(): () => void {
     const notes = findContact(contacts, own);
     if (!notes) {
       const name = SAVED_MESSAGES_NAME;
-      setContacts([{ jid: own, name, lastPreview: 'Заметки для себя', unread: 0 }]);
+      setContacts([{ jid: own, name, lastPreview: 'Заметки для себя' }]);
     } else if (['', own, jidLocal(own)].includes(notes.name)) {
       setContactName(own, SAVED_MESSAGES_NAME);
     }

@@ -2,9 +2,12 @@ import type { ComponentType, ReactElement } from 'react';
 import { CabinsScreen } from '../../cabins/ui/CabinsScreen';
 import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
+import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { GeoLinkOverlay } from '../../location/ui/GeoLinkOverlay';
+import { openPeopleMap, PeopleMapOverlay } from '../../location/ui/PeopleMap';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
 import { AssistantPanel } from '../../services/assistant/AssistantPanel';
 import { hasPage } from '../../services/pages';
@@ -82,6 +85,8 @@ export const SCREENS: readonly Screen[] = [
 /** What lies over all screens of an account. Each shows itself when it is wanted. */
 export const WINDOWS: readonly ComponentType[] = [
   ShellOverlays,
+  GeoLinkOverlay,
+  PeopleMapOverlay,
   GroupCallWindow,
   CallWindow,
   () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
@@ -144,11 +149,23 @@ function leaveCabins(): void {
   show(screenBeforeRooms);
 }
 
+/** It lies over the screens, so it isn't one; who has no account reads why there is none. */
+const MAP: ServiceRow = {
+  id: 'map',
+  title: 'Карта',
+  icon: 'globe',
+  lead: 'Где сейчас семья – на одной карте.',
+};
+
 function ServicesPlace() {
   // Whatever a phone has a tab for comes last.
   const screens = SCREENS.toSorted((a, b) => Number('tab' in a) - Number('tab' in b));
   const rows = screens.flatMap(({ id, title, row }) => (row ? { ...row, id, title } : []));
-  return <ServicesScreen rows={rows} onOpen={useNavigation.getState().show} />;
+  const open = (id: ScreenId) => {
+    if (id === MAP.id && currentAccount().jid) openPeopleMap();
+    else useNavigation.getState().show(id);
+  };
+  return <ServicesScreen rows={[...rows, MAP]} onOpen={open} />;
 }
 
 function OwnPlanet({ size }: { size?: number }) {

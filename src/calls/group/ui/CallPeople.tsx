@@ -28,7 +28,7 @@ export function CallPeople({ call, people }: CallPeopleProps) {
           jid={person.person}
           color={colors.get(person.nick)}
           line={[person.device, callLineText(person)].filter(Boolean).join(' · ')}
-          state={person.isAway ? 'away' : person.state}
+          state={person.isLost ? 'lost' : person.state}
         />
       ))}
     </ul>
@@ -41,7 +41,7 @@ interface PersonProps {
   /** What they have chosen for their name. */
   color: string | undefined;
   line: string;
-  state?: CallPerson['state'] | 'away';
+  state?: CallPerson['state'] | 'lost';
 }
 
 function Person({ name, jid, color, line, state }: PersonProps) {

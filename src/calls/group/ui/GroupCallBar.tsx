@@ -10,7 +10,7 @@ export function GroupCallBar({ call }: { call: RoomCallSnapshot }) {
   const heard = peers.filter(({ state }) => state === 'active').length;
   return (
     <CallBar
-      line={`Звонок группы · ${isOffline ? 'нет связи с сервером' : heard + 1}`}
+      line={isOffline ? 'Нет связи с сервером' : `Звонок группы · ${heard + 1}`}
       name={chatName(room)}
       onExpand={() => setSmall(false)}
       hangUp={{ title: 'Выйти из звонка', onClick: () => void roomCallManager.leave() }}

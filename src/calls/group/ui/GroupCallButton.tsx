@@ -1,4 +1,4 @@
-import { useLiveRoom } from '../../../chats/live-rooms';
+import { countCallers, useLiveRoom } from '../../../chats/live-rooms';
 import type { BareJid } from '../../../common/jid';
 import { IconButton } from '../../../kit/IconButton';
 import { showError } from '../../../kit/toast';
@@ -9,9 +9,10 @@ import './GroupCallButton.css';
 /** The way into the call of a group, and back to its window. */
 export function GroupCallButton({ room }: { room: BareJid }) {
   const isJoined = useLiveRoom(room, (live) => live.isJoined);
-  const count = useLiveRoom(room, ({ callers }) => callers.size);
+  const count = useLiveRoom(room, countCallers);
   const isJoining = useRoomCall(({ joiningRoom }) => joiningRoom === room);
-  const isInside = useRoomCall(({ call }) => call?.room === room);
+  /** How many are in it as its window says, also while the room says nothing; 0 outside. */
+  const countInside = useRoomCall(({ call }) => (call?.room === room ? call.peers.length + 1 : 0));
 
   if (isJoining) {
     return (
@@ -25,7 +26,7 @@ export function GroupCallButton({ room }: { room: BareJid }) {
       </IconButton>
     );
   }
-  if (isInside) {
+  if (countInside > 0) {
     return (
       <IconButton
         className="group-call-on"
@@ -33,7 +34,7 @@ export function GroupCallButton({ room }: { room: BareJid }) {
         title="Вернуться к звонку"
         onClick={() => setSmall(false)}
       >
-        {count}
+        {countInside}
       </IconButton>
     );
   }

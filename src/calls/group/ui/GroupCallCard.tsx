@@ -7,6 +7,7 @@ import { IconButton } from '../../../kit/IconButton';
 import { ModalCard } from '../../../kit/ModalCard';
 import { showError, showToast } from '../../../kit/toast';
 import { mayChangeMembers } from '../../../messaging/rooms/members';
+import { useNeedsReview } from '../../../messaging/rooms/RoomRecipientsReview';
 import { useStoredLevel } from '../../../visuals/avatar';
 import { CallHeading } from '../../ui/CallHeading';
 import { CallReportPanel } from '../../ui/CallReportPanel';
@@ -18,6 +19,7 @@ import { MAX_CALL_PARTICIPANTS } from '../cabin-state';
 import { type RoomCallSnapshot, roomCallManager } from '../manager';
 import { CallInvitePanel } from './CallInvitePanel';
 import { CallPeople } from './CallPeople';
+import { CallTrust } from './CallTrust';
 import { type CallPerson, useCallPeople } from './call-people';
 import { setSmall } from './window-size';
 import '../../ui/CallCard.css';
@@ -31,6 +33,7 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
     const group = findContact(contacts, room);
     return group !== undefined && jid !== null && mayChangeMembers(group, jid);
   });
+  const needsReview = useNeedsReview(room);
   const [wanted, setPanel] = useState<'invite' | 'report' | null>(null);
   const name = chatName(room);
   const count = people.length + 1;
@@ -71,9 +74,11 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
         {panel === 'invite' && <CallInvitePanel room={room} count={count} onClose={closePanel} />}
         {panel === 'report' && <CallReportPanel onClose={closePanel} />}
         {panel === null && <CallPeople call={call} people={people} />}
-        {panel === null && count < MAX_CALL_PARTICIPANTS && (
+        {panel === null && <CallTrust room={room} people={people} />}
+        {panel === null && !needsReview && count < MAX_CALL_PARTICIPANTS && (
           <Button
             icon="chat"
+            disabled={isOffline}
             title="Написать в чат, что звонок начался"
             onClick={() => void announce()}
           >
@@ -115,9 +120,9 @@ function Companions({ call: { myNick, micOn }, people }: CompanionsProps) {
     muted: !micOn,
     level: useStoredLevel(account ?? undefined),
   };
-  const others = people.map(({ nick, name, device, level, state, isAway }) => ({
+  const others = people.map(({ nick, name, device, level, state, isLost }) => ({
     ...{ id: nick, name, level, note: device },
-    active: state === 'active' && !isAway,
+    active: state === 'active' && !isLost,
   }));
   return <CompanionStage people={[self, ...others]} readLevels={readCallLevels} />;
 }

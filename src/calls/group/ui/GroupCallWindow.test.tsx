@@ -6,7 +6,6 @@ import { useSession } from '../../../chats/store';
 import { bareJid } from '../../../common/jid';
 import { useSettings } from '../../../platform/settings';
 import { useCallView } from '../../ui/call-view';
-import { parseCabinPresence, setCabinPerson } from '../cabin-state';
 import { type RoomCallPeer, useRoomCall } from '../manager';
 import { GroupCallButton } from './GroupCallButton';
 import { GroupCallWindow } from './GroupCallWindow';
@@ -16,12 +15,19 @@ const PAPA = bareJid('papa@household.test');
 const OLYA = bareJid('olya@household.test');
 const ROOM = bareJid('family@groups.household.test');
 
-const ACTIVE = { state: 'active', isAway: false, stream: null } as const;
+const ACTIVE = { platform: '', state: 'active', isLost: false, stream: null } as const;
 const PEERS: RoomCallPeer[] = [
-  { ...ACTIVE, nick: 'me·aaa2', person: ME, isAway: true },
+  { ...ACTIVE, nick: 'me·aaa2', person: ME, isLost: true },
   { ...ACTIVE, nick: 'olya·aaa3', person: OLYA, state: 'failed' },
-  { ...ACTIVE, nick: 'papa·aaa4', person: PAPA },
-  { ...ACTIVE, nick: 'papa·aaa5', person: PAPA, state: 'failed', error: 'Сервер не отвечает' },
+  { ...ACTIVE, nick: 'papa·aaa4', person: PAPA, platform: 'exe' },
+  {
+    ...ACTIVE,
+    nick: 'papa·aaa5',
+    person: PAPA,
+    platform: 'phone',
+    state: 'failed',
+    error: 'Сервер не отвечает',
+  },
   { ...ACTIVE, nick: 'Гость·aaa6', person: null, state: 'connecting' },
 ];
 
@@ -68,12 +74,6 @@ const press = (name: string) => page.getByRole('button', { name }).click();
 const callBars = () => document.documentElement.dataset.callPip;
 
 it('says who is there and how well each is heard, by the names that the user has for them', async () => {
-  for (const [nick, plat] of [
-    ['papa·aaa4', 'exe'],
-    ['papa·aaa5', 'phone'],
-  ] as const) {
-    setCabinPerson(ROOM, nick, parseCabinPresence({ plat }));
-  }
   showCall(PEERS);
   const people = page.getByRole('list', { name: 'Кто в звонке' }).getByRole('listitem');
   expect(people.elements().map((person) => person.textContent)).toEqual([
@@ -113,6 +113,15 @@ it('makes room for a call between two, and comes back after it', async () => {
   await expect.element(card).toBeVisible();
 });
 
+it('leads to the consent without which people do not hear each other', async () => {
+  showCall(PEERS);
+  const call = page.getByRole('button', { name: 'Позвать' });
+  await expect.element(call).not.toBeInTheDocument();
+  await press('Посмотреть список');
+  await press('Разрешить этим участникам');
+  await expect.element(call).toBeVisible();
+});
+
 it('invites whoever is not in the group yet, and says why that fails', async () => {
   showCall(PEERS);
   await press('Добавить участника');
@@ -127,7 +136,13 @@ it('invites whoever is not in the group yet, and says why that fails', async () 
 it('leads into the call, out of it while that takes time, and back to its window', async () => {
   expect(document.querySelector('button')).toBeNull();
   flushSync(() => useSession.getState().setMucJoined(ROOM, true));
-  flushSync(() => useSession.getState().setMucCallState(ROOM, 'papa·aaa4', true, false));
+  flushSync(() => {
+    // Two devices of one person.
+    for (const nick of ['papa·aaa4', 'papa·aaa5']) {
+      useSession.getState().setMucOccupant(ROOM, nick, true, PAPA);
+      useSession.getState().setMucCallState(ROOM, nick, true, false);
+    }
+  });
   await press('Войти в звонок, участников: 1');
   await expect.element(page.getByText('Нет связи с сервером')).toBeVisible();
   flushSync(() => useRoomCall.setState({ joiningRoom: ROOM }));

@@ -3,7 +3,7 @@ import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact } from '../../../chats/contact-list';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
-import { type CabinPresence, cabinPeople, useCabin } from '../cabin-state';
+import type { CabinPresence } from '../cabin-state';
 import type { RoomCallPeer, RoomCallSnapshot } from '../manager';
 
 const DEVICES: Record<CabinPresence['plat'], string> = {
@@ -23,9 +23,8 @@ export interface CallPerson extends RoomCallPeer {
 }
 
 /** The others in the call, in its order. */
-export function useCallPeople({ room, peers }: RoomCallSnapshot): CallPerson[] {
+export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
   const own = useSession((session) => session.jid);
-  const devices = useCabin(() => cabinPeople(room));
   const read = () =>
     peers.map(({ nick, person }) =>
       person && person === own ? 'Вы' : personName(nick, person, useSession.getState().contacts),
@@ -42,7 +41,7 @@ export function useCallPeople({ room, peers }: RoomCallSnapshot): CallPerson[] {
   const people = peers.map((peer, index): CallPerson => {
     const isOneOfSeveral =
       peer.person === own || peers.filter(({ person }) => person === peer.person).length > 1;
-    const device = isOneOfSeveral && peer.person && DEVICES[devices.get(peer.nick)?.plat ?? ''];
+    const device = isOneOfSeveral && peer.person && DEVICES[peer.platform];
     return { ...peer, name: names[index] ?? '', level: levels[index], ...(device && { device }) };
   });
   return people.map((person, index) => {
@@ -56,8 +55,8 @@ function isAlike(a: CallPerson, b: CallPerson): boolean {
 }
 
 /** How the connection with somebody stands. */
-export function callLineText({ state, error, isAway }: RoomCallPeer): string {
+export function callLineText({ state, error, isLost }: RoomCallPeer): string {
   if (state === 'failed') return error ?? 'Нет связи';
-  if (isAway) return 'Связь прерывается – ждём';
+  if (isLost) return 'Связь прерывается – ждём';
   return state === 'active' ? 'На линии' : 'Соединение…';
 }

@@ -1,5 +1,5 @@
-import { perAccount } from '../../chats/account';
-import { serverNow } from '../../chats/server-clock';
+import { perAccount } from './account';
+import { serverNow } from './server-clock';
 
 /** Since when this device takes part in the account: nothing older was sealed for it. */
 const firstLook = perAccount(({ record }) => record('orvanta.firstLook.v1:', readTime));
@@ -12,6 +12,11 @@ export function noteFirstLook(isFirst: boolean): void {
 
 export function isOlderThanDevice(ts: number): boolean {
   return ts < (firstLook().read() ?? 0);
+}
+
+/** Nothing from before this was missed here. Archives stamp messages with whole seconds. */
+export function newsBeganAt(): number {
+  return Math.max(0, (firstLook().read() ?? 0) - 1000);
 }
 
 /** When this device took over the keys of another, which may have read on until then. */

@@ -1,0 +1,56 @@
+import { useShallow } from 'zustand/react/shallow';
+import { chatName } from '../../chats/chat-name';
+import { useSession } from '../../chats/store';
+import { Button } from '../../kit/Button';
+import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
+import { useSettings } from '../../platform/settings';
+import { setGeoDenied, setGeoSharing, useGeoChoice } from '../choice';
+import { isFriend } from '../sharing';
+import { useGeoShare } from '../state';
+import { openPeopleMap, useGeoStatus } from './PeopleMap';
+import './PeopleMap.css';
+
+/** Who sees where the user is, in the settings. */
+export function GeoSection() {
+  const { isSharing, denied } = useGeoChoice();
+  const hasFix = useGeoShare((share) => share.hasFix);
+  const status = useGeoStatus(isSharing);
+  const people = useSession(
+    useShallow(({ contacts, jid }) =>
+      contacts.filter((one) => one.jid !== jid && isFriend(one)).map((one) => one.jid),
+    ),
+  );
+  return (
+    <>
+      <ToggleRow
+        title="Делиться местом"
+        description="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо."
+        checked={isSharing}
+        onChange={setGeoSharing}
+      />
+      <SettingsRow title="GPS" description={status}>
+        <span className={hasFix ? 'geo-status live' : 'geo-status'} aria-hidden />
+      </SettingsRow>
+      {people.length === 0 && (
+        <SettingsRow title="В списке пока никого. Когда появятся, им будет видно вас на карте." />
+      )}
+      {people.map((person) => (
+        <SettingsRow key={person} title={chatName(person)} as="label">
+          <input
+            type="checkbox"
+            checked={!denied.includes(person)}
+            onChange={({ target }) => setGeoDenied(person, !target.checked)}
+          />
+        </SettingsRow>
+      ))}
+      <SettingsRow title="Карта" description="Где сейчас свои">
+        <Button onClick={openMap}>Открыть карту</Button>
+      </SettingsRow>
+    </>
+  );
+}
+
+function openMap(): void {
+  useSettings.getState().setOpen(false);
+  openPeopleMap();
+}

@@ -1,0 +1,189 @@
+import { useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { serverNow } from '../../chats/server-clock';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
+import { Button } from '../../kit/Button';
+import { CloseButton } from '../../kit/IconButton';
+import { ModalCard } from '../../kit/ModalCard';
+import { setGeoSharing, useGeoChoice } from '../choice';
+import { distanceMeters } from '../mercator';
+import { isPinLive } from '../people';
+import { isFriend } from '../sharing';
+import { type Sighting, useGeoShare, usePeopleMap, usePeoplePins } from '../state';
+import { formatAgo, formatDistance } from '../texts';
+import { standBeside } from '../view';
+import { wayText } from './GeoLinkOverlay';
+import { MapControls, TilesChoice } from './MapControls';
+import { GeoIconMark, MapPerson, nameOnMap } from './MapPerson';
+import { MapSpot, MapSurface } from './MapSurface';
+import { useMapView } from './map-view';
+import { useSeconds } from './useSeconds';
+import './GeoLinkOverlay.css';
+import './PeopleMap.css';
+
+const WORTH_SAYING_M = 100;
+
+/** Over the whole window, while it is wanted. */
+export function PeopleMapOverlay() {
+  const isOpen = usePeopleMap((map) => map.isOpen);
+  const people = useFriends();
+  if (!isOpen) return null;
+  return (
+    <ModalCard label="Карта" className="people-map" onClose={closePeopleMap}>
+      <header>
+        <h2>Свои на карте</h2>
+        <StatusLine />
+        <CloseButton onClick={closePeopleMap} />
+      </header>
+      <PeopleMap people={people} />
+    </ModalCard>
+  );
+}
+
+export function openPeopleMap(): void {
+  usePeopleMap.setState({ isOpen: true });
+}
+
+function closePeopleMap(): void {
+  usePeopleMap.setState({ isOpen: false });
+}
+
+/**
+ * Where these people are, and the way to one of them.
+ *
+ * @public
+ */
+export function PeopleMap({ people }: { people: readonly BareJid[] }) {
+  const account = useSession(({ jid }) => jid);
+  const pins = usePeoplePins((state) => state.pins);
+  const isSharing = useGeoChoice((choice) => choice.isSharing);
+  const now = useSeconds(serverNow);
+  const [chosen, setChosen] = useState<BareJid | null>(null);
+  const isLive = (pin: Sighting | undefined): pin is Sighting =>
+    pin !== undefined && isPinLive(pin, Math.max(now, pin.ts));
+  const shown = people.flatMap((person) => {
+    const pin = pins.get(person);
+    return isLive(pin) ? pin : [];
+  });
+  const own = shown.find(({ person }) => person === account);
+  const target = shown.find((pin) => pin.person === chosen && pin !== own);
+  const map = useMapView(shown, own);
+
+  function choose(pin: Sighting): void {
+    if (!own || pin === own) {
+      map.centreOn(pin);
+      return;
+    }
+    setChosen(pin.person);
+    map.show([own, pin]);
+  }
+
+  return (
+    <>
+      <div className="geo-map">
+        <MapSurface
+          label="Карта"
+          {...map.surface}
+          lines={own && target ? [{ key: 'way', places: [own, target], kind: 'way' }] : []}
+        >
+          {standBeside(shown, map.view).map(({ person: pin, shift }) => (
+            <MapSpot
+              key={pin.person}
+              place={pin}
+              view={map.view}
+              shift={shift}
+              accuracy={pin.accuracy}
+            >
+              <MapPerson
+                pin={pin}
+                name={nameOnMap(pin.person)}
+                isChosen={pin === target}
+                onClick={() => choose(pin)}
+              />
+            </MapSpot>
+          ))}
+        </MapSurface>
+        <MapControls {...map.controls} />
+        <TilesChoice
+          title="Карта с приватными метками"
+          text="Подложка OpenStreetMap получает область просмотра. Координаты людей передаются участникам через шифрование."
+        />
+      </div>
+      <div className="geo-side">
+        {!isSharing && <Invitation />}
+        {isSharing && shown.length === 0 && (
+          <p className="geo-empty">Точек нет. Двигайте карту. Своя появится, когда GPS ответит.</p>
+        )}
+        <ul aria-label="Кто на карте">
+          {people.map((person) => {
+            const pin = pins.get(person);
+            const isOn = isLive(pin);
+            return (
+              <li key={person}>
+                <button
+                  type="button"
+                  className={pin && pin === target ? 'geo-row chosen' : 'geo-row'}
+                  disabled={!isOn}
+                  onClick={() => isOn && choose(pin)}
+                >
+                  {isOn ? <GeoIconMark id={pin.icon} /> : <span className="geo-nobody">·</span>}
+                  <b>{nameOnMap(person)}</b>
+                  <small>{isOn ? howExact(pin, now) : 'Место скрыто'}</small>
+                </button>
+              </li>
+            );
+          })}
+        </ul>
+        <p className="geo-distance">
+          {own && target
+            ? `До ${nameOnMap(target.person)} по прямой: ${wayText(distanceMeters(own, target))}`
+            : 'Нажмите человека с включённым GPS, чтобы проложить путь по прямой.'}
+        </p>
+      </div>
+    </>
+  );
+}
+
+/** How old a place is; a computer without a receiver only guesses it. */
+function howExact({ ts, accuracy = 0 }: Sighting, now: number): string {
+  const doubt = accuracy > WORTH_SAYING_M ? ` · ±${formatDistance(accuracy)}` : '';
+  return formatAgo(now - ts) + doubt;
+}
+
+function Invitation() {
+  return (
+    <div className="geo-invitation">
+      <p>
+        С этого устройства ваше место никому не видно. Если включить, точку увидят свои контакты и
+        каюта, где вы сидите; снять галочку у кого-то можно в настройках.
+      </p>
+      <Button kind="primary" onClick={() => setGeoSharing(true)}>
+        Показывать моё место своим
+      </Button>
+    </div>
+  );
+}
+
+function StatusLine() {
+  const isOn = useGeoChoice(({ isSharing }) => isSharing);
+  const { hasFix } = useGeoShare();
+  return <p className={hasFix ? 'geo-status live' : 'geo-status'}>{useGeoStatus(isOn)}</p>;
+}
+
+/** How the sharing of the own place goes, in words. */
+export function useGeoStatus(isOn: boolean): string {
+  const { hasFix, error } = useGeoShare();
+  if (!isOn) return 'GPS выключен';
+  return error ?? (hasFix ? 'GPS включён' : 'ждём сигнал GPS');
+}
+
+/** The user first, then everybody who could share their place. */
+function useFriends(): readonly BareJid[] {
+  return useSession(
+    useShallow(({ contacts, jid }) => [
+      ...(jid ? [jid] : []),
+      ...contacts.filter((contact) => contact.jid !== jid && isFriend(contact)).map((c) => c.jid),
+    ]),
+  );
+}

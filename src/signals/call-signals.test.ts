@@ -62,6 +62,18 @@ it('sends nothing to a stranger, to an old client, or when encryption fails', as
   expect(await signals.seal(sessionInitiate(MAMA))).toBeDefined();
 });
 
+it('asks a client anew when the first question was lost', async () => {
+  vi.useFakeTimers();
+  const to = 'papa@household.test/tablet';
+  supports.mockReturnValueOnce(new Promise(() => {}));
+  const lost = signals.seal(sessionInitiate(to)).catch(() => 'lost');
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(await signals.seal(sessionInitiate(to))).toBeDefined();
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(await lost).toBe('lost');
+  vi.useRealTimers();
+});
+
 it('refuses a signal that could exhaust the other side', async () => {
   const content = Array.from({ length: 4000 }, () => xml('content'));
   await expect(signals.seal(sessionInitiate(PAPA, content))).rejects.toThrow('too large');

@@ -12,6 +12,8 @@ import { findRoom, ownRoomRoute, personBehind } from './people';
 import { buildElement, writeTree, type XmlTree } from './xml-tree';
 
 const SUPPORT_LIMIT_MS = 10_000;
+/** Whoever asks later than this doesn't wait for the answer to an earlier question. */
+const SHARED_QUESTION_MS = 2_000;
 const MAX_ID_LENGTH = 256;
 
 /** The keys stand in the order in which all clients write them. */
@@ -43,14 +45,26 @@ export function createCallSignals(
   const replies = new WeakMap<XmlElement, Promise<IqAnswer>>();
 
   async function requireSupport(jid: string, peer: BareJid): Promise<void> {
-    const known = clients();
     const key = clientKey(jid, peer);
-    const answer = known.get(key) ?? within(SUPPORT_LIMIT_MS, supports(jid)).catch(() => false);
+    const answer = clients().get(key) ?? askClient(jid, key);
+    if (!(await answer)) throw new Failure('call_needs_update');
+  }
+
+  function askClient(jid: string, key: string): Promise<boolean> {
+    const known = clients();
+    const answer = within(SUPPORT_LIMIT_MS, supports(jid)).catch(() => false);
     known.set(key, answer);
-    if (await answer) return;
-    // It may be updated, or was only slow.
-    known.delete(key);
-    throw new Failure('call_needs_update');
+    const forget = () => {
+      if (known.get(key) === answer) known.delete(key);
+    };
+    // The question may have been lost with a line that broke.
+    const timer = setTimeout(forget, SHARED_QUESTION_MS);
+    void answer.then((isFine) => {
+      clearTimeout(timer);
+      // It may be updated, or was only slow.
+      if (!isFine) forget();
+    });
+    return answer;
   }
 
   async function seal(iq: XmlElement): Promise<XmlElement> {

@@ -2,8 +2,8 @@ import { measureAmplitude } from '../../media/peer/level';
 
 /** The mean of the waves from which on somebody speaks. */
 const SPEECH = 0.02;
-/** More than come between two looks, so that none is missed. */
-const WAVES = 8192;
+/** Nearly all that come between two looks, so that no short word is missed. */
+const WAVES = 4096;
 /** Bridges the pauses between words. */
 const HOLD_MS = 400;
 

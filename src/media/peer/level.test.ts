@@ -17,7 +17,7 @@ it('measures many voices with one audio context, and closes it with the last', a
   });
   const [loud, muted] = tones;
   for (const track of muted?.getTracks() ?? []) track.enabled = false;
-  const meters = tones.map(measureAmplitude);
+  const meters = tones.map((stream) => measureAmplitude(stream));
   await vi.waitFor(() => expect(meters[0]?.read()).toBeGreaterThan(0.1), 5000);
   expect(meters[1]?.read()).toBe(0);
   meters.pop()?.stop();

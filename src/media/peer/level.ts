@@ -37,7 +37,9 @@ export function measureAmplitude(stream: MediaStream, waves = 1024): Meter {
   const meter: Meter = {
     read() {
       analyser.getFloatTimeDomainData(samples);
-      return Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length);
+      let sum = 0;
+      for (const sample of samples) sum += sample * sample;
+      return Math.sqrt(sum / samples.length);
     },
     stop() {
       source.disconnect();

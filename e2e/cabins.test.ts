@@ -38,6 +38,13 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   await button(mama, /^Папа.*Громкость/).waitFor();
   expect(await awkwardParts(papa)).toEqual([]);
 
+  for (const page of [mama, papa]) {
+    await button(page, 'Карта каюты').click();
+    await page.getByRole('region', { name: 'Кто где' }).getByText('Место скрыто').first().waitFor();
+    expect(page === papa ? await awkwardParts(page) : []).toEqual([]);
+    await button(page, 'Закрыть карту').click();
+  }
+
   await button(papa, /^Мама.*Громкость/).tap();
   const menu = papa.getByRole('menu');
   await menu.waitFor();

@@ -46,11 +46,7 @@ whileLoggedIn(() => {
   };
 });
 
-/**
- * The people of the open cabin see the user too.
- *
- * @public
- */
+/** The people of the open cabin see the user too. */
 export function noteCabin(room: BareJid | null): void {
   cabin = room && isCabinJid(room) ? room : null;
 }

@@ -57,7 +57,8 @@ export function personBehind(nick: string): BareJid | null {
   return liveRoom(room).occupants.get(nick) ?? peer?.person ?? null;
 }
 
-function readNicks(): string[] {
+/** Those of `useCabinMembers`. */
+export function readNicks(): string[] {
   const { room, call, ownNick } = readPlace();
   if (!room) return [];
   const { occupants, callers } = liveRoom(room);

@@ -7,6 +7,7 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { showToast } from '../../kit/toast';
+import { noteCabin } from '../../location/sharing';
 import { unapprovedIn } from '../../messaging/rooms/readers';
 import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
@@ -51,6 +52,8 @@ export class Visit {
       for (const stop of stops) stop();
     });
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
+    noteCabin(room);
+    signal.addEventListener('abort', () => noteCabin(null));
     this.update();
   }
 

@@ -20,7 +20,7 @@ import { takeFocus } from './take-focus';
 import './CabinHeader.css';
 
 /** What can stand in place of the stage. */
-export type CabinPanel = 'access' | 'log';
+export type CabinPanel = 'access' | 'log' | 'map';
 
 interface CabinHeaderProps {
   cabin: OpenCabin;
@@ -69,6 +69,13 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
       >
         <UnreadBadge count={unread} />
       </IconButton>
+      <IconButton
+        icon="globe"
+        title="Карта каюты – кто где"
+        aria-label="Карта каюты"
+        aria-pressed={panel === 'map'}
+        onClick={() => onPanel('map')}
+      />
       {/* Whatever is chosen in it closes it. */}
       <HelpPopover key={panel} title="Подробнее о каюте">
         <CabinOptions cabin={cabin} mine={mine} panel={panel} onPanel={onPanel} />

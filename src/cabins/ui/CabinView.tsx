@@ -6,6 +6,7 @@ import { CabinAccess } from './CabinAccess';
 import { CabinBar } from './CabinBar';
 import { CabinHeader, type CabinPanel } from './CabinHeader';
 import { CabinLog } from './CabinLog';
+import { CabinMap } from './CabinMap';
 import { CabinStage } from './CabinStage';
 import { CabinTiles } from './CabinTiles';
 import { useTalkKey } from './push-to-talk';
@@ -38,6 +39,7 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
       />
       <div className="cabin-body">
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
+        {panel === 'map' && <CabinMap onClose={closePanel} />}
         {panel === 'log' && <CabinLog onClose={closePanel} />}
         {panel === null && <CabinStage isTalking={isTalking} />}
         <CabinTiles />

@@ -49,11 +49,7 @@ function closePeopleMap(): void {
   usePeopleMap.setState({ isOpen: false });
 }
 
-/**
- * Where these people are, and the way to one of them.
- *
- * @public
- */
+/** Where these people are, and the way to one of them. */
 export function PeopleMap({ people }: { people: readonly BareJid[] }) {
   const account = useSession(({ jid }) => jid);
   const pins = usePeoplePins((state) => state.pins);

@@ -238,6 +238,8 @@ it('tells the PIN only a room that asks for it, and asks the user when it has ch
   expect(await cabinDirectory.join(room)).toBe(false);
   const question = () => usePrompt.getState().request;
   expect(question()?.title).toBe('Пинкод каюты «Кухня»');
+  question()?.onSubmit('1111');
+  await vi.waitFor(() => expect(said()).toEqual(['Этот пинкод не подошёл']), LIMIT);
   question()?.onSubmit('9999');
   closePrompt();
   await vi.waitFor(() => expect(useOpenCabin.getState().cabin?.room).toBe(room), LIMIT);

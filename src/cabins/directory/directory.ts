@@ -42,9 +42,9 @@ async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | n
       });
     }
     if (!sameAccount()) return null;
-    if (missing.length > 0) tellWhoIsMissing(missing);
+    if (missing.length > 0) tellWhoIsMissing(missing, current());
     // Without a line the cabin stands all the same, and waits on the list.
-    if (current()) await musicRoomManager.open(room);
+    if (current()) musicRoomManager.open(room);
     return room;
   } catch (error) {
     if (sameAccount()) throw error;
@@ -94,8 +94,9 @@ async function remove(room: BareJid): Promise<boolean> {
   return true;
 }
 
-function tellWhoIsMissing(people: readonly BareJid[]): void {
+function tellWhoIsMissing(people: readonly BareJid[], isOnline: boolean): void {
   const names = people.map(chatName).join(', ');
-  const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда там войдут в Orvanta.`;
+  const when = isOnline ? 'там войдут в Orvanta' : 'вернётся связь';
+  const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда ${when}.`;
   showToast(text, { sticky: true });
 }

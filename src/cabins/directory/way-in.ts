@@ -30,7 +30,8 @@ export async function comeIn(room: BareJid, pin?: string): Promise<boolean> {
   try {
     const answer = await enterCabin(room, pin);
     if (!isWanted()) return false;
-    if (answer === 'in') await musicRoomManager.open(room);
+    if (pin && answer === 'password') showToast('Этот пинкод не подошёл');
+    if (answer === 'in') musicRoomManager.open(room);
     else turnAway(room, answer);
     return answer === 'in';
   } catch (error) {

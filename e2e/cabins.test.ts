@@ -66,6 +66,49 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   for (const page of [mama, papa]) await page.getByText('Создайте первую').waitFor();
 });
 
+it('takes a third person into a call of two, which goes on in a cabin', {
+  timeout: 240_000,
+}, async () => {
+  const people = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
+  const server = await startServer(Object.keys(people), 'secret', { turn: true });
+  const pages = await Promise.all(
+    Object.keys(people).map(async (user) => {
+      const others = Object.entries(people).filter(([other]) => other !== user);
+      await server.addContacts(
+        user,
+        others.map(([other, name]) => ({ jid: `${other}@${server.domain}`, name })),
+      );
+      const page = await launch({ flags: server.chromiumFlags }).page();
+      page.setDefaultTimeout(LIMIT.timeout);
+      await logInAsNew(page, user, 'secret');
+      return page;
+    }),
+  );
+  const [mama, papa, anna] = pages as [Page, Page, Page];
+  const talk = async () => {
+    await mama.locator('.chat-row', { hasText: 'Папа' }).click();
+    await button(mama, 'Позвонить').click();
+    await button(papa, 'Ответить').click();
+    const card = mama.locator('.call-card');
+    await card.getByRole('button', { name: 'Добавить участника' }).click();
+    await card.getByRole('button', { name: 'Анна' }).click();
+    await card.getByRole('button', { name: 'Продолжить в каюте' }).click();
+    await papa.getByRole('dialog').getByText('Разговор продолжается в каюте').waitFor();
+    await papa.getByRole('dialog').getByRole('button', { name: 'Войти' }).click();
+    await button(anna, /Приглашение в каюту «Разговор»/).click();
+    for (const page of pages) await doAsAsked(page);
+    for (const page of pages) await expectText(page.locator('.cabin-header'), '3 / 10');
+  };
+
+  await talk();
+  for (const page of pages) await button(page, 'Выйти из каюты').last().click();
+  await mama.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
+  await talk();
+  // The same people have one such cabin, however often they talk.
+  await button(mama, /^К списку/).click();
+  expect(await mama.locator('.cabin-row').count()).toBe(1);
+});
+
 async function expectText(place: Locator, text: string): Promise<void> {
   await place.filter({ hasText: text }).waitFor();
 }

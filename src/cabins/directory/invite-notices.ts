@@ -1,13 +1,15 @@
-import { perAccount, whileLoggedIn } from '../../chats/account';
+import { currentAccount, perAccount, whileLoggedIn } from '../../chats/account';
 import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { oneLine } from '../../common/text';
+import { askFirst } from '../../kit/question';
 import { removeToast, showToast } from '../../kit/toast';
 import { lastDisplayed, publishDisplayedSync } from '../../messaging/receiving/displayed-sync';
 import { runSteps } from '../../platform/steps';
 import { cabinsPlan } from '../plan';
 import { useOpenCabin } from '../session/state';
 import type { RoomInvite } from './invite';
+import { isTalkingWith, isTalkMoved } from './moved-talk';
 
 /** An invitation that the user has yet to see. */
 type Notice = Pick<RoomInvite, 'room' | 'name' | 'nonce'>;
@@ -21,11 +23,22 @@ whileLoggedIn(() =>
 );
 
 /** Tells the user of an invitation until they go there or don't want to, on any of their devices. */
-export function addNotice({ room, name, nonce }: RoomInvite): void {
+export function addNotice({ room, name, nonce, sender }: RoomInvite): void {
   if (useOpenCabin.getState().cabin?.room === room) return;
   const notice = { room, name, nonce };
   notices().write([...othersThan(room), notice]);
   show(notice);
+  if (isTalkingWith(sender)) void leadAfterCall(room);
+}
+
+/** The other one has gone there with the talk. */
+async function leadAfterCall(room: BareJid): Promise<void> {
+  const { isCurrent } = currentAccount();
+  if (!(await isTalkMoved(room)) || !isCurrent() || !noticeOf(room)) return;
+  const isWanted = await askFirst('Разговор продолжается в каюте. Войти?', 'Войти');
+  if (!isCurrent()) return;
+  noteSeen(room);
+  if (isWanted) void runSteps(cabinsPlan.cabinWanted, room);
 }
 
 /** Shows again what was never answered. */

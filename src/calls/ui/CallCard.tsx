@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import { chatName } from '../../chats/chat-name';
 import { IconButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
@@ -21,14 +21,22 @@ import { useCallVisual } from './stage/call-visual';
 import { sceneForCall } from './stage/scenes';
 import './CallCard.css';
 
+export type InviteComponent = ComponentType<{ session: CallSession; onClose: () => void }>;
+
+interface CallCardProps {
+  session: CallSession;
+  Invite?: InviteComponent;
+}
+
 /** The call in front of everything else: its figure, or what the two show each other. */
-export function CallCard({ session }: { session: CallSession }) {
+export function CallCard({ session, Invite }: CallCardProps) {
   const { state, note, isCameraOn, isScreenOn } = session;
   const wasActive = useCallView((view) => view.wasActive);
   const hasVideo = useHasVideo(session);
   const visual = useCallVisual(session);
   const [isReportOpen, setReportOpen] = useState(false);
   const [isFanOpen, setFanOpen] = useState(false);
+  const [isInviting, setInviting] = useState(false);
   const [isMirrored, toggleMirror] = useMirror();
   const [isFull, toggleFull] = useFullscreen(hasVideo);
   const name = chatName(session.peerJid);
@@ -93,6 +101,14 @@ export function CallCard({ session }: { session: CallSession }) {
         >
           {hasVideo && cipher}
         </CallHeading>
+        {Invite && state === 'active' && (
+          <IconButton
+            icon="contact"
+            title="Добавить участника"
+            aria-pressed={isInviting}
+            onClick={() => setInviting(!isInviting)}
+          />
+        )}
         {canMinimize && (
           <IconButton icon="chat" title="В чат – звонок продолжается" onClick={minimize} />
         )}
@@ -106,6 +122,9 @@ export function CallCard({ session }: { session: CallSession }) {
           {fan}
           {cipher}
         </div>
+      )}
+      {Invite && isInviting && state === 'active' && (
+        <Invite session={session} onClose={() => setInviting(false)} />
       )}
       {isReportOpen && !isEnded && <CallReportPanel onClose={() => setReportOpen(false)} />}
       {!isEnded && <CallTools session={session} />}

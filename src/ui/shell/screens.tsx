@@ -1,5 +1,6 @@
 import type { ComponentType, ReactElement } from 'react';
 import { CabinsScreen } from '../../cabins/ui/CabinsScreen';
+import { CallIntoCabin } from '../../cabins/ui/CallIntoCabin';
 import { GroupCallWindow } from '../../calls/group/ui/GroupCallWindow';
 import { CallWindow } from '../../calls/ui/CallWindow';
 import { currentAccount } from '../../chats/account';
@@ -88,7 +89,7 @@ export const WINDOWS: readonly ComponentType[] = [
   GeoLinkOverlay,
   PeopleMapOverlay,
   GroupCallWindow,
-  CallWindow,
+  () => <CallWindow Invite={CallIntoCabin} />,
   () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
   SettingsDialog,
   BackupGateDialog,

@@ -1,0 +1,77 @@
+import { callController } from '../../calls/controller';
+import type { BareJid } from '../../common/jid';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { sessionGuard } from '../../session/guard';
+import { musicRoomManager } from '../session/manager';
+import { useOpenCabin } from '../session/state';
+import { inviteToRoom } from './access';
+import { createMusicRoom } from './create-room';
+import { cabinDirectory } from './directory';
+import { forgetCabin } from './forget';
+import { destroyMusicRoom } from './rooms';
+import { type Cabin, useCabins } from './state';
+
+/** What such cabins are called, so that one can be found again. */
+export const CALL_CABIN_NAME = 'Разговор';
+const MAX_USERS = 10;
+
+/**
+ * Makes a cabin of the call between two, for them and one more, and asks both in. The call goes on
+ * until the user goes there.
+ */
+export async function inviteIntoCallRoom(
+  callId: string,
+  peer: BareJid,
+  person: BareJid,
+): Promise<BareJid> {
+  const guard = sessionGuard();
+  const check = () => {
+    if (!guard.current()) throw new Failure('session_changed');
+    requireCall(callId);
+  };
+  check();
+  const people = [peer, person];
+  const known = useCabins.getState().cabins.find((cabin) => isOf(cabin, people));
+  const room =
+    known?.jid ?? (await createMusicRoom(CALL_CABIN_NAME, undefined, { maxUsers: MAX_USERS }));
+  try {
+    for (const one of people) {
+      check();
+      await inviteToRoom(room, CALL_CABIN_NAME, one);
+    }
+    check();
+  } catch (error) {
+    // A cabin without the people it was made for is none.
+    if (!known && guard.sameAccount()) {
+      await destroyMusicRoom(room).then(
+        () => forgetCabin(room),
+        (failure) => appLog.warn('room', 'cabin of a call not removed', failure),
+      );
+    }
+    throw error;
+  }
+  return room;
+}
+
+/** The user is in the cabin before the call ends: whoever isn't let in goes on talking. */
+export async function moveCallIntoCabin(callId: string, room: BareJid): Promise<void> {
+  requireCall(callId);
+  await cabinDirectory.join(room);
+  if (useOpenCabin.getState().cabin?.room !== room) return;
+  if (callController.current?.id === callId) await callController.hangup();
+  await musicRoomManager.joinVoice();
+}
+
+function requireCall(callId: string): void {
+  const { id, state } = callController.current ?? {};
+  if (id !== callId || state !== 'active') throw new Failure('call_over');
+}
+
+function isOf({ name, members }: Cabin, people: readonly BareJid[]): boolean {
+  return (
+    name === CALL_CABIN_NAME &&
+    members.length === people.length &&
+    people.every((person) => members.includes(person))
+  );
+}

@@ -1,4 +1,6 @@
 import { type ReactNode, useState } from 'react';
+import { useRoomCall } from '../../calls/group/manager';
+import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import { useOpenCabin } from '../session/state';
@@ -29,7 +31,7 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
   const closePanel = () => setPanel(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
-      <RoomRecipientsReview room={room} />
+      <WhomToKnow room={room} />
       {children}
       <CabinHeader
         cabin={cabin}
@@ -47,4 +49,10 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
       <CabinBar cabin={cabin} />
     </section>
   );
+}
+
+/** What the user has to look at before all here can hear each other. */
+function WhomToKnow({ room }: { room: BareJid }) {
+  const peers = useRoomCall(({ call }) => (call?.room === room ? call.peers : null));
+  return peers ? <CallTrust room={room} people={peers} /> : <RoomRecipientsReview room={room} />;
 }

@@ -3,10 +3,14 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { useRoomCall } from '../../calls/group/manager';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
+import { showPublishedDevices } from '../../omemo/devices-to-check';
+import { deviceTrust } from '../../omemo/trust';
 import { Failure } from '../../platform/failure';
+import { useSettings } from '../../platform/settings';
 import { cabinDirectory } from '../directory/directory';
 import { useCabins } from '../directory/state';
 import { musicRoomManager } from '../session/manager';
@@ -82,6 +86,25 @@ it('is back at the list when the cabin closes, also when the user comes in again
   flushSync(() => talk());
   await button(/Гостиная.*вы здесь/).click();
   await expect.element(page.getByText('3 / 10 в голосе')).toBeVisible();
+});
+
+it('says why somebody is not heard, and leads to what helps', async () => {
+  talk();
+  deviceTrust.recordRosterBaseline(PAPA, [1]);
+  showPublishedDevices(PAPA, [1, 2]);
+  show();
+  expect(button('Сверить').elements()).toEqual([]);
+  const error = 'Ждёт вашего подтверждения';
+  useRoomCall.setState(({ call }) => ({
+    call: call && {
+      ...call,
+      peers: call.peers.map((peer) => ({ ...peer, state: 'failed', error })),
+    },
+  }));
+  await expect.element(button(/^Папа.*Ждёт вашего подтверждения/)).toBeVisible();
+  await button('Сверить').click();
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  useSettings.setState({ omemoDeviceTrust: {} });
 });
 
 it('makes a cabin only with a name and four digits, and keeps what was typed after a failure', async () => {

@@ -7,13 +7,13 @@ import { RoomRecipientsReview } from '../../../messaging/rooms/RoomRecipientsRev
 import { ContactDevicesDialog } from '../../../omemo/ContactDevicesDialog';
 import { usePersonToCheck } from '../../../omemo/devices-to-check';
 import { openSettings } from '../../../platform/settings';
-import type { CallPerson } from './call-people';
+import type { RoomCallPeer } from '../manager';
 import { setSmall } from './window-size';
 import './CallTrust.css';
 
 interface CallTrustProps {
   room: BareJid;
-  people: readonly CallPerson[];
+  people: readonly Pick<RoomCallPeer, 'state' | 'person'>[];
 }
 
 /** What the user has to look at before everybody in the call can be heard. */

@@ -91,7 +91,7 @@ function readMember(nick: string): CabinMember {
     ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
     name: nameOf(nick),
     ...(device && { device }),
-    ...(peer && peer.state !== 'active' && { trouble: callLineText(peer) }),
+    ...(peer && (peer.isLost || peer.state !== 'active') && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
     isDeaf: isMe ? isDeafened : said?.deaf === true,
   };

@@ -59,14 +59,7 @@ export function personBehind(nick: string): BareJid | null {
 
 /** Those of `useCabinMembers`. */
 export function readNicks(): string[] {
-  const { room, call, ownNick } = readPlace();
-  if (!room) return [];
-  const { occupants, callers } = liveRoom(room);
-  // Without a line the room is silent, and people talk on.
-  const peers = call?.peers.map(({ nick }) => nick) ?? [];
-  const nicks = [...new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers])];
-  return nicks
-    .filter(Boolean)
+  return presentNicks()
     .map((nick) => ({ nick, name: nameOf(nick), inVoice: isInVoice(nick) }))
     .sort(
       (a, b) =>
@@ -75,6 +68,15 @@ export function readNicks(): string[] {
         a.nick.localeCompare(b.nick),
     )
     .map(({ nick }) => nick);
+}
+
+function presentNicks(): string[] {
+  const { room, call, ownNick } = readPlace();
+  const { occupants, callers } = liveRoom(room);
+  // Without a line the room is silent, and people talk on.
+  const peers = call?.peers.map(({ nick }) => nick) ?? [];
+  const nicks = new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers]);
+  return [...nicks].filter(Boolean);
 }
 
 function readMember(nick: string): CabinMember {
@@ -113,10 +115,13 @@ function isInVoice(nick: string): boolean {
 
 /** Tells the devices of one person apart; nothing where there is only one. */
 function deviceOf(nick: string, person: BareJid): string | undefined {
-  const { room } = readPlace();
+  const { room, call } = readPlace();
   const said = cabinPeople(room);
-  const wordOf = (one: string) => DEVICES[said.get(one)?.plat ?? ''];
-  const nicks = [...liveRoom(room).occupants].flatMap(([one, who]) => (who === person ? one : []));
+  const wordOf = (one: string) => {
+    const peer = call?.peers.find((other) => other.nick === one);
+    return DEVICES[said.get(one)?.plat || peer?.platform || ''];
+  };
+  const nicks = presentNicks().filter((one) => personBehind(one) === person);
   if (nicks.length < 2) return undefined;
   const alike = nicks.filter((one) => wordOf(one) === wordOf(nick)).sort();
   const at = alike.indexOf(nick);

@@ -1,0 +1,212 @@
+import { type XmlElement, xml } from '../../chats/stanza';
+import { parseYandexMusicLink, safeMusicUrl } from './links';
+import {
+  isCommandName,
+  type MusicCommand,
+  type MusicMessage,
+  type MusicState,
+  type MusicTrack,
+  type MusicWish,
+} from './state';
+
+export const MUSIC_NS = 'urn:orvanta:music:0';
+
+type Attrs = Readonly<Record<string, string | number | undefined>>;
+
+export function encodeMusicMessage(message: MusicMessage): XmlElement {
+  return xml('music', { xmlns: MUSIC_NS }, encodeChild(message));
+}
+
+/** null for what isn't music, or says nothing that could be followed. */
+export function decodeMusicMessage(music: XmlElement): MusicMessage | null {
+  const [child] = music.getChildElements();
+  return child ? decodeChild(child) : null;
+}
+
+function encodeChild(message: MusicMessage): XmlElement {
+  switch (message.kind) {
+    case 'state':
+      return stateElement(message.state);
+    case 'state-req':
+      return element('state-req');
+    case 'wish':
+      return wishElement(message.wish);
+    case 'cmd':
+      return commandElement(message.cmd);
+    default: {
+      const { kind, ...attrs } = message;
+      return element(kind, attrs);
+    }
+  }
+}
+
+function stateElement({ queue, wishes, paused, ...state }: MusicState): XmlElement {
+  const { rev, dj, t0, cur, pos } = state;
+  const attrs = { rev, dj, t0, cur, pos, paused: paused ? 1 : 0 };
+  const lists = [
+    element('queue', {}, ...queue.map(trackElement)),
+    element('wishes', {}, ...wishes.map(wishElement)),
+  ];
+  return element('state', attrs, ...lists);
+}
+
+function trackElement(track: MusicTrack): XmlElement {
+  const { id, url, title, artist, durationMs: dur, by, bytes, link } = track;
+  const service = link ? { src: 'yandex', link } : {};
+  return element('track', {
+    id,
+    url,
+    title,
+    artist,
+    dur,
+    by,
+    bytes: bytes || undefined,
+    ...service,
+  });
+}
+
+function wishElement({ id, url, title, by, ts }: MusicWish): XmlElement {
+  return element('wish', { id, url, title, by, ts });
+}
+
+function commandElement({ trackId, track, ...command }: MusicCommand): XmlElement {
+  const { id, by, op, pos, index, url, title } = command;
+  const attrs = {
+    id,
+    by,
+    op,
+    pos,
+    index,
+    track: trackId,
+    url: url || undefined,
+    title: title || undefined,
+  };
+  return element('cmd', attrs, ...(track ? [trackElement(track)] : []));
+}
+
+function element(name: string, attrs: Attrs = {}, ...children: XmlElement[]): XmlElement {
+  const texts = Object.entries(attrs).flatMap(([key, value]) =>
+    value === undefined
+      ? []
+      : [[key, typeof value === 'number' ? String(Math.round(value)) : value]],
+  );
+  return xml(name, Object.fromEntries(texts), ...children);
+}
+
+function decodeChild(child: XmlElement): MusicMessage | null {
+  const text = textOf(child);
+  const number = numberOf(child);
+  const rev = Math.trunc(number('rev'));
+  const id = text('id');
+  switch (child.name) {
+    case 'state': {
+      const state = parseState(child);
+      return state && { kind: 'state', state };
+    }
+    case 'state-req':
+      return { kind: 'state-req' };
+    case 'wish': {
+      const wish = parseWish(child);
+      return wish && { kind: 'wish', wish };
+    }
+    case 'cmd': {
+      const cmd = parseMusicCommand(child);
+      return cmd && { kind: 'cmd', cmd };
+    }
+    case 'claim':
+      return { kind: 'claim', rev };
+    case 'handover':
+      return { kind: 'handover', to: text('to'), rev };
+    case 'ping':
+      return id ? { kind: 'ping', id, t1: number('t1') } : null;
+    case 'pong':
+      return id ? { kind: 'pong', id, t1: number('t1'), t2: number('t2'), t3: number('t3') } : null;
+    default:
+      return null;
+  }
+}
+
+function parseState(child: XmlElement): MusicState | null {
+  const text = textOf(child);
+  const number = numberOf(child);
+  const dj = text('dj');
+  if (!dj) return null;
+  const queue = listIn(child, 'queue', 'track', parseMusicTrack);
+  const cur = Math.trunc(number('cur', -1));
+  return {
+    rev: Math.max(0, Math.trunc(number('rev'))),
+    dj,
+    t0: number('t0'),
+    cur: cur >= 0 && cur < queue.length ? cur : -1,
+    pos: Math.max(0, number('pos')),
+    paused: ['1', 'true'].includes(text('paused')),
+    queue,
+    wishes: listIn(child, 'wishes', 'wish', parseWish),
+  };
+}
+
+function listIn<T>(
+  parent: XmlElement,
+  list: string,
+  name: string,
+  parse: (child: XmlElement) => T | null,
+): T[] {
+  const children = parent.getChild(list)?.getChildren(name) ?? [];
+  return children.flatMap((child) => parse(child) ?? []);
+}
+
+function parseMusicTrack(child: XmlElement): MusicTrack | null {
+  const text = textOf(child);
+  const number = numberOf(child);
+  const id = text('id');
+  const url = safeMusicUrl(text('url'));
+  if (!id || !url) return null;
+  const service = text('src') === 'yandex' && parseYandexMusicLink(text('link') || url);
+  const bytes = number('bytes');
+  return {
+    ...{ id, url: service ? service.url : url, title: text('title'), artist: text('artist') },
+    ...{ durationMs: Math.max(0, number('dur')), by: text('by') },
+    ...(bytes > 0 && { bytes }),
+    ...(service && { link: service.url }),
+  };
+}
+
+function parseWish(child: XmlElement): MusicWish | null {
+  const text = textOf(child);
+  const id = text('id');
+  const url = safeMusicUrl(text('url'));
+  if (!id || !url) return null;
+  return { id, url, title: text('title'), by: text('by'), ts: numberOf(child)('ts') };
+}
+
+function parseMusicCommand(child: XmlElement): MusicCommand | null {
+  const text = textOf(child);
+  const number = numberOf(child);
+  const [id, by, op] = [text('id'), text('by'), text('op')];
+  if (!id || !by || !isCommandName(op)) return null;
+  const added = child.getChild('track');
+  const track = added && parseMusicTrack(added);
+  return {
+    ...{ id, by, op },
+    ...(text('pos') && { pos: Math.max(0, number('pos')) }),
+    ...(text('index') && { index: Math.trunc(number('index')) }),
+    ...(text('track') && { trackId: text('track') }),
+    ...(text('url') && { url: text('url') }),
+    ...(text('title') && { title: text('title') }),
+    ...(track && { track }),
+  };
+}
+
+const textOf =
+  ({ attrs }: XmlElement) =>
+  (name: string): string =>
+    String(attrs[name] ?? '');
+
+/** What is missing or no number reads as `fallback`. */
+function numberOf(child: XmlElement) {
+  const text = textOf(child);
+  return (name: string, fallback = 0): number => {
+    const value = text(name).trim() === '' ? Number.NaN : Number(text(name));
+    return Number.isFinite(value) ? value : fallback;
+  };
+}

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MusicMessage, MusicTrack } from './state';
+import { MusicSync } from './sync';
+import { timelineAt } from './timeline';
+
+const SONG: MusicTrack = {
+  ...{ id: 's', url: 'https://music.test/s.mp3', title: 'Song', artist: '' },
+  ...{ durationMs: 600_000, by: 'mama' },
+};
+
+interface Member {
+  sync: MusicSync;
+  latency: number;
+  isAway: boolean;
+  position(): number | null;
+}
+
+let members: Map<string, Member>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  members = new Map();
+});
+afterEach(() => vi.useRealTimers());
+
+it('lets all hear the same second, though their clocks differ by hours', async () => {
+  const [mama, papa, anna] = [
+    makeMember('mama'),
+    makeMember('papa', { ahead: 3_600_000, latency: 40 }),
+    makeMember('anna', { ahead: -3000, latency: 120 }),
+  ];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(positions()).toEqual([9000, 9000, 9000]);
+  expect(await claim(papa)).toBe(false);
+
+  // The leader goes, and the music goes on.
+  await mama.sync.handOver(mama.sync.successor());
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
+  expect(positions()).toEqual([19_000, 19_000, 19_000]);
+});
+
+it('has one leader again after a closed lid, and after a killed program', async () => {
+  const [mama, papa, anna] = [makeMember('mama'), makeMember('papa'), makeMember('anna')];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(5000);
+  mama.isAway = true;
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect([papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, true]);
+  expect(papa.sync.state?.dj).toBe('anna');
+  expect(papa.position()).toBeGreaterThan(45_000);
+  anna.sync.change({ do: 'pause' });
+
+  // She still believes that she leads.
+  mama.isAway = false;
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
+  expect([mama, papa, anna].map(({ sync }) => sync.state?.paused)).toEqual([true, true, true]);
+});
+
+it('hears what plays before it takes the lead, and has one leader when two press at once', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 30 })];
+  const both = Promise.all([mama.sync.claim(), papa.sync.claim()]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await both;
+  expect([mama, papa].filter(({ sync }) => sync.isLeader)).toHaveLength(1);
+  expect(mama.sync.state?.dj).toBe(papa.sync.state?.dj);
+  const late = makeMember('vera', { latency: 1000 });
+  expect(await claim(late)).toBe(false);
+  expect(late.sync.state?.dj).toBe(papa.sync.state?.dj);
+});
+
+async function claim({ sync }: Member): Promise<boolean> {
+  const claimed = sync.claim();
+  await vi.advanceTimersByTimeAsync(5000);
+  return claimed;
+}
+
+/** How far each is in the song now, to the nearest moment that nobody hears. */
+function positions(): (number | null)[] {
+  return [...members.values()].map(({ position }) => position());
+}
+
+function makeMember(nick: string, { ahead = 0, latency = 1 } = {}): Member {
+  const now = () => performance.now() + ahead;
+  let count = 0;
+  const sync = new MusicSync(
+    {
+      now,
+      ownNick: () => nick,
+      newId: () => `${nick}-${++count}`,
+      seats: () =>
+        [...members].flatMap(([one, { isAway }]) =>
+          isAway && one !== nick ? [] : { nick: one, isDesktop: true },
+        ),
+      onChange: () => {},
+      async send(message: MusicMessage, to?: string) {
+        for (const [other, receiver] of members) {
+          if (other === nick || (to && to !== other)) continue;
+          const isLost = () => member.isAway || receiver.isAway;
+          if (isLost()) continue;
+          setTimeout(() => receiver.sync.take(message, nick), latency + receiver.latency);
+        }
+      },
+    },
+    new AbortController().signal,
+  );
+  const member = {
+    sync,
+    latency,
+    isAway: false,
+    position() {
+      const time = sync.leaderNow();
+      if (!sync.state || time === null) return null;
+      return Math.round(timelineAt(sync.state, time).positionMs);
+    },
+  };
+  members.set(nick, member);
+  return member;
+}

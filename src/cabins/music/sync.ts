@@ -1,0 +1,289 @@
+import { compareNames } from '../../common/text';
+import { addClockSample, bestClockEstimate, type ClockEstimate, type ClockSample } from './clock';
+import { emptyMusicState, type MusicMessage, type MusicState } from './state';
+import { isNewerMusicState, type MusicAction, reduceMusicState, timelineAt } from './timeline';
+
+const HEARTBEAT_MS = 20_000;
+const PING_FAST_MS = 400;
+const PING_FAST_COUNT = 8;
+const PING_SLOW_MS = 6000;
+/** A killed program doesn't say that it has ended. */
+const GONE_AFTER_MS = 30_000;
+/** What plays already comes before any wish to lead. */
+const FIRST_ANSWER_MS = 3000;
+
+/** A device in the talk. */
+export interface Seat {
+  readonly nick: string;
+  /** Phones sleep. */
+  readonly isDesktop: boolean;
+}
+
+/** What the shared music needs from around it. */
+export interface SyncNeeds {
+  /** To everybody in the cabin, or to one device. */
+  send(message: MusicMessage, to?: string): Promise<void>;
+  ownNick(): string;
+  seats(): readonly Seat[];
+  onChange(): void;
+  newId(): string;
+  /** Goes on evenly, and is nobody else's. */
+  now(): number;
+}
+
+/**
+ * What plays in a cabin, the same for all: one device leads, and the others measure how far its clock
+ * is from theirs. All of it ends with `life`.
+ */
+export class MusicSync {
+  state: MusicState | null = null;
+  /** null for the leader, and until the first answer. */
+  clock: ClockEstimate | null = null;
+  private samples: readonly ClockSample[] = [];
+  private readonly pings = new Map<string, number>();
+  private pingTimer: ReturnType<typeof setTimeout> | undefined;
+  private pingCount = 0;
+  private leaderHeardAt = 0;
+  private isAnswered = false;
+  private isClaiming = false;
+
+  constructor(
+    private readonly needs: SyncNeeds,
+    private readonly life: AbortSignal,
+  ) {
+    const heartbeat = setInterval(() => void this.broadcast(), HEARTBEAT_MS);
+    const watch = setInterval(() => this.inherit(), PING_SLOW_MS);
+    life.addEventListener('abort', () => {
+      clearInterval(heartbeat);
+      clearInterval(watch);
+      clearTimeout(this.pingTimer);
+    });
+  }
+
+  get isLeader(): boolean {
+    return this.state !== null && this.state.dj !== '' && this.state.dj === this.needs.ownNick();
+  }
+
+  /** Somebody leads, and is still there. */
+  get isLed(): boolean {
+    if (this.isLeader) return true;
+    return Boolean(this.state?.dj) && this.needs.now() - this.leaderHeardAt < GONE_AFTER_MS;
+  }
+
+  /** The time by which the state is written; null while this device doesn't know it. */
+  leaderNow(): number | null {
+    if (this.isLeader) return this.needs.now();
+    return this.clock && this.needs.now() + this.clock.offsetMs;
+  }
+
+  /** The same moment by this device's clock. */
+  ownTime(leaderTime: number): number {
+    return leaderTime - (this.isLeader ? 0 : (this.clock?.offsetMs ?? 0));
+  }
+
+  /** What plays there; asked after coming in and after each break of the line. */
+  async ask(): Promise<void> {
+    await this.needs.send({ kind: 'state-req' });
+  }
+
+  /** Takes the lead where nobody has it. false when somebody does. */
+  async claim(): Promise<boolean> {
+    await this.firstAnswer();
+    if (this.isLeader) return true;
+    if (this.isLed || this.life.aborted) return false;
+    this.lead((this.state?.rev ?? 0) + 1);
+    const { rev = 0 } = this.state ?? {};
+    await this.needs.send({ kind: 'claim', rev });
+    await this.broadcast();
+    return this.isLeader;
+  }
+
+  /** Gives the lead to a device; to nobody with an empty nick. */
+  async handOver(to: string): Promise<void> {
+    if (!this.state || !this.isLeader) return;
+    const rev = this.state.rev + 1;
+    await this.needs.send({ kind: 'handover', to, rev });
+    this.follow(to, rev);
+  }
+
+  /** Who should lead when this device goes: computers before phones, in an order that all share. */
+  successor(): string {
+    const others = this.needs.seats().filter(({ nick }) => nick !== this.needs.ownNick());
+    return firstOf(others)?.nick ?? '';
+  }
+
+  /** Only the leader changes the state; false for all others. */
+  change(...actions: readonly MusicAction[]): boolean {
+    if (!this.state || !this.isLeader) return false;
+    const now = this.needs.now();
+    this.state = actions.reduce(
+      (state, action) => reduceMusicState(state, now, action),
+      this.state,
+    );
+    this.needs.onChange();
+    void this.broadcast();
+    return true;
+  }
+
+  /** What concerns songs and wishes is for others; the rest is dealt with here. */
+  take(message: MusicMessage, from: string): void {
+    const now = this.needs.now();
+    if (from === this.state?.dj) this.leaderHeardAt = now;
+    switch (message.kind) {
+      case 'state':
+        if (message.state.dj === from) this.takeState(message.state);
+        return;
+      case 'state-req':
+        void this.broadcast();
+        return;
+      case 'claim':
+        this.takeClaim(from, message.rev);
+        return;
+      case 'handover':
+        if (from !== this.state?.dj) return;
+        if (message.to === this.needs.ownNick()) {
+          this.lead(message.rev);
+          void this.broadcast();
+        } else {
+          this.follow(message.to, message.rev);
+        }
+        return;
+      case 'ping':
+        if (!this.isLeader) return;
+        void this.needs
+          .send({ kind: 'pong', id: message.id, t1: message.t1, t2: now, t3: now }, from)
+          .catch(() => {});
+        return;
+      case 'pong':
+        this.takePong(message, now);
+    }
+  }
+
+  private takeState(state: MusicState): void {
+    this.isAnswered = true;
+    if (this.isLeader && !this.yieldsTo(state.dj, state.rev)) return;
+    if (!this.isLeader && !isNewerMusicState(this.state, state)) return;
+    const isOther = state.dj !== this.state?.dj;
+    this.state = state;
+    this.leaderHeardAt = this.needs.now();
+    if (isOther) this.beginPings();
+    this.needs.onChange();
+  }
+
+  private takeClaim(from: string, rev: number): void {
+    if (this.isLeader ? !this.yieldsTo(from, rev) : rev <= (this.state?.rev ?? -1)) return;
+    this.follow(from, rev);
+  }
+
+  /**
+   * Two lead: a closed lid is enough for that. The later change counts; of two alike, the one that
+   * comes first in the common order yields, and the other makes it plain.
+   */
+  private yieldsTo(other: string, rev: number): boolean {
+    const { rev: own = 0 } = this.state ?? {};
+    if (rev !== own) return rev > own;
+    if (compareSeats(this.needs.ownNick(), other) < 0) return true;
+    if (this.state) this.state = { ...this.state, rev: own + 1 };
+    void this.broadcast();
+    return false;
+  }
+
+  private follow(dj: string, rev: number): void {
+    const held = this.state ?? emptyMusicState(dj, rev, this.needs.now());
+    this.state = { ...held, dj, rev: Math.max(held.rev, rev) };
+    this.leaderHeardAt = dj ? this.needs.now() : 0;
+    this.beginPings();
+    this.needs.onChange();
+  }
+
+  /** The music goes on where it is, from now on by this device's clock. */
+  private lead(rev: number): void {
+    const now = this.needs.now();
+    const dj = this.needs.ownNick();
+    const held = this.state ?? emptyMusicState(dj, rev, now);
+    const head = timelineAt(held, this.leaderNow() ?? held.t0);
+    this.state = {
+      ...{ ...held, rev, dj, t0: now, cur: head.index, pos: Math.max(0, head.positionMs) },
+      paused: head.index >= 0 && held.paused,
+    };
+    this.endPings();
+    this.needs.onChange();
+  }
+
+  /** The leader is gone without a word: the first in the common order goes on with the music. */
+  private inherit(): void {
+    if (this.isClaiming || this.isLed || !this.state?.dj) return;
+    const others = this.needs.seats().filter(({ nick }) => nick !== this.state?.dj);
+    if (firstOf(others)?.nick !== this.needs.ownNick()) return;
+    this.isClaiming = true;
+    this.claim()
+      .catch(() => {})
+      .finally(() => {
+        this.isClaiming = false;
+      });
+  }
+
+  private async firstAnswer(): Promise<void> {
+    if (this.isAnswered) return;
+    const limit = this.needs.now() + FIRST_ANSWER_MS;
+    void this.ask().catch(() => {});
+    while (!this.isAnswered && this.needs.now() < limit && !this.life.aborted) {
+      // A cabin without others has nobody who could answer.
+      if (this.needs.seats().every(({ nick }) => nick === this.needs.ownNick())) break;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    this.isAnswered = true;
+  }
+
+  private async broadcast(): Promise<void> {
+    if (!this.state || !this.isLeader || this.life.aborted) return;
+    // The next heartbeat repeats what didn't leave.
+    await this.needs.send({ kind: 'state', state: this.state }).catch(() => {});
+  }
+
+  private beginPings(): void {
+    this.endPings();
+    if (!this.state?.dj || this.isLeader) return;
+    this.pingCount = 0;
+    this.ping();
+  }
+
+  private endPings(): void {
+    clearTimeout(this.pingTimer);
+    this.pings.clear();
+    this.samples = [];
+    this.clock = null;
+  }
+
+  private ping(): void {
+    if (this.life.aborted || !this.state?.dj || this.isLeader) return;
+    const id = this.needs.newId();
+    const t1 = this.needs.now();
+    for (const [old, at] of this.pings) if (t1 - at > HEARTBEAT_MS) this.pings.delete(old);
+    this.pings.set(id, t1);
+    this.needs.send({ kind: 'ping', id, t1 }, this.state.dj).catch(() => this.pings.delete(id));
+    this.pingCount += 1;
+    const pause = this.pingCount < PING_FAST_COUNT ? PING_FAST_MS : PING_SLOW_MS;
+    this.pingTimer = setTimeout(() => this.ping(), pause);
+  }
+
+  private takePong({ id, t2, t3 }: MusicMessage & { kind: 'pong' }, t4: number): void {
+    const t1 = this.pings.get(id);
+    if (t1 === undefined) return;
+    this.pings.delete(id);
+    this.samples = addClockSample(this.samples, { t1, t2, t3, t4 });
+    this.clock = bestClockEstimate(this.samples);
+    this.needs.onChange();
+  }
+}
+
+function firstOf(seats: readonly Seat[]): Seat | undefined {
+  return seats.toSorted(
+    (a, b) => Number(b.isDesktop) - Number(a.isDesktop) || compareSeats(a.nick, b.nick),
+  )[0];
+}
+
+/** The same on all devices, whatever language they speak. */
+function compareSeats(a: string, b: string): number {
+  return compareNames(a, b) || (a < b ? -1 : Number(a > b));
+}

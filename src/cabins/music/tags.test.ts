@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest';
+import { readAudioTags, titleFromFileName } from './tags';
+
+const text = (words: string) => new TextEncoder().encode(words);
+const bytes = (...parts: (string | readonly number[] | Uint8Array)[]) =>
+  new Uint8Array(parts.flatMap((part) => [...(typeof part === 'string' ? text(part) : part)]));
+const size = (length: number) => [0, 0, length >> 7, length & 127];
+const frame = (id: string, data: Uint8Array, flags = 0) =>
+  bytes(id, size(data.length), [0, flags], data);
+const tag = (frames: Uint8Array, { version = 4, flags = 0 } = {}) =>
+  bytes('ID3', [version, 0, flags], size(frames.length), frames, 'music');
+const wide = (words: string) => [
+  0xff,
+  0xfe,
+  ...[...words].flatMap((c) => [c.charCodeAt(0) & 255, c.charCodeAt(0) >> 8]),
+];
+
+it('reads what files say of themselves, however it is written', async () => {
+  const cover = frame('APIC', bytes([1], 'png', [0, 3], wide('c'), [0, 0], 'PICTURE'));
+  const frames = bytes(
+    frame('TIT2', bytes([3], 'Звезда')),
+    frame('TALB', bytes([3], 'zipped'), 0x08),
+    frame('TPE1', bytes([1], wide('Кино'))),
+    cover,
+  );
+  const read = readAudioTags(tag(frames));
+  expect(read).toMatchObject({ title: 'Звезда', artist: 'Кино' });
+  expect(read.album).toBeUndefined();
+  expect(read.cover?.type).toBe('image/png');
+  expect(await read.cover?.text()).toBe('PICTURE');
+
+  const old = bytes('TAG', 'Old song'.padEnd(30, '\0'), 'Somebody'.padEnd(95, '\0'));
+  for (const unread of [tag(frames, { flags: 0x80 }), tag(frames, { version: 2 }), bytes('x')]) {
+    expect(readAudioTags(bytes(unread, old))).toEqual({ title: 'Old song', artist: 'Somebody' });
+  }
+  // Cut off anywhere, it gives less and doesn't fail.
+  const whole = tag(frames);
+  for (let length = 0; length < whole.length; length++) readAudioTags(whole.slice(0, length));
+});
+
+it.each([
+  ['Группа_крови - Кино – Звезда.mp3', 'Группа крови', 'Кино – Звезда'],
+  ['track-01.flac', '', 'track-01'],
+  ['.mp3', '', '.mp3'],
+])('takes a name for %s', (name, artist, title) => {
+  expect(titleFromFileName(name)).toEqual({ artist, title });
+});

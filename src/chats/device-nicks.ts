@@ -10,6 +10,11 @@ export function makeDeviceNick(shared: string): string {
   return `${shared}·${randomBase36(4)}`;
 }
 
+/** Whether this is the name of one device, which takes part in something there. */
+export function isDeviceNick(nick: string): boolean {
+  return MARK.test(nick);
+}
+
 export function sharedNick(nick: string): string {
   return nick.replace(MARK, '');
 }

@@ -59,7 +59,11 @@ export interface MusicCommand {
 }
 
 export type MusicMessage =
-  | { kind: 'state'; state: MusicState }
+  /**
+   * With `since`, queue and wishes are missing: they are those of that revision. Forty songs take a slow
+   * line for seconds, and a pause doesn't wait behind them.
+   */
+  | { kind: 'state'; state: MusicState; since?: number }
   | { kind: 'state-req' }
   | { kind: 'wish'; wish: MusicWish }
   | { kind: 'cmd'; cmd: MusicCommand }

@@ -46,12 +46,14 @@ export class MusicSync {
   private leaderHeardAt = 0;
   private isAnswered = false;
   private isClaiming = false;
+  /** The revision in which queue and wishes changed last, or in which all of them were heard. */
+  private listsRev = -1;
 
   constructor(
     private readonly needs: SyncNeeds,
     private readonly life: AbortSignal,
   ) {
-    const heartbeat = setInterval(() => void this.broadcast(), HEARTBEAT_MS);
+    const heartbeat = setInterval(() => void this.broadcast(true), HEARTBEAT_MS);
     const watch = setInterval(() => this.inherit(), PING_SLOW_MS);
     life.addEventListener('abort', () => {
       clearInterval(heartbeat);
@@ -120,8 +122,10 @@ export class MusicSync {
       (state, action) => reduceMusicState(state, now, action),
       this.state,
     );
+    const isShort = actions.every((action) => action.do !== 'queue' && action.do !== 'wishes');
+    if (!isShort) this.listsRev = this.state.rev;
     this.needs.onChange();
-    void this.broadcast();
+    void this.broadcast(isShort);
     return true;
   }
 
@@ -131,7 +135,7 @@ export class MusicSync {
     if (from === this.state?.dj) this.leaderHeardAt = now;
     switch (message.kind) {
       case 'state':
-        if (message.state.dj === from) this.takeState(message.state);
+        if (message.state.dj === from) this.takeState(message.state, message.since);
         return;
       case 'state-req':
         void this.broadcast();
@@ -159,12 +163,20 @@ export class MusicSync {
     }
   }
 
-  private takeState(state: MusicState): void {
+  private takeState(told: MusicState, since?: number): void {
     this.isAnswered = true;
+    const { queue = [], wishes = [] } = this.state ?? {};
+    const state = since === undefined ? told : { ...told, queue, wishes };
+    if (since !== undefined && since > this.listsRev) {
+      // Something was missed, and the whole is told anew.
+      void this.ask().catch(() => {});
+      return;
+    }
     if (this.isLeader && !this.yieldsTo(state.dj, state.rev)) return;
     if (!this.isLeader && !isNewerMusicState(this.state, state)) return;
     const isOther = state.dj !== this.state?.dj;
     this.state = state;
+    this.listsRev = state.rev;
     this.leaderHeardAt = this.needs.now();
     if (isOther) this.beginPings();
     this.needs.onChange();
@@ -206,6 +218,7 @@ export class MusicSync {
       ...{ ...held, rev, dj, t0: now, cur: head.index, pos: Math.max(0, head.positionMs) },
       paused: head.index >= 0 && held.paused,
     };
+    this.listsRev = rev;
     this.endPings();
     this.needs.onChange();
   }
@@ -235,10 +248,11 @@ export class MusicSync {
     this.isAnswered = true;
   }
 
-  private async broadcast(): Promise<void> {
+  private async broadcast(isShort = false): Promise<void> {
     if (!this.state || !this.isLeader || this.life.aborted) return;
+    const since = isShort ? { since: this.listsRev } : {};
     // The next heartbeat repeats what didn't leave.
-    await this.needs.send({ kind: 'state', state: this.state }).catch(() => {});
+    await this.needs.send({ kind: 'state', state: this.state, ...since }).catch(() => {});
   }
 
   private beginPings(): void {

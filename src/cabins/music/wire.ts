@@ -26,7 +26,7 @@ export function decodeMusicMessage(music: XmlElement): MusicMessage | null {
 function encodeChild(message: MusicMessage): XmlElement {
   switch (message.kind) {
     case 'state':
-      return stateElement(message.state);
+      return stateElement(message.state, message.since);
     case 'state-req':
       return element('state-req');
     case 'wish':
@@ -40,9 +40,10 @@ function encodeChild(message: MusicMessage): XmlElement {
   }
 }
 
-function stateElement({ queue, wishes, paused, ...state }: MusicState): XmlElement {
-  const { rev, dj, t0, cur, pos } = state;
-  const attrs = { rev, dj, t0, cur, pos, paused: paused ? 1 : 0 };
+function stateElement(state: MusicState, since?: number): XmlElement {
+  const { rev, dj, t0, cur, pos, paused, queue, wishes } = state;
+  const attrs = { rev, dj, t0, cur, pos, paused: paused ? 1 : 0, since };
+  if (since !== undefined) return element('state', attrs);
   const lists = [
     element('queue', {}, ...queue.map(trackElement)),
     element('wishes', {}, ...wishes.map(wishElement)),
@@ -101,7 +102,10 @@ function decodeChild(child: XmlElement): MusicMessage | null {
   switch (child.name) {
     case 'state': {
       const state = parseState(child);
-      return state && { kind: 'state', state };
+      const isShort = text('since') !== '' && !child.getChild('queue');
+      return (
+        state && { kind: 'state', state, ...(isShort && { since: Math.trunc(number('since')) }) }
+      );
     }
     case 'state-req':
       return { kind: 'state-req' };
@@ -137,7 +141,8 @@ function parseState(child: XmlElement): MusicState | null {
     rev: Math.max(0, Math.trunc(number('rev'))),
     dj,
     t0: number('t0'),
-    cur: cur >= 0 && cur < queue.length ? cur : -1,
+    // A short state speaks of the queue that is known.
+    cur: cur >= 0 && (cur < queue.length || !child.getChild('queue')) ? cur : -1,
     pos: Math.max(0, number('pos')),
     paused: ['1', 'true'].includes(text('paused')),
     queue,

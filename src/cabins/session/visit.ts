@@ -8,6 +8,7 @@ import type { BareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { showToast } from '../../kit/toast';
 import { noteCabin } from '../../location/sharing';
+import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { unapprovedIn } from '../../messaging/rooms/readers';
 import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
@@ -54,7 +55,17 @@ export class Visit {
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
+    this.showDevice();
     this.update();
+  }
+
+  /** By its own name the others know that this device is in the cabin, talking or not. */
+  private showDevice(): void {
+    const { room } = this;
+    const shown = takeDeviceNick(room).then(() => sendRoomPresence(room));
+    const log = (error: unknown) => appLog.info('music', 'device not shown in the cabin', error);
+    shown.catch(log);
+    this.life.signal.addEventListener('abort', () => void giveBackDeviceNick(room).catch(log));
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */

@@ -65,6 +65,7 @@ export class GroupCall {
   private readonly own: OwnSide;
   private isMicWanted: boolean;
   private hasMicrophone = false;
+  private hasTakenNick = false;
   private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
 
   constructor(private readonly options: GroupCallOptions) {
@@ -107,6 +108,7 @@ export class GroupCall {
     const { signal } = this.life;
     this.requireRoom();
     // All that takes time begins at once.
+    this.hasTakenNick = true;
     const [nick] = await Promise.all([
       takeDeviceNick(room),
       this.iceServers().then((servers) => reportServers(servers, log)),
@@ -193,6 +195,7 @@ export class GroupCall {
     useSession.getState().setMucCallState(this.room, this.nick, false, false);
     await Promise.race([goodbye, sleep(GOODBYE_LIMIT_MS)]);
     // By this the room hears that the device is in the call no more.
+    if (!this.hasTakenNick) return;
     await Promise.race([giveBackDeviceNick(this.room), sleep(GOODBYE_LIMIT_MS)]);
   }
 

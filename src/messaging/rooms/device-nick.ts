@@ -9,30 +9,45 @@ import { notInRoom } from './standing';
 
 const CONFIRMATION_LIMIT_MS = 10_000;
 
-/** By room: the name that all devices of the user share, and this one's own. */
-const names = perAccount(() => new Map<BareJid, { shared: string; own: string }>());
+interface Names {
+  /** What all devices of the user are called there. */
+  shared: string;
+  own: string;
+  /** How many need the own name. */
+  users: number;
+}
+
+const names = perAccount(() => new Map<BareJid, Names>());
 const changes = createQueues();
 
 /**
- * Gives this device a name of its own in a room, until it is given back. All devices of a person share
- * one, and a room brings requests to the first of them alone. Resolves with the name once it holds.
+ * Gives this device a name of its own in a room, until everybody who has taken it gives it back. All
+ * devices of a person share one, and a room brings requests to the first of them alone. Resolves with
+ * the name once it holds.
  */
 export function takeDeviceNick(room: BareJid): Promise<string> {
   return changes.run(room, async () => {
-    const shared = names().get(room)?.shared ?? ownNick(room);
-    const own = makeDeviceNick(shared);
-    names().set(room, { shared, own });
-    await rename(room, own);
+    const known = names().get(room);
+    const shared = known?.shared ?? ownNick(room);
+    const own = known?.own ?? makeDeviceNick(shared);
+    names().set(room, { shared, own, users: (known?.users ?? 0) + 1 });
+    if (ownNick(room) !== own) await rename(room, own);
     return own;
   });
 }
 
-/** The devices of the user are one occupant again. */
+/** The last one makes the devices of the user one occupant again. */
 export function giveBackDeviceNick(room: BareJid): Promise<void> {
   return changes.run(room, async () => {
-    const { shared } = names().get(room) ?? {};
-    names().delete(room);
-    if (shared && isInRoom(room)) await rename(room, shared);
+    const known = names().get(room);
+    if (!known) return;
+    const users = known.users - 1;
+    if (users > 0) names().set(room, { ...known, users });
+    else names().delete(room);
+    if (!isInRoom(room)) return;
+    // In either case the room hears what this device does there now.
+    if (users > 0) await showInRoom(room);
+    else await rename(room, known.shared);
   });
 }
 

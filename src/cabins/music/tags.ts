@@ -29,6 +29,13 @@ export function readAudioTags(bytes: Uint8Array<ArrayBuffer>): AudioTags {
   return (isEnough ? null : readOldTag(bytes)) ?? tags;
 }
 
+/** The same without reading the sound, which may be long. */
+export async function readFileTags(file: Blob): Promise<AudioTags> {
+  const head = new Uint8Array(await file.slice(0, HEADER).arrayBuffer());
+  const ends = [file.slice(0, HEADER + synchsafeAt(head, 6)), file.slice(-OLD_TAG_BYTES)];
+  return readAudioTags(new Uint8Array(await new Blob(ends).arrayBuffer()));
+}
+
 export function titleFromFileName(name: string): { artist: string; title: string } {
   const plain = name.replace(EXTENSION, '').replace(/_+/g, ' ').trim();
   const [, artist = '', title = plain || name] = ARTIST_AND_TITLE.exec(plain) ?? [];

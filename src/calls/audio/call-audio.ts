@@ -3,7 +3,7 @@ import type { IconName } from '../../visuals/icons';
 import { createAndroidAudio } from './android-audio';
 import { createPageAudio } from './page-audio';
 import type { CallRoute } from './routes';
-import { type CallAudio, useCallRoute } from './state';
+import { type CallAudio, type CallSink, useCallRoute } from './state';
 
 /** Conversations between two people take the sound for themselves; rooms leave others theirs. */
 export type CallAudioOwner = 'call' | 'room';
@@ -16,7 +16,7 @@ const ROUTE_ICONS = {
 } satisfies Record<CallRoute, IconName>;
 
 const owners = new Set<CallAudioOwner>();
-const sinks = new Set<HTMLMediaElement>();
+const sinks = new Set<CallSink>();
 let audio: CallAudio | undefined;
 /** One step after another: a start may still be under way when the call ends. */
 let last = Promise.resolve();
@@ -39,8 +39,8 @@ export function cycleCallRoute(): Promise<void> {
   return inOrder((output) => output.tap());
 }
 
-/** Lets an element be heard where calls are, wherever that is later; gives the end of that. */
-export function registerCallSink(sink: HTMLMediaElement): () => void {
+/** Lets something be heard where calls are, wherever that is later; gives the end of that. */
+export function registerCallSink(sink: CallSink): () => void {
   sinks.add(sink);
   void currentAudio().play(sink);
   return () => void sinks.delete(sink);

@@ -1,12 +1,12 @@
 import { appLog } from '../../platform/log';
 import { type CallOutputs, detectOutputs } from './outputs';
 import { chooseCallRoute, type Headset, type NativeRoute, nextRecentHeadset } from './routes';
-import { type CallAudio, showRoute } from './state';
+import { type CallAudio, type CallSink, showRoute } from './state';
 
 const SYSTEM_OUTPUT = 'default';
 
-/** A computer and a browser play each element of a call on a device that the page names. */
-export function createPageAudio(sinks: ReadonlySet<HTMLMediaElement>): CallAudio {
+/** A computer and a browser play each sound of a call on a device that the page names. */
+export function createPageAudio(sinks: ReadonlySet<CallSink>): CallAudio {
   let outputs: CallOutputs = { available: ['speaker'], ids: {}, chosen: null };
   let choice: NativeRoute | null = null;
   let recent: Headset | null = null;
@@ -26,7 +26,7 @@ export function createPageAudio(sinks: ReadonlySet<HTMLMediaElement>): CallAudio
     showRoute(route, { available, choice, recent });
   }
 
-  async function play(sink: HTMLMediaElement): Promise<void> {
+  async function play(sink: CallSink): Promise<void> {
     if (!isActive || !('setSinkId' in sink)) return;
     const id = outputs.ids[route] ?? SYSTEM_OUTPUT;
     await sink.setSinkId(id).catch(async (error) => {

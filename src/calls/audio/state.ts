@@ -8,13 +8,22 @@ import {
   toCallRoute,
 } from './routes';
 
+declare global {
+  interface AudioContext {
+    /** Not everywhere, and unknown to the types that we have. */
+    setSinkId(id: string): Promise<void>;
+  }
+}
+
+export type CallSink = HTMLMediaElement | AudioContext;
+
 export interface CallAudio {
   start(mix: boolean): Promise<void>;
   stop(): Promise<void>;
   /** To the loudspeaker, or back from it. */
   tap(): Promise<void>;
-  /** Lets an element be heard where the call is. */
-  play(sink: HTMLMediaElement): Promise<void>;
+  /** Lets it be heard where the call is. */
+  play(sink: CallSink): Promise<void>;
   /** Whether other sound goes on beside the call. */
   setMix?(mix: boolean): Promise<void>;
 }

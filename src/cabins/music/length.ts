@@ -1,0 +1,34 @@
+import { Failure } from '../../platform/failure';
+
+/** Beyond the end of every song. */
+const FAR_AWAY_S = 1e101;
+
+/**
+ * How long a sound file plays, in milliseconds. Fails for what is none. It reads no more than it has
+ * to: decoded, an hour of music fills the memory.
+ */
+export async function measureDuration(file: Blob): Promise<number> {
+  const player = document.createElement('video');
+  const src = URL.createObjectURL(file);
+  try {
+    return await new Promise((resolve, reject) => {
+      const fail = () => reject(new Failure('not_music'));
+      const look = () => {
+        if (player.readyState === 0) return;
+        const isSilent = player.captureStream().getAudioTracks().length === 0;
+        // Recordings say only at their end how long they are.
+        if (player.duration === Number.POSITIVE_INFINITY) player.currentTime = FAR_AWAY_S;
+        else if (player.duration > 0 && !isSilent) resolve(Math.round(player.duration * 1000));
+        else fail();
+      };
+      player.onerror = fail;
+      player.onloadedmetadata = look;
+      player.ondurationchange = look;
+      player.preload = 'metadata';
+      player.src = src;
+    });
+  } finally {
+    player.removeAttribute('src');
+    URL.revokeObjectURL(src);
+  }
+}

@@ -1,0 +1,101 @@
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { measureDuration } from './length';
+import { largestDistance, makeClicks, openListeners } from './listeners.fixture';
+import { MusicPlayer } from './player';
+
+const IN_STEP_MS = 30;
+
+let life = new AbortController();
+
+afterEach(() => {
+  life.abort();
+  life = new AbortController();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it.each([
+  ['decoded', 60],
+  ['long', 660],
+])('lets all hear the same beat of a %s song, though their clocks differ', async (_, seconds) => {
+  const people = [{ ahead: 0 }, { ahead: 3_600_000, latency: 60 }, { ahead: -3000 }];
+  const listeners = await openListeners(people);
+  onTestFinished(() => {
+    for (const { remove } of listeners) remove();
+  });
+  const [mama, papa, anna] = listeners;
+  if (!mama || !papa || !anna) throw new Error('somebody is missing');
+  await mama.sync.claim();
+  const track = makeClicks(seconds);
+  mama.sync.change({ do: 'queue', queue: [track] }, { do: 'play', index: 0 });
+  const hearAll = async () => {
+    const since = Date.now();
+    await sleep(5000);
+    for (const other of [papa, anna]) {
+      expect(largestDistance(mama, other, since)).toBeLessThan(IN_STEP_MS);
+    }
+  };
+  await hearAll();
+
+  mama.sync.change({ do: 'pause' });
+  await sleep(500);
+  const heard = mama.clicks.length;
+  await sleep(1500);
+  expect(mama.clicks).toHaveLength(heard);
+  mama.sync.change({ do: 'seek', positionMs: 40_200 }, { do: 'resume' });
+  await hearAll();
+});
+
+it('tries what fails again after growing pauses, and asks no stranger unasked', async () => {
+  vi.useFakeTimers();
+  const fetching = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('no line'));
+  const player = new MusicPlayer(life.signal, () => {});
+  const track = makeClicks(1);
+  player.setTarget({ track, startAt: 0 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(player.stateOf(track)).toMatchObject({ at: 'failed' });
+  expect(fetching.mock.calls.length).toBeGreaterThan(3);
+  expect(fetching.mock.calls.length).toBeLessThan(7);
+
+  const foreign = { ...track, id: 'foreign', url: 'https://stranger.test/song.mp3' };
+  fetching.mockClear();
+  player.setTarget({ track: foreign, startAt: 0 });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(player.stateOf(foreign)).toEqual({ at: 'unasked' });
+  expect(fetching).not.toHaveBeenCalled();
+  player.request(foreign);
+  expect(player.stateOf(foreign)).toEqual({ at: 'loading' });
+});
+
+it('measures songs and recordings, and refuses what has no sound', async () => {
+  const song = await (await fetch(makeClicks(700).url)).blob();
+  expect(await measureDuration(song)).toBe(700_000);
+  const context = new AudioContext();
+  const output = context.createMediaStreamDestination();
+  new ConstantSourceNode(context).connect(output);
+  expect(await measureDuration(await record(output.stream))).toBeGreaterThan(500);
+  await context.close();
+
+  const canvas = document.createElement('canvas');
+  const drawing = setInterval(() => canvas.getContext('2d')?.fillRect(0, 0, 9, 9), 30);
+  const film = await record(canvas.captureStream());
+  clearInterval(drawing);
+  for (const other of [film, new Blob(['Письмо']), new Blob()]) {
+    await expect(measureDuration(other)).rejects.toMatchObject({ code: 'not_music' });
+  }
+});
+
+async function record(stream: MediaStream): Promise<Blob> {
+  const recorder = new MediaRecorder(stream);
+  const recorded = new Promise<Blob>((resolve) => {
+    recorder.ondataavailable = ({ data }) => resolve(data);
+  });
+  recorder.start();
+  await sleep(1000);
+  recorder.stop();
+  return recorded;
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

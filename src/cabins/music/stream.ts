@@ -1,0 +1,89 @@
+import type { MusicOutput } from './output';
+import { closeSoftly, openSoftly, type Sound, type Start } from './sound';
+
+/** A player begins when it can: so it begins earlier, and a delay takes up what comes too early. */
+const AHEAD_S = 0.3;
+const MOST_AHEAD_S = 5;
+/** From its first sound on, its position tells the truth. */
+const SETTLING_MS = 50;
+
+/**
+ * Plays a file without having all of its sound in memory. `zeroAt` tells where its beginning has to
+ * lie, which may become clearer until it is heard.
+ */
+export function playStream(
+  output: MusicOutput,
+  src: string,
+  start: Start,
+  zeroAt: () => number,
+): Sound {
+  const { context } = output;
+  const life = new AbortController();
+  const player = new Audio();
+  // Otherwise it leaves out small changes of its speed.
+  player.preservesPitch = false;
+  const source = context.createMediaElementSource(player);
+  const delay = new DelayNode(context, { maxDelayTime: MOST_AHEAD_S });
+  source.connect(delay);
+  // It only moves on while somebody takes its sound.
+  const gain = output.connect(delay);
+  let isOpen = false;
+
+  const zero = () => context.currentTime + delay.delayTime.value - player.currentTime;
+
+  /** Gets it ready to be heard from the start on, or from a later place when that takes too long. */
+  async function begin(aheadS: number): Promise<void> {
+    const at = Math.max(start.at, context.currentTime + aheadS * 1.5);
+    const position = start.position + at - start.at;
+    player.currentTime = position;
+    await untilReady(player, life.signal);
+    await wait((at - aheadS - context.currentTime) * 1000, life.signal);
+    await player.play();
+    await wait(SETTLING_MS, life.signal);
+    const earlyS = zeroAt() - zero();
+    if (earlyS < 0 || earlyS > MOST_AHEAD_S || context.currentTime > at) {
+      player.pause();
+      return begin(Math.min(aheadS * 2, MOST_AHEAD_S));
+    }
+    delay.delayTime.value = earlyS;
+    openSoftly(gain, { at, position });
+    isOpen = true;
+  }
+
+  player.src = src;
+  // It fails when it has been stopped, or when the file is broken: then nothing is heard.
+  begin(AHEAD_S).catch(() => {});
+  return {
+    zero: () => (isOpen ? zero() : null),
+    setSpeed: (speed) => {
+      player.playbackRate = speed;
+    },
+    stop() {
+      life.abort();
+      closeSoftly(gain, () => {
+        player.pause();
+        player.removeAttribute('src');
+        source.disconnect();
+      });
+    },
+  };
+}
+
+function untilReady(player: HTMLMediaElement, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const isReady = () => !player.seeking && player.readyState >= player.HAVE_FUTURE_DATA;
+    const look = () => {
+      if (isReady()) resolve();
+    };
+    for (const name of ['canplay', 'seeked']) player.addEventListener(name, look, { signal });
+    player.addEventListener('error', () => reject(player.error), { signal });
+    signal.addEventListener('abort', () => reject(signal.reason));
+    look();
+  });
+}
+
+function wait(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    setTimeout(() => (signal.aborted ? reject(signal.reason) : resolve()), Math.max(0, ms));
+  });
+}

@@ -9,6 +9,7 @@ import {
   handleEncryptedRoomInvite,
 } from '../cabins/directory/received-invites';
 import { noteClosed } from '../cabins/directory/upkeep';
+import { takeMusic } from '../cabins/music/take-music';
 import { cabinsPlan } from '../cabins/plan';
 import { musicRoomManager } from '../cabins/session/manager';
 import { visitCabin } from '../cabins/ui/visit-cabin';
@@ -170,6 +171,7 @@ export function fillPlan(): void {
   Object.assign(signalsPlan, {
     controls: {
       call: callController.handleMessage,
+      music: takeMusic,
       moderation: takeMuteRequest,
       geo: takeGeoControl,
     },

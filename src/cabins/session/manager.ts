@@ -4,6 +4,7 @@ import { isInRoom } from '../../chats/live-rooms';
 import type { BareJid } from '../../common/jid';
 import { notInRoom } from '../../messaging/rooms/standing';
 import { useSettings } from '../../platform/settings';
+import type { Tunora } from '../music/tunora';
 import { setVoicePrefs } from '../voice/prefs';
 import { personBehind } from './members';
 import { Visit } from './visit';
@@ -16,6 +17,11 @@ class MusicRoomManager {
 
   get activeRoom(): BareJid | null {
     return this.visit?.room ?? null;
+  }
+
+  /** What plays in the open cabin. */
+  get music(): Tunora | null {
+    return this.visit?.music ?? null;
   }
 
   /** The account has entered the room already. The talk is joined unless another call goes on. */

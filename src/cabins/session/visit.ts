@@ -17,6 +17,7 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { sessionGuard } from '../../session/guard';
 import { enterCabin } from '../directory/rooms';
+import { Tunora } from '../music/tunora';
 import { VoiceMixer } from '../voice/mixer';
 import { OwnVoice } from './own-voice';
 import { useOpenCabin } from './state';
@@ -36,6 +37,7 @@ export class Visit {
   private talk: { mixer: VoiceMixer; end: AbortController } | null = null;
   private hasNoMicrophone = false;
   private error: string | null = null;
+  readonly music: Tunora;
   private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
@@ -56,6 +58,7 @@ export class Visit {
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
     this.showDevice();
+    this.music = new Tunora(room);
     this.update();
   }
 
@@ -90,7 +93,8 @@ export class Visit {
   }
 
   async leave(): Promise<void> {
-    const left = this.leaveVoice();
+    // Whoever goes on with the music has to be there still, and so has this device.
+    const left = Promise.all([this.leaveVoice(), this.music.leave()]);
     this.life.abort();
     setCabinSelf({ mic: null, deaf: false, cam: false });
     useOpenCabin.setState({ cabin: null });
@@ -104,6 +108,7 @@ export class Visit {
 
   setDeafened(isDeafened: boolean): void {
     this.own.setDeafened(isDeafened);
+    this.music.setMuted(isDeafened);
   }
 
   pressKey(): void {

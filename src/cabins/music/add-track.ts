@@ -1,0 +1,69 @@
+import { newStanzaId } from '../../chats/stanza';
+import { openMediaFile } from '../../messaging/files/decrypt-media';
+import { sealFileForUpload } from '../../messaging/files/seal-file';
+import { uploadFile } from '../../messaging/files/upload';
+import { Failure } from '../../platform/failure';
+import { measureDuration } from './length';
+import type { MusicTrack } from './state';
+import { readFileTags, titleFromFileName } from './tags';
+
+const MAX_BYTES = 100 * 1024 * 1024;
+/** Forty of them, with all their songs, must fit into one message. */
+const LONGEST_TITLE = 100;
+
+const MIME_TYPES: Readonly<Record<string, string | undefined>> = {
+  ...{ mp3: 'audio/mpeg', m4a: 'audio/mp4', aac: 'audio/aac', wav: 'audio/wav' },
+  ...{ ogg: 'audio/ogg', oga: 'audio/ogg', opus: 'audio/ogg', flac: 'audio/flac' },
+  webm: 'audio/webm',
+};
+
+/** Seals a song and puts it where the others can fetch it. What is no sound never leaves. */
+export async function uploadTrack(
+  file: File,
+  by: string,
+  life: AbortSignal,
+  onSending: () => void,
+): Promise<MusicTrack> {
+  if (file.size > MAX_BYTES) throw new Failure('track_too_large');
+  const durationMs = await measureDuration(file);
+  life.throwIfAborted();
+  const names = await namesOf(file);
+  onSending();
+  const sealed = await sealFileForUpload(file);
+  life.throwIfAborted();
+  const { uploadBlob, uploadName, uploadMime } = sealed;
+  const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, { signal: life });
+  return {
+    ...{ id: newStanzaId('tr'), url: sealed.finish(getUrl), ...names },
+    ...{ durationMs: Math.round(durationMs), by, bytes: file.size },
+  };
+}
+
+/** The song behind a link that the user has typed. */
+export async function fetchTrack(url: string, life: AbortSignal): Promise<File> {
+  const name = nameInLink(url);
+  const blob = await openMediaFile(url, undefined, { signal: life, maxBytes: MAX_BYTES });
+  return new File([blob], name, { type: blob.type || audioMimeFor(name) });
+}
+
+export function nameInLink(url: string): string {
+  const last = new URL(url).pathname.split('/').at(-1) ?? '';
+  try {
+    return decodeURIComponent(last) || 'track.mp3';
+  } catch {
+    return last;
+  }
+}
+
+function audioMimeFor(name: string): string {
+  return MIME_TYPES[name.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream';
+}
+
+async function namesOf(file: File): Promise<{ title: string; artist: string }> {
+  const tags = await readFileTags(file);
+  const named = titleFromFileName(file.name);
+  return {
+    title: (tags.title || named.title).slice(0, LONGEST_TITLE),
+    artist: (tags.artist || named.artist).slice(0, LONGEST_TITLE),
+  };
+}

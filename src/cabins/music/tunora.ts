@@ -1,0 +1,425 @@
+import { cabinPeople } from '../../calls/group/cabin-state';
+import { isDeviceNick } from '../../chats/device-nicks';
+import { liveRoom } from '../../chats/live-rooms';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
+import type { BareJid } from '../../common/jid';
+import { openOutside } from '../../kit/open-outside';
+import { ownNick } from '../../messaging/rooms/own-presence';
+import { errorText, Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { sendControl } from '../../signals/sealing';
+import { fetchTrack, nameInLink, uploadTrack } from './add-track';
+import { musicNow } from './clock';
+import { parseYandexMusicLink, safeMusicUrl } from './links';
+import { MusicPlayer } from './player';
+import {
+  MUSIC_QUEUE_LIMIT,
+  type MusicCommand,
+  type MusicMessage,
+  type MusicTrack,
+  type MusicWish,
+} from './state';
+import { NO_MUSIC, type TrackUpload, useMusic } from './store';
+import { MusicSync } from './sync';
+import { type MusicAction, type TimelineHead, timelineAt } from './timeline';
+import { encodeMusicMessage } from './wire';
+
+const SCHEDULE_MS = 1000;
+const LOAD_AHEAD_MS = 25_000;
+/** Whoever presses faster than that presses by mistake. */
+const COMMAND_GAP_MS = 400;
+const REMEMBERED_COMMANDS = 64;
+const CUE_LEAD_MS = 3000;
+/** Later it would only disturb. */
+const CUE_LATE_MS = 5000;
+const SAME_CUE_MS = 1500;
+const RESTARTS_AFTER_MS = 4000;
+const SHOWN_AFTER_MS = 30_000;
+const GOODBYE_MS = 2000;
+/** What a sealed message may hold, with some room for its seal. */
+const MOST_BYTES = 30_000;
+
+type Wanted = Omit<MusicCommand, 'id' | 'by'>;
+
+/** What plays in one cabin, and what this device does about it. All of it ends with `leave`. */
+export class Tunora {
+  private readonly life = new AbortController();
+  private readonly sync: MusicSync;
+  private readonly player: MusicPlayer;
+  private uploads: readonly TrackUpload[] = [];
+  private readonly seen: string[] = [];
+  private readonly lastBy = new Map<string, number>();
+  private openedCue: { id: string; at: number } | null = null;
+
+  constructor(readonly room: BareJid) {
+    const { signal } = this.life;
+    const personOf = (nick: string) => liveRoom(room).occupants.get(nick) ?? '';
+    this.player = new MusicPlayer(signal, () => this.show(), personOf);
+    this.sync = new MusicSync(
+      {
+        send: (message, to) => this.send(message, to),
+        ownNick: () => ownNick(room),
+        seats: () => this.seats(),
+        onChange: () => this.apply(),
+        newId: () => newStanzaId('pg'),
+        now: musicNow,
+      },
+      signal,
+    );
+    const timer = setInterval(() => this.apply(), SCHEDULE_MS);
+    const stopSettings = useSettings.subscribe(() => this.setVolume());
+    signal.addEventListener('abort', () => {
+      clearInterval(timer);
+      stopSettings();
+      useMusic.setState(NO_MUSIC);
+    });
+    this.setVolume();
+    this.askAgain();
+  }
+
+  /** After coming in, after a break of the line, and when the members have been agreed to. */
+  askAgain(): void {
+    this.sync.ask().catch((error) => {
+      appLog.info('music', 'encrypted state request deferred', error);
+    });
+  }
+
+  /** Resolves when the others can go on with the music. */
+  async leave(): Promise<void> {
+    const handedOver = this.sync.handOver(this.sync.successor()).catch(() => {});
+    await Promise.race([handedOver, new Promise((resolve) => setTimeout(resolve, GOODBYE_MS))]);
+    this.life.abort();
+  }
+
+  /** Nobody could go on with what plays. */
+  get isAlone(): boolean {
+    const isPlaying = !this.sync.state?.paused && this.readHead().index >= 0;
+    return this.sync.isLeader && isPlaying && this.sync.successor() === '';
+  }
+
+  setMuted(isMuted: boolean): void {
+    this.player.setMuted(isMuted);
+  }
+
+  take(message: MusicMessage, from: string): void {
+    if (message.kind === 'cmd') this.takeCommand(message.cmd, from);
+    else if (message.kind === 'wish') this.takeWish(message.wish);
+    else this.sync.take(message, from);
+  }
+
+  /** Where the queue stands at this moment. */
+  readHead(): TimelineHead {
+    const { state } = this.sync;
+    const now = this.sync.leaderNow() ?? state?.t0 ?? 0;
+    return state
+      ? timelineAt(state, now)
+      : { index: -1, positionMs: 0, playing: false, startAt: 0 };
+  }
+
+  /** The user wants to hear the present song, wherever it lies. */
+  requestSong(): void {
+    const track = this.sync.state?.queue[this.readHead().index];
+    if (track) this.player.request(track);
+  }
+
+  async claim(): Promise<void> {
+    if (!(await this.sync.claim())) throw new Failure('music_led');
+  }
+
+  async handOver(nick: string): Promise<void> {
+    await this.sync.handOver(nick);
+  }
+
+  play(index: number): Promise<void> {
+    return this.steer({ op: 'play', index }, { do: 'play', index });
+  }
+
+  async pause(): Promise<void> {
+    await this.steer({ op: 'pause' }, { do: 'pause' });
+  }
+
+  async resume(): Promise<void> {
+    await this.steer({ op: 'resume' }, { do: 'resume' });
+  }
+
+  async seek(positionMs: number): Promise<void> {
+    await this.steer({ op: 'seek', pos: positionMs }, { do: 'seek', positionMs });
+  }
+
+  async next(): Promise<void> {
+    const { state } = this.sync;
+    if (!state) return;
+    const index = this.place() + 1;
+    if (state.queue[index]) await this.play(index);
+    else await this.steer({ op: 'stop' }, { do: 'stop' });
+  }
+
+  async prev(): Promise<void> {
+    if (!this.sync.state?.queue.length) return;
+    const { index, positionMs } = this.readHead();
+    const isRestart = index >= 0 && positionMs > RESTARTS_AFTER_MS;
+    await this.play(isRestart ? index : Math.max(0, this.place() - 1));
+  }
+
+  async removeTrack(id: string): Promise<void> {
+    const queue = this.sync.state?.queue.filter((track) => track.id !== id) ?? [];
+    await this.steer({ op: 'drop', trackId: id }, { do: 'queue', queue });
+  }
+
+  moveTrack(id: string, delta: number): void {
+    const queue = [...(this.sync.state?.queue ?? [])];
+    const from = queue.findIndex((track) => track.id === id);
+    const [track, other] = [queue[from], queue[from + delta]];
+    if (!track || !other) return;
+    queue[from] = other;
+    queue[from + delta] = track;
+    this.change({ do: 'queue', queue });
+  }
+
+  removeWish(id: string): void {
+    const wishes = this.sync.state?.wishes.filter((wish) => wish.id !== id) ?? [];
+    this.change({ do: 'wishes', wishes });
+  }
+
+  /** One after the other; what fails stays in the list with its reason. */
+  async addFiles(files: readonly File[]): Promise<void> {
+    if (!this.sync.isLed) await this.claim();
+    for (const file of files) await this.addOne(file.name, async () => file);
+  }
+
+  async addFromUrl(url: string): Promise<void> {
+    if (!this.sync.isLed) await this.claim();
+    await this.addOne(nameInLink(url), () => fetchTrack(url, this.life.signal));
+  }
+
+  async propose(url: string, title: string): Promise<void> {
+    const safe = safeMusicUrl(url);
+    if (!safe) throw new Failure('music_link_broken');
+    const by = ownNick(this.room);
+    const wish = { id: newStanzaId('w'), url: safe, title: title.trim(), by, ts: Date.now() };
+    if (!this.sync.isLeader) await this.send({ kind: 'wish', wish });
+    this.takeWish(wish);
+  }
+
+  async openForAll(url: string): Promise<void> {
+    const link = parseYandexMusicLink(url);
+    if (!link) throw new Failure('music_link_foreign');
+    if (!this.sync.isLed) await this.claim();
+    if (this.sync.isLeader) this.cue(link.url, '');
+    else await this.sendCommand({ op: 'yandex', url: link.url });
+  }
+
+  private get signal(): AbortSignal {
+    return this.life.signal;
+  }
+
+  /** The song that counts as the present one, also when the queue has played out. */
+  private place(): number {
+    const { index } = this.readHead();
+    return index >= 0 ? index : (this.sync.state?.cur ?? -1);
+  }
+
+  private async addOne(name: string, getFile: () => Promise<File>): Promise<void> {
+    const id = newStanzaId('up');
+    const note = (change: Partial<TrackUpload>) => {
+      const before = this.uploads.find((upload) => upload.id === id);
+      const changed = { id, name, phase: 'decode' as const, ...before, ...change };
+      this.uploads = before
+        ? this.uploads.map((upload) => (upload.id === id ? changed : upload))
+        : [...this.uploads, changed];
+      this.show();
+    };
+    note({});
+    try {
+      const file = await getFile();
+      const by = ownNick(this.room);
+      const track = await uploadTrack(file, by, this.signal, () => note({ phase: 'upload' }));
+      note({ phase: 'sent' });
+      if (this.sync.isLeader) this.addTrack(track);
+      else await this.sendCommand({ op: 'add', track });
+      await this.whenQueued(track.id);
+      note({ phase: 'done' });
+      setTimeout(() => {
+        this.uploads = this.uploads.filter((upload) => upload.id !== id);
+        this.show();
+      }, SHOWN_AFTER_MS);
+    } catch (error) {
+      if (this.signal.aborted) return;
+      appLog.warn('music', 'add file failed', error);
+      note({ phase: 'error', error: errorText(error) });
+    }
+  }
+
+  /** Only what stands in the common queue is there for all. */
+  private async whenQueued(id: string): Promise<void> {
+    const isThere = () => this.sync.state?.queue.some((track) => track.id === id);
+    const limit = musicNow() + SHOWN_AFTER_MS;
+    while (!isThere()) {
+      this.signal.throwIfAborted();
+      if (musicNow() > limit) throw new Failure('track_not_taken');
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+  }
+
+  private addTrack(track: MusicTrack): void {
+    const { queue = [] } = this.sync.state ?? {};
+    if (queue.some(({ id }) => id === track.id)) return;
+    const longer = [...queue, track];
+    this.checkRoom(longer);
+    const isSilent = this.readHead().index < 0;
+    const begin = isSilent ? [{ do: 'play', index: longer.length - 1 } as const] : [];
+    this.change({ do: 'queue', queue: longer }, ...begin);
+  }
+
+  private cue(url: string, title: string): void {
+    const link = parseYandexMusicLink(url);
+    if (!link || !this.sync.state) return;
+    const track: MusicTrack = {
+      ...{ id: newStanzaId('ya'), url: link.url, link: link.url, title: title || link.title },
+      ...{ artist: '', durationMs: 0, by: ownNick(this.room) },
+    };
+    const queue = [...this.sync.state.queue, track];
+    this.checkRoom(queue);
+    const at = musicNow() + CUE_LEAD_MS;
+    this.change({ do: 'queue', queue }, { do: 'cue', index: queue.length - 1, at });
+  }
+
+  /** What is too long for one message would leave all others behind without a word. */
+  private checkRoom(queue: readonly MusicTrack[]): void {
+    const { state } = this.sync;
+    if (queue.length > MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
+    if (!state) return;
+    const text = encodeMusicMessage({ kind: 'state', state: { ...state, queue } }).toString();
+    if (new Blob([text]).size > MOST_BYTES) throw new Failure('music_queue_long');
+  }
+
+  private change(...actions: MusicAction[]): void {
+    if (!this.sync.change(...actions)) throw new Failure('music_off');
+  }
+
+  private async steer(command: Wanted, action: MusicAction): Promise<void> {
+    if (this.sync.isLeader) this.change(action);
+    else if (this.sync.isLed) await this.sendCommand(command);
+    else throw new Failure('music_off');
+  }
+
+  private async sendCommand(wanted: Wanted): Promise<void> {
+    const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
+    await this.send({ kind: 'cmd', cmd });
+  }
+
+  private takeCommand(command: MusicCommand, from: string): void {
+    const { state } = this.sync;
+    if (!this.sync.isLeader || !state || this.seen.includes(command.id)) return;
+    const now = musicNow();
+    if (now - (this.lastBy.get(from) ?? Number.NEGATIVE_INFINITY) < COMMAND_GAP_MS) return;
+    this.lastBy.set(from, now);
+    this.seen.push(command.id);
+    this.seen.splice(0, this.seen.length - REMEMBERED_COMMANDS);
+    try {
+      this.carryOut(command);
+    } catch (error) {
+      appLog.info('music', 'cmd', error);
+    }
+  }
+
+  private carryOut({ op, pos = 0, index = 0, trackId, track, url, title }: MusicCommand): void {
+    const { queue = [] } = this.sync.state ?? {};
+    switch (op) {
+      case 'pause':
+      case 'resume':
+      case 'stop':
+        this.change({ do: op });
+        return;
+      case 'seek':
+        this.change({ do: 'seek', positionMs: pos });
+        return;
+      case 'play':
+        this.change({ do: 'play', index });
+        return;
+      case 'drop':
+        this.change({ do: 'queue', queue: queue.filter(({ id }) => id !== trackId) });
+        return;
+      case 'add':
+        if (track) this.addTrack(track);
+        return;
+      case 'yandex':
+        if (url) this.cue(url, title ?? '');
+    }
+  }
+
+  private takeWish(wish: MusicWish): void {
+    const { state } = this.sync;
+    if (!state || !this.sync.isLeader || state.wishes.some(({ id }) => id === wish.id)) return;
+    this.change({ do: 'wishes', wishes: [...state.wishes, wish].slice(-MUSIC_QUEUE_LIMIT) });
+  }
+
+  /** Lets the player play what the common time says. */
+  private apply(): void {
+    if (this.signal.aborted) return;
+    const { state } = this.sync;
+    const now = this.sync.leaderNow();
+    const head = this.readHead();
+    const track = state?.queue[head.index];
+    const isHeard = state && track && !state.paused && !track.link && now !== null;
+    if (state && track && now !== null) this.openCue(track, head);
+    this.player.setTarget(
+      isHeard
+        ? {
+            track,
+            startAt: this.sync.ownTime(head.startAt),
+            ...(now < state.t0 && { armAt: this.sync.ownTime(state.t0) }),
+          }
+        : null,
+    );
+    const next = state?.queue[head.index + 1];
+    const isSoon = track && track.durationMs - head.positionMs < LOAD_AHEAD_MS;
+    const coming = now === null ? track : isSoon ? next : undefined;
+    this.player.preload(coming && !coming.link ? coming : null);
+    this.show();
+  }
+
+  /** Everybody's own music service opens the song at the same moment. */
+  private openCue({ id, link }: MusicTrack, { startAt }: TimelineHead): void {
+    const at = this.sync.ownTime(startAt);
+    const late = musicNow() - at;
+    if (!link || this.sync.state?.paused || late < 0 || late > CUE_LATE_MS) return;
+    const { openedCue } = this;
+    if (openedCue?.id === id && Math.abs(openedCue.at - at) < SAME_CUE_MS) return;
+    this.openedCue = { id, at };
+    openOutside(link);
+  }
+
+  private setVolume(): void {
+    this.player.setVolume(useSettings.getState().musicVolume / 100);
+  }
+
+  private show(): void {
+    if (this.signal.aborted) return;
+    const { state, isLeader, isLed, clock } = this.sync;
+    const track = state?.queue[this.readHead().index];
+    const song = track ? this.player.stateOf(track) : null;
+    useMusic.setState({ state, isLeader, isLed, clock, uploads: this.uploads, song });
+  }
+
+  /** Whoever has a name of his own there sits in the cabin; all other members only belong to it. */
+  private seats() {
+    const said = cabinPeople(this.room);
+    return [...liveRoom(this.room).occupants.keys()]
+      .filter(isDeviceNick)
+      .map((nick) => ({ nick, isDesktop: said.get(nick)?.plat === 'exe' }));
+  }
+
+  private async send(message: MusicMessage, to?: string): Promise<void> {
+    const element: XmlElement = encodeMusicMessage(message);
+    const hints = (to ? ['no-store', 'no-copy'] : ['no-store']).map((hint) =>
+      xml(hint, { xmlns: NS.HINTS }),
+    );
+    const address = to ? `${this.room}/${to}` : this.room;
+    await sendControl('music', address, to ? 'chat' : 'groupchat', element, {
+      beside: hints,
+      isWanted: () => !this.signal.aborted,
+    });
+  }
+}

@@ -5,13 +5,14 @@ import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
 import { openOutside } from '../../kit/open-outside';
 import { ownNick } from '../../messaging/rooms/own-presence';
-import { errorText, Failure } from '../../platform/failure';
+import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { sendControl } from '../../signals/sealing';
-import { fetchTrack, nameInLink, uploadTrack } from './add-track';
+import { fetchTrack, nameInLink } from './add-track';
 import { musicNow } from './clock';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
+import { playAlong } from './play-along';
 import { MusicPlayer } from './player';
 import {
   MUSIC_QUEUE_LIMIT,
@@ -20,22 +21,24 @@ import {
   type MusicTrack,
   type MusicWish,
 } from './state';
-import { NO_MUSIC, type TrackUpload, useMusic } from './store';
+import { NO_MUSIC, useMusic } from './store';
 import { MusicSync } from './sync';
 import { type MusicAction, type TimelineHead, timelineAt } from './timeline';
+import { TrackUploads } from './uploads';
 import { encodeMusicMessage } from './wire';
 
 const SCHEDULE_MS = 1000;
-const LOAD_AHEAD_MS = 25_000;
 /** Whoever presses faster than that presses by mistake. */
 const COMMAND_GAP_MS = 400;
+/** A line isn't always equally quick. */
+const COMMAND_SLACK_MS = 100;
 const REMEMBERED_COMMANDS = 64;
 const CUE_LEAD_MS = 3000;
 /** Later it would only disturb. */
 const CUE_LATE_MS = 5000;
 const SAME_CUE_MS = 1500;
 const RESTARTS_AFTER_MS = 4000;
-const SHOWN_AFTER_MS = 30_000;
+const QUEUED_LIMIT_MS = 30_000;
 const GOODBYE_MS = 2000;
 /** What a sealed message may hold, with some room for its seal. */
 const MOST_BYTES = 30_000;
@@ -47,12 +50,17 @@ export class Tunora {
   private readonly life = new AbortController();
   private readonly sync: MusicSync;
   private readonly player: MusicPlayer;
-  private uploads: readonly TrackUpload[] = [];
+  private readonly uploads: TrackUploads;
+  private nextCommandAt = 0;
   private readonly seen: string[] = [];
   private readonly lastBy = new Map<string, number>();
   private openedCue: { id: string; at: number } | null = null;
 
-  constructor(readonly room: BareJid) {
+  /** `named`: the others know this device by a name of its own, which tells who leads. */
+  constructor(
+    readonly room: BareJid,
+    private readonly named: Promise<void>,
+  ) {
     const { signal } = this.life;
     const personOf = (nick: string) => liveRoom(room).occupants.get(nick) ?? '';
     this.player = new MusicPlayer(signal, () => this.show(), personOf);
@@ -64,6 +72,14 @@ export class Tunora {
         onChange: () => this.apply(),
         newId: () => newStanzaId('pg'),
         now: musicNow,
+      },
+      signal,
+    );
+    this.uploads = new TrackUploads(
+      {
+        ownNick: () => ownNick(room),
+        deliver: (track) => this.deliver(track),
+        onChange: () => this.show(),
       },
       signal,
     );
@@ -80,9 +96,9 @@ export class Tunora {
 
   /** After coming in, after a break of the line, and when the members have been agreed to. */
   askAgain(): void {
-    this.sync.ask().catch((error) => {
-      appLog.info('music', 'encrypted state request deferred', error);
-    });
+    this.named
+      .then(() => this.sync.ask())
+      .catch((error) => appLog.info('music', 'encrypted state request deferred', error));
   }
 
   /** Resolves when the others can go on with the music. */
@@ -124,6 +140,7 @@ export class Tunora {
   }
 
   async claim(): Promise<void> {
+    await this.named;
     if (!(await this.sync.claim())) throw new Failure('music_led');
   }
 
@@ -185,12 +202,12 @@ export class Tunora {
   /** One after the other; what fails stays in the list with its reason. */
   async addFiles(files: readonly File[]): Promise<void> {
     if (!this.sync.isLed) await this.claim();
-    for (const file of files) await this.addOne(file.name, async () => file);
+    for (const file of files) await this.uploads.add(file.name, async () => file);
   }
 
   async addFromUrl(url: string): Promise<void> {
     if (!this.sync.isLed) await this.claim();
-    await this.addOne(nameInLink(url), () => fetchTrack(url, this.life.signal));
+    await this.uploads.add(nameInLink(url), () => fetchTrack(url, this.life.signal));
   }
 
   async propose(url: string, title: string): Promise<void> {
@@ -220,41 +237,16 @@ export class Tunora {
     return index >= 0 ? index : (this.sync.state?.cur ?? -1);
   }
 
-  private async addOne(name: string, getFile: () => Promise<File>): Promise<void> {
-    const id = newStanzaId('up');
-    const note = (change: Partial<TrackUpload>) => {
-      const before = this.uploads.find((upload) => upload.id === id);
-      const changed = { id, name, phase: 'decode' as const, ...before, ...change };
-      this.uploads = before
-        ? this.uploads.map((upload) => (upload.id === id ? changed : upload))
-        : [...this.uploads, changed];
-      this.show();
-    };
-    note({});
-    try {
-      const file = await getFile();
-      const by = ownNick(this.room);
-      const track = await uploadTrack(file, by, this.signal, () => note({ phase: 'upload' }));
-      note({ phase: 'sent' });
-      if (this.sync.isLeader) this.addTrack(track);
-      else await this.sendCommand({ op: 'add', track });
-      await this.whenQueued(track.id);
-      note({ phase: 'done' });
-      setTimeout(() => {
-        this.uploads = this.uploads.filter((upload) => upload.id !== id);
-        this.show();
-      }, SHOWN_AFTER_MS);
-    } catch (error) {
-      if (this.signal.aborted) return;
-      appLog.warn('music', 'add file failed', error);
-      note({ phase: 'error', error: errorText(error) });
-    }
+  private async deliver(track: MusicTrack): Promise<void> {
+    if (this.sync.isLeader) this.addTrack(track);
+    else await this.sendCommand({ op: 'add', track });
+    await this.whenQueued(track.id);
   }
 
   /** Only what stands in the common queue is there for all. */
   private async whenQueued(id: string): Promise<void> {
     const isThere = () => this.sync.state?.queue.some((track) => track.id === id);
-    const limit = musicNow() + SHOWN_AFTER_MS;
+    const limit = musicNow() + QUEUED_LIMIT_MS;
     while (!isThere()) {
       this.signal.throwIfAborted();
       if (musicNow() > limit) throw new Failure('track_not_taken');
@@ -305,6 +297,11 @@ export class Tunora {
   }
 
   private async sendCommand(wanted: Wanted): Promise<void> {
+    // The leader would drop what comes too soon, and nobody would know.
+    const now = musicNow();
+    const waitMs = Math.max(0, this.nextCommandAt - now);
+    this.nextCommandAt = now + waitMs + COMMAND_GAP_MS + COMMAND_SLACK_MS;
+    if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
     const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
     await this.send({ kind: 'cmd', cmd });
   }
@@ -358,33 +355,18 @@ export class Tunora {
   /** Lets the player play what the common time says. */
   private apply(): void {
     if (this.signal.aborted) return;
-    const { state } = this.sync;
-    const now = this.sync.leaderNow();
+    playAlong(this.sync, this.player);
     const head = this.readHead();
-    const track = state?.queue[head.index];
-    const isHeard = state && track && !state.paused && !track.link && now !== null;
-    if (state && track && now !== null) this.openCue(track, head);
-    this.player.setTarget(
-      isHeard
-        ? {
-            track,
-            startAt: this.sync.ownTime(head.startAt),
-            ...(now < state.t0 && { armAt: this.sync.ownTime(state.t0) }),
-          }
-        : null,
-    );
-    const next = state?.queue[head.index + 1];
-    const isSoon = track && track.durationMs - head.positionMs < LOAD_AHEAD_MS;
-    const coming = now === null ? track : isSoon ? next : undefined;
-    this.player.preload(coming && !coming.link ? coming : null);
+    const track = this.sync.state?.queue[head.index];
+    if (track?.link && this.sync.leaderNow() !== null) this.openCue(track.id, track.link, head);
     this.show();
   }
 
   /** Everybody's own music service opens the song at the same moment. */
-  private openCue({ id, link }: MusicTrack, { startAt }: TimelineHead): void {
+  private openCue(id: string, link: string, { startAt }: TimelineHead): void {
     const at = this.sync.ownTime(startAt);
     const late = musicNow() - at;
-    if (!link || this.sync.state?.paused || late < 0 || late > CUE_LATE_MS) return;
+    if (this.sync.state?.paused || late < 0 || late > CUE_LATE_MS) return;
     const { openedCue } = this;
     if (openedCue?.id === id && Math.abs(openedCue.at - at) < SAME_CUE_MS) return;
     this.openedCue = { id, at };
@@ -400,7 +382,7 @@ export class Tunora {
     const { state, isLeader, isLed, clock } = this.sync;
     const track = state?.queue[this.readHead().index];
     const song = track ? this.player.stateOf(track) : null;
-    useMusic.setState({ state, isLeader, isLed, clock, uploads: this.uploads, song });
+    useMusic.setState({ state, isLeader, isLed, clock, uploads: this.uploads.list, song });
   }
 
   /** Whoever has a name of his own there sits in the cabin; all other members only belong to it. */

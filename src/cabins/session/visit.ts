@@ -57,18 +57,18 @@ export class Visit {
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
-    this.showDevice();
-    this.music = new Tunora(room);
+    this.music = new Tunora(room, this.showDevice());
     this.update();
   }
 
   /** By its own name the others know that this device is in the cabin, talking or not. */
-  private showDevice(): void {
+  private async showDevice(): Promise<void> {
     const { room } = this;
-    const shown = takeDeviceNick(room).then(() => sendRoomPresence(room));
     const log = (error: unknown) => appLog.info('music', 'device not shown in the cabin', error);
-    shown.catch(log);
     this.life.signal.addEventListener('abort', () => void giveBackDeviceNick(room).catch(log));
+    await takeDeviceNick(room)
+      .then(() => sendRoomPresence(room))
+      .catch(log);
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */

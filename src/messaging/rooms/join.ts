@@ -15,7 +15,14 @@ import { deviceNick } from './device-nick';
 import { enteredRooms } from './entered';
 import { fetchMucRoster, hasOwner } from './members';
 import { ownColor, ownNick, ownPresence, showInRoom } from './own-presence';
-import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
+import {
+  absenceFrom,
+  isForGood,
+  isOnlyForNow,
+  noteEntering,
+  noteOutside,
+  notInRoom,
+} from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
@@ -65,8 +72,9 @@ export async function leaveMuc(room: BareJid): Promise<void> {
 export async function quitRoom(room: BareJid): Promise<void> {
   const absence = absenceFrom(room);
   await leaveMuc(room);
-  // A room that was full may have a place tomorrow.
-  if (absence && isOnlyForNow(absence)) return;
+  // A room that was full may have a place tomorrow. Nor is there anything to give up for whoever is no
+  // member, but somebody may be asking them back in this moment.
+  if (absence && (isOnlyForNow(absence) || isForGood(absence))) return;
   // Where the server has put everybody in, nobody could let the account in again.
   if (!(await hasOwner(room))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));

@@ -67,7 +67,9 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   const [, papa] = managers;
   await roomCallManager.join(room, { silent: true, listenOnly: true });
   await papa?.join(room, { silent: true });
+  const isMuted = () => papa?.snapshot()?.peers.map((peer) => peer.isMuted);
   await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  expect(isMuted()).toEqual([true]);
   const refusal = new DOMException('', 'NotAllowedError');
   const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
   roomCallManager.setMicOn(true);
@@ -78,6 +80,7 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   roomCallManager.setMicOn(true);
   await vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(true), LIMIT);
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+  await vi.waitFor(() => expect(isMuted()).toEqual([false]), LIMIT);
 });
 
 it('calls the others once its first one has agreed to them', async () => {

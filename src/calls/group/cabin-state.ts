@@ -41,6 +41,15 @@ const useCabin = create<CabinState>()(() => ({
   self: { mic: null, deaf: false, cam: false },
 }));
 
+/** What this device says of itself from now on; false when it has said so already. */
+export function setCabinSelf(self: CabinPersonFlags): boolean {
+  const { self: before } = useCabin.getState();
+  const { mic, deaf, cam } = self;
+  if (mic === before.mic && deaf === before.deaf && cam === before.cam) return false;
+  useCabin.setState({ self });
+  return true;
+}
+
 /** null when the device has left the room. */
 export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence | null): void {
   const { people } = useCabin.getState();

@@ -15,7 +15,7 @@ import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
 import { kickReconnect } from '../../session/connection';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
-import { callHasRoomFor, MAX_CALL_PARTICIPANTS } from './cabin-state';
+import { cabinPeople, callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinSelf } from './cabin-state';
 import { Member } from './member';
 import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
 
@@ -68,7 +68,7 @@ export class GroupCall {
   private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
 
   constructor(private readonly options: GroupCallOptions) {
-    const { isListenOnly = false, isMuted = false, log, onChange } = options;
+    const { isListenOnly = false, isMuted = false, log } = options;
     const { signal } = this.life;
     this.isMicWanted = !isListenOnly && !isMuted;
     currentCall.begin(signal);
@@ -80,7 +80,7 @@ export class GroupCall {
       onMicrophone: (isOpen) => {
         this.hasMicrophone = isOpen;
         if (!isOpen) log('error', 'Микрофон пропал и не открылся снова');
-        onChange();
+        this.noteMicrophone();
       },
       onStream: (stream) => {
         this.stream = stream;
@@ -116,7 +116,11 @@ export class GroupCall {
     this.nick = nick;
     log('info', `я ${nick}`);
     void startCallAudio('room');
-    signal.addEventListener('abort', () => void stopCallAudio('room'));
+    signal.addEventListener('abort', () => {
+      void stopCallAudio('room');
+      setCabinSelf({ mic: null, deaf: false, cam: false });
+    });
+    this.noteMicrophone();
 
     markCallRoom(room, 'preparing');
     await sendRoomPresence(room);
@@ -203,6 +207,14 @@ export class GroupCall {
 
   private tuneMicrophone(): void {
     this.own.setMicOn(this.isMicWanted && !this.isHeld);
+    this.noteMicrophone();
+  }
+
+  /** The others see who can't be heard. */
+  private noteMicrophone(): void {
+    const isNews = setCabinSelf({ mic: this.isMicOn, deaf: false, cam: false });
+    // A line that is gone tells them when it is back.
+    if (isNews && this.isJoined && isOnline()) void sendRoomPresence(this.room);
     this.options.onChange();
   }
 
@@ -247,8 +259,21 @@ export class GroupCall {
     const member = this.members.get(nick);
     if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
-    else if (member) member.noteSeen();
-    else this.meet(nick, person);
+    else if (!member) this.meet(nick, person);
+    // Whoever has only muted himself was here all the time.
+    else if (this.readDevice(member)) this.options.onChange();
+    else member.noteSeen();
+  }
+
+  /** Takes what somebody's device says of itself; true when he has muted himself, or no longer. */
+  private readDevice(member: Member): boolean {
+    const said = cabinPeople(this.room).get(member.nick);
+    if (!said) return false;
+    const isMuted = said.mic === false;
+    const isNews = isMuted !== member.isMuted;
+    member.platform = said.plat;
+    member.isMuted = isMuted;
+    return isNews;
   }
 
   private meet(nick: string, person?: BareJid | null): void {
@@ -283,6 +308,7 @@ export class GroupCall {
       onLost: () => this.uncount(nick),
     });
     this.members.set(nick, member);
+    this.readDevice(member);
     onChange();
     return member;
   }

@@ -15,7 +15,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
 import { callController } from '../controller';
-import { type CabinPresence, cabinPeople } from './cabin-state';
+import type { CabinPresence } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
 import { MUJI_NS, markCallRoom, sendRoomPresence } from './presence';
@@ -32,6 +32,7 @@ export interface RoomCallPeer {
   readonly platform: CabinPresence['plat'];
   readonly state: 'connecting' | 'active' | 'failed';
   readonly error?: string;
+  readonly isMuted: boolean;
   /** Neither heard nor seen in the room any more, but perhaps about to return. */
   readonly isLost: boolean;
   readonly stream: MediaStream | null;
@@ -258,14 +259,9 @@ class RoomCallManager {
 
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
-    const before = useRoomCall.getState().call?.peers ?? [];
-    const devices = cabinPeople(call.room);
     const peers = [...call.members.values()].map(
-      ({ nick, person, state, error, isLost, stream }): RoomCallPeer => ({
-        ...{ nick, person, state, error, isLost, stream },
-        // A line that breaks takes what the room has told.
-        platform:
-          devices.get(nick)?.plat || (before.find((peer) => peer.nick === nick)?.platform ?? ''),
+      ({ nick, person, platform, state, error, isMuted, isLost, stream }): RoomCallPeer => ({
+        ...{ nick, person, platform, state, error, isMuted, isLost, stream },
       }),
     );
     const { room, nick, isMicOn, isHeld, isOffline } = call;

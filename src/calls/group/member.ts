@@ -10,6 +10,7 @@ import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
+import type { CabinPresence } from './cabin-state';
 import { MUJI_NS } from './presence';
 
 /** Of two who meet, one calls. The other one waits so long before he does it. */
@@ -71,6 +72,9 @@ export class Member {
   state: 'connecting' | 'active' | 'failed' = 'connecting';
   error: string | undefined;
   stream: MediaStream | null = null;
+  /** What his device is, as long as it has ever said so. */
+  platform: CabinPresence['plat'] = '';
+  isMuted = false;
   /** Nothing comes from him any more, and he doesn't show in the call either. */
   isLost = false;
   /** He doesn't show in the call any more, but may still be heard. */

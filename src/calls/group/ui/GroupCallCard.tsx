@@ -120,8 +120,8 @@ function Companions({ call: { myNick, micOn }, people }: CompanionsProps) {
     muted: !micOn,
     level: useStoredLevel(account ?? undefined),
   };
-  const others = people.map(({ nick, name, device, level, state, isLost }) => ({
-    ...{ id: nick, name, level, note: device },
+  const others = people.map(({ nick, name, device, level, state, isMuted, isLost }) => ({
+    ...{ id: nick, name, level, muted: isMuted, note: device },
     active: state === 'active' && !isLost,
   }));
   return <CompanionStage people={[self, ...others]} readLevels={readCallLevels} />;

@@ -15,7 +15,13 @@ const PAPA = bareJid('papa@household.test');
 const OLYA = bareJid('olya@household.test');
 const ROOM = bareJid('family@groups.household.test');
 
-const ACTIVE = { platform: '', state: 'active', isLost: false, stream: null } as const;
+const ACTIVE = {
+  platform: '',
+  isMuted: false,
+  state: 'active',
+  isLost: false,
+  stream: null,
+} as const;
 const PEERS: RoomCallPeer[] = [
   { ...ACTIVE, nick: 'me·aaa2', person: ME, isLost: true },
   { ...ACTIVE, nick: 'olya·aaa3', person: OLYA, state: 'failed' },

@@ -12,6 +12,7 @@ import { useVoice } from '../ui/composer/voice/recorder';
 import { writeBeforeQuit } from './before-quit';
 import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
+import { watchWhatOpens } from './testing/what-is-open';
 
 type Client = Pick<typeof import('./testing/client'), 'callController' | 'messagesWith'>;
 
@@ -19,17 +20,15 @@ const LIMIT = { timeout: 20_000 };
 /** This page, seen like the others. */
 const here: Client = { callController, messagesWith };
 
-let connections: RTCPeerConnection[] = [];
-let tracks: MediaStreamTrack[] = [];
+const { tracks, whatIsOpen, forget } = watchWhatOpens();
 
 beforeEach(() => {
   startClient();
-  watchWhatOpens();
+  forget();
 });
 
 afterEach(async () => {
   await leave();
-  vi.unstubAllGlobals();
   vi.restoreAllMocks();
   expect(whatIsOpen()).toEqual([]);
 });
@@ -125,9 +124,9 @@ it('shows a screen with its sound, whatever happens to microphone and camera mea
   expect(await video?.startScreenShare({ audio: true })).toBe(true);
   expect(video?.track?.getSettings().displaySurface).toBe('monitor');
   expect(await loudestHeard(other)).toBeGreaterThan(0.1);
-  const [microphone] = tracks;
+  const [microphone] = tracks();
   endFromOutside(microphone);
-  await vi.waitFor(() => expect(tracks.at(-1)).toMatchObject({ kind: 'audio', enabled: false }));
+  await vi.waitFor(() => expect(tracks().at(-1)).toMatchObject({ kind: 'audio', enabled: false }));
   expect(await loudestHeard(other)).toBeGreaterThan(0.1);
 
   endFromOutside(video?.track);
@@ -274,7 +273,7 @@ it('says what is wrong with a microphone', async () => {
   await reach(here, 'active');
   const refusal = new DOMException('', 'NotFoundError');
   const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
-  endFromOutside(tracks[0]);
+  endFromOutside(tracks()[0]);
   const note = () => callController.current?.note;
   await vi.waitFor(() => expect(note()).toContain('вас не слышно'), LIMIT);
   capture.mockRestore();
@@ -357,30 +356,6 @@ function recordStates(client: Client): () => CallSession['state'][] {
   return () => states;
 }
 
-function watchWhatOpens(): void {
-  connections = [];
-  tracks = [];
-  const Connection = RTCPeerConnection;
-  vi.stubGlobal(
-    'RTCPeerConnection',
-    class extends Connection {
-      constructor(options?: RTCConfiguration) {
-        super(options);
-        connections.push(this);
-      }
-    },
-  );
-  const { mediaDevices } = navigator;
-  for (const way of ['getUserMedia', 'getDisplayMedia'] as const) {
-    const capture = mediaDevices[way].bind(mediaDevices);
-    vi.spyOn(mediaDevices, way).mockImplementation(async (wanted?: object) => {
-      const stream = await capture(wanted);
-      tracks.push(...stream.getTracks());
-      return stream;
-    });
-  }
-}
-
 /** As when a device is pulled out, or the system's own button pressed. */
 function endFromOutside(track: MediaStreamTrack | null | undefined): void {
   track?.stop();
@@ -397,11 +372,4 @@ async function loudestHeard({ callController }: Client): Promise<number> {
     if (look > 6) loudest = Math.max(loudest, stats?.remoteAudioLevel ?? 0);
   }
   return loudest;
-}
-
-function whatIsOpen(): unknown[] {
-  return [
-    ...connections.filter(({ signalingState }) => signalingState !== 'closed'),
-    ...tracks.filter(({ readyState }) => readyState === 'live'),
-  ];
 }

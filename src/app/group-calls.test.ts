@@ -14,14 +14,19 @@ import {
   startClient,
 } from './testing/client';
 import { isLoud, LIMIT, makeGroup } from './testing/group';
+import { watchWhatOpens } from './testing/what-is-open';
 
+const { whatIsOpen } = watchWhatOpens();
 let family: Awaited<ReturnType<typeof makeGroup>>;
 
 beforeAll(async () => {
   startClient();
   family = await makeGroup(await sharedServer(), 2);
 }, 90_000);
-afterEach(() => Promise.all(family.managers.map((manager) => manager.leave())));
+afterEach(async () => {
+  await Promise.all(family.managers.map((manager) => manager.leave()));
+  expect(whatIsOpen()).toEqual([]);
+});
 afterAll(async () => {
   await leave();
   family.remove();

@@ -204,14 +204,14 @@ export class Member {
     await peer?.sendSound(track);
   }
 
-  /** How loud both are on this connection, from 0 to 1. */
-  async readLevels(): Promise<{ local: number; remote: number }> {
+  /** How loud the user's own voice, or his, is on this connection: from 0 to 1. */
+  async readLevel(whose: 'own' | 'his'): Promise<number> {
     const peer = await this.session?.peer.catch(() => undefined);
-    const { receiver, sender } =
-      peer?.engine.pc.getTransceivers().find((one) => one.receiver.track.kind === 'audio') ?? {};
-    const reports = await Promise.all([sender, receiver].map((end) => end?.getStats()));
-    const [local = 0, remote = 0] = reports.map((report) => report && loudest(report));
-    return { local, remote };
+    const voice = peer?.engine.pc
+      .getTransceivers()
+      .find(({ receiver }) => receiver.track.kind === 'audio');
+    const report = await (whose === 'own' ? voice?.sender : voice?.receiver)?.getStats();
+    return report ? loudest(report) : 0;
   }
 
   /** Resolves once he knows, or can't be told. */

@@ -67,6 +67,18 @@ it('lets people talk on while the line to the server is gone', async () => {
   expect(liveRoom(room).callers.size).toBe(3);
 });
 
+it('connects whoever comes in the moment in which the line breaks', async () => {
+  const { room, managers, link } = family;
+  const [, ...others] = managers;
+  for (const manager of others) await manager.join(room, { silent: true });
+  await roomCallManager.join(room, { silent: true });
+  await link.cut();
+  await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(true), LIMIT);
+  await sleep(1_000);
+  await link.restore();
+  await allTalk(managers);
+});
+
 it('lets somebody listen first and speak later, also when no microphone opens at first', async () => {
   const { room, managers } = family;
   const [, papa] = managers;

@@ -14,6 +14,7 @@ import { joinMuc } from '../../messaging/rooms/join';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
 import { kickReconnect } from '../../session/connection';
+import { sessionGuard } from '../../session/guard';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
 import { cabinPeople, callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinSelf } from './cabin-state';
 import { Member } from './member';
@@ -168,7 +169,10 @@ export class GroupCall {
     const { action, sid = '' } = jingle.attrs;
     if (action !== 'session-initiate') return this.members.get(nick)?.take(sid, jingle) ?? false;
     // Only somebody whom all see in the call may listen.
-    if (!this.isJoined || liveRoom(this.room).callers.get(nick) !== 'joined') return false;
+    const isThere = liveRoom(this.room).callers.get(nick) === 'joined';
+    // Whoever was given up here may still find a way.
+    const isGivenUp = this.members.get(nick)?.state === 'failed';
+    if (!this.isJoined || !(isThere || isGivenUp)) return false;
     const member = this.memberOf(nick);
     if (member) member.takeOffer(sid, jingle);
     else void sendTerminate(`${this.room}/${nick}`, sid, 'busy');
@@ -302,10 +306,12 @@ export class GroupCall {
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
       onGone: () => {
-        this.uncount(nick);
+        this.count(nick, false);
         this.drop(nick);
       },
-      onLost: () => this.uncount(nick),
+      onReach: (isReached) => {
+        if (!this.isOffline) this.count(nick, isReached);
+      },
     });
     this.members.set(nick, member);
     this.readDevice(member);
@@ -313,9 +319,9 @@ export class GroupCall {
     return member;
   }
 
-  /** Until he says anew that he is in the call. */
-  private uncount(nick: string): void {
-    useSession.getState().setMucCallState(this.room, nick, false, false);
+  /** Until he says something else of himself. */
+  private count(nick: string, isInCall: boolean): void {
+    useSession.getState().setMucCallState(this.room, nick, isInCall, false);
   }
 
   private iceServers(): Promise<IceServer[]> {
@@ -332,7 +338,7 @@ export class GroupCall {
   }
 
   private wait(why: string): void {
-    if (this.isOffline) return;
+    if (this.timers.isRunning('drop')) return;
     this.isOffline = true;
     this.options.log('warn', `${why} – держим голос`);
     this.timers.start('drop', RECONNECT_GRACE_MS, () => this.options.onDropped(DROPPED));
@@ -351,19 +357,21 @@ export class GroupCall {
 
   private async resume(): Promise<void> {
     const { log, rejoin = () => joinMuc(this.room), onChange, onDropped } = this.options;
+    const guard = sessionGuard();
+    // On a slow line the way back takes a while, too.
+    this.timers.stop('drop');
     log('info', 'связь вернулась – возвращаемся в комнату');
     const isIn = await rejoin().then(
       (answer) => answer !== false,
       () => false,
     );
     // Another break has its own end.
-    if (this.isOver || !this.isOffline || !isOnline()) return;
+    if (this.isOver || !this.isOffline || !isOnline() || !guard.current()) return;
     if (!isIn) {
       onDropped(NOT_LET_IN);
       return;
     }
     this.isOffline = false;
-    this.timers.stop('drop');
     log('ok', 'снова в комнате');
     const present = new Set(this.othersIn('joined'));
     for (const member of this.members.values()) {

@@ -47,7 +47,7 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
       <header>
         <CallHeading
           name={name}
-          line={isOffline ? OFFLINE : countLine(count)}
+          line={isOffline ? offlineLine(people) : countLine(count)}
           isWeak={isOffline}
           note={isHeld ? 'Идёт личный звонок: группа вас не слышит' : undefined}
         />
@@ -99,7 +99,10 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
   );
 }
 
-const OFFLINE = 'Нет связи с сервером, разговор идёт';
+function offlineLine(people: readonly CallPerson[]): string {
+  const isHeard = people.some(({ state, isLost }) => state === 'active' && !isLost);
+  return isHeard ? 'Нет связи с сервером, разговор идёт' : 'Нет связи с сервером';
+}
 
 function countLine(count: number): string {
   return count > 1

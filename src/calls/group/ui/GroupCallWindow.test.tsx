@@ -71,8 +71,8 @@ afterEach(() => {
   useSession.getState().reset();
 });
 
-function showCall(peers: RoomCallPeer[], room = ROOM): void {
-  const call = { room, peers, myNick: 'me·aaa1', micOn: true, isHeld: false, isOffline: false };
+function showCall(peers: RoomCallPeer[], { room = ROOM, isOffline = false } = {}): void {
+  const call = { room, peers, myNick: 'me·aaa1', micOn: true, isHeld: false, isOffline };
   flushSync(() => useRoomCall.setState({ call }));
 }
 
@@ -93,6 +93,12 @@ it('says who is there and how well each is heard, by the names that the user has
   await expect.element(page.getByText('Участников: 6 / 10')).toBeVisible();
   showCall([]);
   await expect.element(page.getByText('Пока вы одни')).toBeVisible();
+  showCall(PEERS, { isOffline: true });
+  await expect.element(page.getByText('Нет связи с сервером, разговор идёт')).toBeVisible();
+  showCall([{ ...ACTIVE, nick: 'papa·aaa4', person: PAPA, state: 'connecting' }], {
+    isOffline: true,
+  });
+  await expect.element(page.getByText('Нет связи с сервером', { exact: true })).toBeVisible();
 });
 
 it('plays everybody as loud as the user wants, also while it is only a bar', async () => {
@@ -161,6 +167,6 @@ it('leads into the call, out of it while that takes time, and back to its window
 });
 
 it('leaves the calls of cabins to them', () => {
-  showCall(PEERS, bareJid('music-1@groups.household.test'));
+  showCall(PEERS, { room: bareJid('music-1@groups.household.test') });
   expect(document.querySelector('audio, .group-call')).toBeNull();
 });

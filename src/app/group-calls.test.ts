@@ -16,7 +16,7 @@ import {
 import { isLoud, LIMIT, makeGroup } from './testing/group';
 import { watchWhatOpens } from './testing/what-is-open';
 
-const { whatIsOpen } = watchWhatOpens();
+const { tracks, whatIsOpen } = watchWhatOpens();
 let family: Awaited<ReturnType<typeof makeGroup>>;
 
 beforeAll(async () => {
@@ -95,7 +95,19 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   expect(roomCallManager.isMicOn()).toBe(false);
   capture.mockRestore();
   roomCallManager.setMicOn(true);
-  await vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(true), LIMIT);
+  const isOn = (state: boolean) =>
+    vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(state), LIMIT);
+  await isOn(true);
+  await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+
+  // Somebody pulls it out, and the browser doesn't say when it is back.
+  const unplugged = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+  tracks().at(-1)?.stop();
+  tracks().at(-1)?.dispatchEvent(new Event('ended'));
+  await isOn(false);
+  unplugged.mockRestore();
+  roomCallManager.setMicOn(true);
+  await isOn(true);
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
   await vi.waitFor(() => expect(isMuted()).toEqual([false]), LIMIT);
 });

@@ -144,15 +144,6 @@ export class GroupCall {
     this.isMicWanted = isOn;
     this.options.log('info', isOn ? 'микрофон вкл' : 'микрофон выкл');
     this.tuneMicrophone();
-    if (isOn && !this.hasMicrophone) {
-      this.openMicrophone().catch((error) => {
-        if (this.isOver) return;
-        this.isMicWanted = false;
-        this.options.log('error', 'Не удалось включить микрофон', errorText(error));
-        showError(error);
-        this.options.onChange();
-      });
-    }
   }
 
   /** While the user talks with one person, the room hears nothing of it. */
@@ -210,8 +201,18 @@ export class GroupCall {
   }
 
   private tuneMicrophone(): void {
-    this.own.setMicOn(this.isMicWanted && !this.isHeld);
+    const isHeard = this.isMicWanted && !this.isHeld;
+    this.own.setMicOn(isHeard);
     this.noteMicrophone();
+    if (!isHeard || this.hasMicrophone) return;
+    // None was wanted until now, or it has been unplugged.
+    this.openMicrophone().catch((error) => {
+      if (this.isOver) return;
+      this.isMicWanted = false;
+      this.options.log('error', 'Не удалось включить микрофон', errorText(error));
+      showError(error);
+      this.options.onChange();
+    });
   }
 
   /** The others see who can't be heard. */

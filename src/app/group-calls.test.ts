@@ -3,6 +3,7 @@ import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { showPublishedDevices } from '../omemo/devices-to-check';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { sharedServer } from '../session/testing';
 import {
@@ -112,8 +113,9 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   await vi.waitFor(() => expect(isMuted()).toEqual([false]), LIMIT);
 });
 
-it('calls the others once its first one has agreed to them', async () => {
-  const { room } = family;
+it('calls the others once they may read it', async () => {
+  const { room, clients } = family;
+  const papa = clients[0]?.currentAccount().jid ?? currentAccount().jid;
   const sent = () =>
     useSession
       .getState()
@@ -122,7 +124,12 @@ it('calls the others once its first one has agreed to them', async () => {
   saveRoomRecipients(currentAccount().jid, room, []);
   await roomCallManager.join(room);
   expect(sent()).toEqual([]);
+  // He has never opened the application.
+  showPublishedDevices(papa, []);
   approveMembers(room);
+  expect(sent()).toEqual([]);
+  showPublishedDevices(papa, null);
+  roomCallManager.noteTrust();
   await vi.waitFor(() => expect(sent()).toMatchObject([{ sendError: undefined }]), LIMIT);
 });
 

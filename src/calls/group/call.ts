@@ -306,10 +306,8 @@ export class GroupCall {
       sound: () => this.own.soundTrack,
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
-      onGone: () => {
-        this.count(nick, false);
-        this.drop(nick);
-      },
+      // Only the room's word takes him off the list: some hang up to call with another microphone.
+      onGone: () => this.drop(nick),
       onReach: (isReached) => {
         if (!this.isOffline) this.count(nick, isReached);
       },

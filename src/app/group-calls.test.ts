@@ -8,6 +8,7 @@ import { saveRoomRecipients } from '../omemo/room-recipients';
 import { sharedServer } from '../session/testing';
 import {
   approveMembers,
+  callController,
   currentAccount,
   leave,
   removeFromRoom,
@@ -131,6 +132,22 @@ it('calls the others once they may read it', async () => {
   showPublishedDevices(papa, null);
   roomCallManager.noteTrust();
   await vi.waitFor(() => expect(sent()).toMatchObject([{ sendError: undefined }]), LIMIT);
+});
+
+it('hears nothing of a call between two, and has the microphone back as it was', async () => {
+  const { room, managers, clients } = family;
+  const papa = clients[0]?.currentAccount().jid;
+  if (!papa) throw new Error('nobody is there');
+  await Promise.all(managers.map((manager) => manager.join(room, { silent: true })));
+  for (const wasOn of [true, false]) {
+    roomCallManager.setMicOn(wasOn);
+    await callController.startOutgoing(papa, ['audio']);
+    expect(roomCallManager.heldByPersonalCall).toBe(true);
+    expect(roomCallManager.isMicOn()).toBe(false);
+    await callController.hangup();
+    await vi.waitFor(() => expect(roomCallManager.heldByPersonalCall).toBe(false), LIMIT);
+    expect(roomCallManager.isMicOn()).toBe(wasOn);
+  }
 });
 
 it('ends at once for somebody who is removed from the group', async () => {

@@ -218,8 +218,8 @@ export class GroupCall {
   /** The others see who can't be heard. */
   private noteMicrophone(): void {
     const isNews = setCabinSelf({ mic: this.isMicOn, deaf: false, cam: false });
-    // A line that is gone tells them when it is back.
-    if (isNews && this.isJoined && isOnline()) void sendRoomPresence(this.room);
+    // Whoever comes back into the room says it with that.
+    if (isNews && this.isJoined && !this.isOffline) void sendRoomPresence(this.room);
     this.options.onChange();
   }
 
@@ -266,7 +266,7 @@ export class GroupCall {
     else if (preparing) return;
     else if (!member) this.meet(nick, person);
     // Whoever has only muted himself was here all the time.
-    else if (this.readDevice(member)) this.options.onChange();
+    else if (this.readDevice(member) && !member.isAway) this.options.onChange();
     else member.noteSeen();
   }
 

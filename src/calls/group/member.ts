@@ -78,7 +78,7 @@ export class Member {
   /** Nothing comes from him any more, and he doesn't show in the call either. */
   isLost = false;
   /** He doesn't show in the call any more, but may still be heard. */
-  private isAway = false;
+  isAway = false;
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private session: Session | undefined;

@@ -8,6 +8,8 @@ export interface MessagingPlan {
   ownPresence: readonly ((room: BareJid) => XmlElement[])[];
   /** An occupant has shown up, changed or left. */
   occupantPresence: Steps<[presence: XmlElement]>;
+  /** The user leaves a room. It passes nothing on after that, so whoever has to say goodbye does it now. */
+  roomEnding: Steps<[room: BareJid]>;
   /** A contact invites to a room of the household, in a sealed message. */
   sealedInvitation: Steps<[text: string, from: string, to: string, historyReplay: boolean]>;
   /** Somebody has said something about a call while this device was away. */
@@ -17,6 +19,7 @@ export interface MessagingPlan {
 export const messagingPlan: MessagingPlan = {
   ownPresence: [],
   occupantPresence: [],
+  roomEnding: [],
   sealedInvitation: [],
   missedCallNews: [],
 };

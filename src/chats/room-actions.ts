@@ -4,6 +4,7 @@ import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
 import { useChatPrefs } from './chat-prefs';
 import { findContact, updateContact } from './contact-list';
+import { messagesIn } from './conversation';
 import {
   changeLiveRoom,
   type LiveRoom,
@@ -80,15 +81,24 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
         (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
       );
     const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
-    // Whoever made it can make the user an owner too.
-    const owner = owners.find(({ jid }) => jid !== account);
-    if (!isTaken || (!owner && owners.length > 0)) return name;
+    // Whoever made it can make the user an owner too,
+    const others = owners.filter(({ jid }) => jid !== account);
+    if (!isTaken || (others.length === 0 && owners.length > 0)) return name;
+    // or somebody who doesn't even know of it.
+    const owner = others.find(({ jid }) => wasIn(room.jid, jid));
     // After a restart the members come later, and some rooms never tell whose they are.
     if (!owner) {
       const isKnown = room.name === name && name !== jidLocal(room.jid);
       return isKnown || room.name.endsWith(` · ${name}`) ? room.name : `Группа · ${name}`;
     }
     return `${personName(jidLocal(owner.jid), owner.jid, contacts)} · ${name}`;
+  }
+
+  function wasIn(room: BareJid, person: BareJid): boolean {
+    return (
+      [...liveRoom(room).occupants.values()].includes(person) ||
+      messagesIn(get(), room).some((message) => message.authenticatedSender === person)
+    );
   }
 
   return {

@@ -81,7 +81,7 @@ export class Visit {
   async leave(): Promise<void> {
     const left = this.leaveVoice();
     this.life.abort();
-    setCabinSelf({ mic: null, deaf: false, cam: false });
+    setCabinSelf({ deaf: false });
     useOpenCabin.setState({ cabin: null });
     await left;
   }
@@ -159,11 +159,9 @@ export class Visit {
   }
 
   private tellOthers(): void {
-    const call = this.call();
-    const mic = call ? call.micOn : this.entering ? this.own.isWanted : null;
-    const isNews = setCabinSelf({ mic, deaf: this.own.isDeafened, cam: false });
+    const isNews = setCabinSelf({ deaf: this.own.isDeafened });
     // Without a line nobody can be told; whoever enters the room again says it there.
-    if (isNews && call) sendRoomPresence(this.room).catch(() => {});
+    if (isNews && this.call()) sendRoomPresence(this.room).catch(() => {});
   }
 
   /** What has kept the user from talking may be over. */

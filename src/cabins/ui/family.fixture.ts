@@ -59,7 +59,7 @@ export function talk(cabin: Partial<OpenCabin> = {}): void {
   }
   const peers = PEERS.map((peer) => ({
     ...peer,
-    ...({ state: 'active', platform: 'exe', isLost: false, stream: null } as const),
+    ...({ state: 'active', platform: 'exe', isLost: false, isMuted: false, stream: null } as const),
   }));
   useRoomCall.setState({
     call: { room, myNick: OWN_NICK, micOn: true, isHeld: false, isOffline: false, peers },

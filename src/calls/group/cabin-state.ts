@@ -53,7 +53,7 @@ export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence 
 }
 
 /** What this device says of itself from now on; false when it says that already. */
-export function setCabinSelf(flags: CabinPersonFlags): boolean {
+export function setCabinSelf(flags: Partial<CabinPersonFlags>): boolean {
   const { self } = useCabin.getState();
   const changed = withFields(self, flags);
   if (changed === self) return false;

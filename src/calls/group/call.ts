@@ -14,8 +14,9 @@ import { joinMuc } from '../../messaging/rooms/join';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
 import { kickReconnect } from '../../session/connection';
+import { sessionGuard } from '../../session/guard';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
-import { callHasRoomFor, MAX_CALL_PARTICIPANTS } from './cabin-state';
+import { cabinPeople, callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinSelf } from './cabin-state';
 import { Member } from './member';
 import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
 
@@ -68,7 +69,7 @@ export class GroupCall {
   private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
 
   constructor(private readonly options: GroupCallOptions) {
-    const { isListenOnly = false, isMuted = false, log, onChange } = options;
+    const { isListenOnly = false, isMuted = false, log } = options;
     const { signal } = this.life;
     this.isMicWanted = !isListenOnly && !isMuted;
     currentCall.begin(signal);
@@ -80,7 +81,7 @@ export class GroupCall {
       onMicrophone: (isOpen) => {
         this.hasMicrophone = isOpen;
         if (!isOpen) log('error', 'Микрофон пропал и не открылся снова');
-        onChange();
+        this.noteMicrophone();
       },
       onStream: (stream) => {
         this.stream = stream;
@@ -116,7 +117,11 @@ export class GroupCall {
     this.nick = nick;
     log('info', `я ${nick}`);
     void startCallAudio('room');
-    signal.addEventListener('abort', () => void stopCallAudio('room'));
+    signal.addEventListener('abort', () => {
+      void stopCallAudio('room');
+      setCabinSelf({ mic: null, cam: false });
+    });
+    this.noteMicrophone();
 
     markCallRoom(room, 'preparing');
     await sendRoomPresence(room);
@@ -139,15 +144,6 @@ export class GroupCall {
     this.isMicWanted = isOn;
     this.options.log('info', isOn ? 'микрофон вкл' : 'микрофон выкл');
     this.tuneMicrophone();
-    if (isOn && !this.hasMicrophone) {
-      this.openMicrophone().catch((error) => {
-        if (this.isOver) return;
-        this.isMicWanted = false;
-        this.options.log('error', 'Не удалось включить микрофон', errorText(error));
-        showError(error);
-        this.options.onChange();
-      });
-    }
   }
 
   /** While the user talks with one person, the room hears nothing of it. */
@@ -164,7 +160,10 @@ export class GroupCall {
     const { action, sid = '' } = jingle.attrs;
     if (action !== 'session-initiate') return this.members.get(nick)?.take(sid, jingle) ?? false;
     // Only somebody whom all see in the call may listen.
-    if (!this.isJoined || liveRoom(this.room).callers.get(nick) !== 'joined') return false;
+    const isThere = liveRoom(this.room).callers.get(nick) === 'joined';
+    // Whoever was given up here may still find a way.
+    const isGivenUp = this.members.get(nick)?.state === 'failed';
+    if (!this.isJoined || !(isThere || isGivenUp)) return false;
     const member = this.memberOf(nick);
     if (member) member.takeOffer(sid, jingle);
     else void sendTerminate(`${this.room}/${nick}`, sid, 'busy');
@@ -202,7 +201,25 @@ export class GroupCall {
   }
 
   private tuneMicrophone(): void {
-    this.own.setMicOn(this.isMicWanted && !this.isHeld);
+    const isHeard = this.isMicWanted && !this.isHeld;
+    this.own.setMicOn(isHeard);
+    this.noteMicrophone();
+    if (!isHeard || this.hasMicrophone) return;
+    // None was wanted until now, or it has been unplugged.
+    this.openMicrophone().catch((error) => {
+      if (this.isOver) return;
+      this.isMicWanted = false;
+      this.options.log('error', 'Не удалось включить микрофон', errorText(error));
+      showError(error);
+      this.options.onChange();
+    });
+  }
+
+  /** The others see who can't be heard. */
+  private noteMicrophone(): void {
+    const isNews = setCabinSelf({ mic: this.isMicOn });
+    // Whoever comes back into the room says it with that.
+    if (isNews && this.isJoined && !this.isOffline) void sendRoomPresence(this.room);
     this.options.onChange();
   }
 
@@ -247,8 +264,21 @@ export class GroupCall {
     const member = this.members.get(nick);
     if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
-    else if (member) member.noteSeen();
-    else this.meet(nick, person);
+    else if (!member) this.meet(nick, person);
+    // Whoever has only muted himself was here all the time.
+    else if (this.readDevice(member) && !member.isAway) this.options.onChange();
+    else member.noteSeen();
+  }
+
+  /** Takes what somebody's device says of itself; true when he has muted himself, or no longer. */
+  private readDevice(member: Member): boolean {
+    const said = cabinPeople(this.room).get(member.nick);
+    if (!said) return false;
+    const isMuted = said.mic === false;
+    const isNews = isMuted !== member.isMuted;
+    member.platform = said.plat;
+    member.isMuted = isMuted;
+    return isNews;
   }
 
   private meet(nick: string, person?: BareJid | null): void {
@@ -276,20 +306,21 @@ export class GroupCall {
       sound: () => this.own.soundTrack,
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
-      onGone: () => {
-        this.uncount(nick);
-        this.drop(nick);
+      // Only the room's word takes him off the list: some hang up to call with another microphone.
+      onGone: () => this.drop(nick),
+      onReach: (isReached) => {
+        if (!this.isOffline) this.count(nick, isReached);
       },
-      onLost: () => this.uncount(nick),
     });
     this.members.set(nick, member);
+    this.readDevice(member);
     onChange();
     return member;
   }
 
-  /** Until he says anew that he is in the call. */
-  private uncount(nick: string): void {
-    useSession.getState().setMucCallState(this.room, nick, false, false);
+  /** Until he says something else of himself. */
+  private count(nick: string, isInCall: boolean): void {
+    useSession.getState().setMucCallState(this.room, nick, isInCall, false);
   }
 
   private iceServers(): Promise<IceServer[]> {
@@ -306,7 +337,7 @@ export class GroupCall {
   }
 
   private wait(why: string): void {
-    if (this.isOffline) return;
+    if (this.timers.isRunning('drop')) return;
     this.isOffline = true;
     this.options.log('warn', `${why} – держим голос`);
     this.timers.start('drop', RECONNECT_GRACE_MS, () => this.options.onDropped(DROPPED));
@@ -325,19 +356,21 @@ export class GroupCall {
 
   private async resume(): Promise<void> {
     const { log, rejoin = () => joinMuc(this.room), onChange, onDropped } = this.options;
+    const guard = sessionGuard();
+    // On a slow line the way back takes a while, too.
+    this.timers.stop('drop');
     log('info', 'связь вернулась – возвращаемся в комнату');
     const isIn = await rejoin().then(
       (answer) => answer !== false,
       () => false,
     );
     // Another break has its own end.
-    if (this.isOver || !this.isOffline || !isOnline()) return;
+    if (this.isOver || !this.isOffline || !isOnline() || !guard.current()) return;
     if (!isIn) {
       onDropped(NOT_LET_IN);
       return;
     }
     this.isOffline = false;
-    this.timers.stop('drop');
     log('ok', 'снова в комнате');
     const present = new Set(this.othersIn('joined'));
     for (const member of this.members.values()) {

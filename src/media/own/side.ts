@@ -29,6 +29,8 @@ export class OwnSide {
   private readonly sound: OwnSound;
   private opening: Promise<void> | undefined;
   private stream: MediaStream | undefined;
+  /** Closes the microphone in use, and what stands in for it. */
+  private closeMicrophone = () => {};
   private isMicOn = true;
 
   constructor(private readonly options: OwnSideOptions) {
@@ -48,7 +50,10 @@ export class OwnSide {
     return this.sound.track;
   }
 
-  /** Asks the user for it when he has to be asked; later calls join in. One that failed may go better. */
+  /**
+   * Asks the user for it when he has to be asked; later calls join in. Once that has failed, or the
+   * microphone is gone, the next call tries anew.
+   */
   openMicrophone(): Promise<void> {
     this.opening ??= this.open().catch((error) => {
       this.opening = undefined;
@@ -64,8 +69,12 @@ export class OwnSide {
   }
 
   private async open(): Promise<void> {
-    const { life, log, onMicrophone, onStream } = this.options;
+    const { log, onMicrophone, onStream } = this.options;
+    const end = new AbortController();
+    const life = AbortSignal.any([this.options.life, end.signal]);
     const stream = await captureMicrophone(life);
+    this.closeMicrophone();
+    this.closeMicrophone = () => end.abort();
     this.stream = stream;
     this.setMicOn(this.isMicOn);
     const labels = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
@@ -80,10 +89,12 @@ export class OwnSide {
       onReopening: (reason) => log('info', `микрофон: открываем заново (${reason})`),
       onLost: () => {
         log('warn', 'микрофон заменить не вышло');
+        this.opening = undefined;
         onMicrophone(false);
       },
       onReopened: (track) => {
         log('ok', 'микрофон заменён');
+        this.opening ??= Promise.resolve();
         onMicrophone(true);
         void this.sound.setMicrophone(track);
         onStream(stream);

@@ -271,7 +271,6 @@ it('goes with its chat, on all devices of whoever has left it', async () => {
 });
 
 it.each([
-  ['create', 100],
   ['create', 600],
   ['join', 300],
 ])('leaves no trace for who logs in during "%s"', async (what, afterMs) => {

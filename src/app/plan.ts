@@ -121,11 +121,11 @@ export function fillPlan(): void {
       noteFirstConnection,
       announcePresence,
       enableCarbons,
+      // Before the archive, which may take long: people may be talking there.
+      () => void cabinDirectory.refresh(),
       catchUpArchive,
       () => void onLocalHistoryReady(applyPendingDisplayedSync),
       fetchDisplayedSync,
-      // Not awaited: people may be talking there.
-      () => void cabinDirectory.refresh(),
       loadBookmarksAndJoin,
       noteRoomsRead,
       repeatReads,

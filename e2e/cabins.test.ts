@@ -45,6 +45,13 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
     await button(page, 'Закрыть карту').click();
   }
 
+  await button(mama, /^Камера$/).click();
+  await papa.waitForFunction(showsPictures);
+  await button(papa, /^Камера$/).tap();
+  await mama.waitForFunction(showsPictures);
+  expect(await awkwardParts(papa)).toEqual([]);
+  await button(mama, /^Камера$/).click();
+
   await button(papa, /^Мама.*Громкость/).tap();
   const menu = papa.getByRole('menu');
   await menu.waitFor();
@@ -108,6 +115,12 @@ it('takes a third person into a call of two, which goes on in a cabin', {
   await button(mama, /^К списку/).click();
   expect(await mama.locator('.cabin-row').count()).toBe(1);
 });
+
+/** Of somebody else, and not only where they would be. */
+function showsPictures(): boolean {
+  const pictures = document.querySelectorAll<HTMLVideoElement>('button .cabin-picture');
+  return [...pictures].some(({ videoWidth }) => videoWidth > 0);
+}
 
 async function expectText(place: Locator, text: string): Promise<void> {
   await place.filter({ hasText: text }).waitFor();

@@ -5,6 +5,7 @@ import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { OwnSide } from '../../media/own/side';
+import type { OwnVideo } from '../../media/own/video';
 import { reportServers } from '../../media/peer/connection-report';
 import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
 import type { LogStep } from '../../media/peer/report';
@@ -13,10 +14,12 @@ import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device
 import { joinMuc } from '../../messaging/rooms/join';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
+import { useSettings } from '../../platform/settings';
 import { kickReconnect } from '../../session/connection';
 import { sessionGuard } from '../../session/guard';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
 import { cabinPeople, callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinSelf } from './cabin-state';
+import { cameraSizeFor } from './camera-size';
 import { Member } from './member';
 import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
 
@@ -66,6 +69,7 @@ export class GroupCall {
   private readonly own: OwnSide;
   private isMicWanted: boolean;
   private hasMicrophone = false;
+  private cameraSize = cameraSizeFor(0);
   private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
 
   constructor(private readonly options: GroupCallOptions) {
@@ -77,16 +81,17 @@ export class GroupCall {
       life: signal,
       log,
       sendSound: (track) => this.toAll((member) => member.sendSound(track)),
-      sendVideo: async () => {},
+      sendVideo: () => this.toAll((member) => member.sendPicture()),
+      cameraSize: () => this.cameraSize.camera,
       onMicrophone: (isOpen) => {
         this.hasMicrophone = isOpen;
         if (!isOpen) log('error', 'Микрофон пропал и не открылся снова');
-        this.noteMicrophone();
+        this.noteDevices();
       },
       onStream: (stream) => {
         this.stream = stream;
       },
-      onVideo: () => {},
+      onVideo: () => this.noteDevices(),
     });
   }
 
@@ -100,6 +105,11 @@ export class GroupCall {
 
   get isMicOn(): boolean {
     return this.isMicWanted && this.hasMicrophone && !this.isHeld;
+  }
+
+  /** The camera that the others see. */
+  get video(): OwnVideo {
+    return this.own.video;
   }
 
   /** Fails when it can't be entered; also when it has ended meanwhile. */
@@ -121,7 +131,7 @@ export class GroupCall {
       void stopCallAudio('room');
       setCabinSelf({ mic: null, cam: false });
     });
-    this.noteMicrophone();
+    this.noteDevices();
 
     markCallRoom(room, 'preparing');
     await sendRoomPresence(room);
@@ -203,7 +213,7 @@ export class GroupCall {
   private tuneMicrophone(): void {
     const isHeard = this.isMicWanted && !this.isHeld;
     this.own.setMicOn(isHeard);
-    this.noteMicrophone();
+    this.noteDevices();
     if (!isHeard || this.hasMicrophone) return;
     // None was wanted until now, or it has been unplugged.
     this.openMicrophone().catch((error) => {
@@ -215,9 +225,9 @@ export class GroupCall {
     });
   }
 
-  /** The others see who can't be heard. */
-  private noteMicrophone(): void {
-    const isNews = setCabinSelf({ mic: this.isMicOn });
+  /** The others see who can't be heard, and who can be seen. */
+  private noteDevices(): void {
+    const isNews = setCabinSelf({ mic: this.isMicOn, cam: this.video.isCameraOn });
     // Whoever comes back into the room says it with that.
     if (isNews && this.isJoined && !this.isOffline) void sendRoomPresence(this.room);
     this.options.onChange();
@@ -251,6 +261,10 @@ export class GroupCall {
       useSession.subscribe(({ conn }, before) => {
         if (conn !== before.conn) this.noteLine(conn === 'online');
       }),
+      useSettings.subscribe(({ cabinHideVideo }, before) => {
+        const isNews = cabinHideVideo !== before.cabinHideVideo;
+        if (isNews && !this.isOffline) void sendRoomPresence(this.room);
+      }),
     ];
     signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
@@ -265,20 +279,23 @@ export class GroupCall {
     if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
     else if (!member) this.meet(nick, person);
-    // Whoever has only muted himself was here all the time.
+    // Whoever has only done that was here all the time.
     else if (this.readDevice(member) && !member.isAway) this.options.onChange();
     else member.noteSeen();
   }
 
-  /** Takes what somebody's device says of itself; true when he has muted himself, or no longer. */
+  /** Takes what somebody's device says of itself; true when he has switched something there. */
   private readDevice(member: Member): boolean {
     const said = cabinPeople(this.room).get(member.nick);
     if (!said) return false;
-    const isMuted = said.mic === false;
-    const isNews = isMuted !== member.isMuted;
+    const { isMuted, isCameraOn, isWatching } = member;
     member.platform = said.plat;
-    member.isMuted = isMuted;
-    return isNews;
+    member.isMuted = said.mic === false;
+    member.isCameraOn = said.cam;
+    member.isWatching = !said.refusesVideo;
+    const wantsOther = member.isWatching !== isWatching;
+    if (wantsOther) void member.sendPicture();
+    return wantsOther || member.isMuted !== isMuted || member.isCameraOn !== isCameraOn;
   }
 
   private meet(nick: string, person?: BareJid | null): void {
@@ -289,6 +306,7 @@ export class GroupCall {
     this.options.log('info', `ушёл ${nick}`);
     void this.members.get(nick)?.leave('connectivity-error');
     this.members.delete(nick);
+    this.fitPictures();
     this.options.onChange();
   }
 
@@ -304,6 +322,8 @@ export class GroupCall {
       leads: this.nick > nick,
       log: (level, text, data) => log(level, `${nick}: ${text}`, data),
       sound: () => this.own.soundTrack,
+      picture: () => this.own.video.track,
+      limits: ({ kind }) => (kind === 'audio' ? { priority: 'high' } : this.cameraSize.limits),
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
       // Only the room's word takes him off the list: some hang up to call with another microphone.
@@ -314,8 +334,17 @@ export class GroupCall {
     });
     this.members.set(nick, member);
     this.readDevice(member);
+    this.fitPictures();
     onChange();
     return member;
+  }
+
+  /** Each of the others gets a picture of his own, so the more they are, the smaller it is. */
+  private fitPictures(): void {
+    const size = cameraSizeFor(this.members.size);
+    if (size === this.cameraSize) return;
+    this.cameraSize = size;
+    void this.own.video.fitCamera().then(() => this.toAll((member) => member.sendPicture()));
   }
 
   /** Until he says something else of himself. */

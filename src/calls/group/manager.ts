@@ -24,6 +24,8 @@ import { MUJI_NS, markCallRoom, sendRoomPresence } from './presence';
 
 const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
 const AWAITED = 'Сообщения ждут, пока все участники хоть раз войдут в приложение.';
+const ONE_IS_BLIND = 'Один человек на старой версии – камеру он не увидит';
+const SOME_ARE_BLIND = 'Часть людей на старой версии – камеру они не увидят';
 /** Later it would be untrue. */
 const NOW = { queue: false };
 
@@ -33,6 +35,8 @@ export interface RoomCallPeer {
   readonly person: BareJid | null;
   /** What his device is, as long as it has ever said so. */
   readonly platform: CabinPresence['plat'];
+  /** By its own word. */
+  readonly isCameraOn?: boolean;
   readonly state: 'connecting' | 'active' | 'failed';
   readonly error?: string;
   readonly isMuted: boolean;
@@ -45,6 +49,8 @@ export interface RoomCallSnapshot {
   readonly room: BareJid;
   readonly myNick: string;
   readonly micOn: boolean;
+  /** What the others see of the user. */
+  readonly ownPicture: MediaStreamTrack | null;
   /** A call between two has the microphone. */
   readonly isHeld: boolean;
   /** The line to the server is gone; people talk on. */
@@ -110,6 +116,10 @@ class RoomCallManager {
 
   isMicOn(): boolean {
     return this.call?.isMicOn ?? false;
+  }
+
+  isCameraOn(): boolean {
+    return this.call?.video.isCameraOn ?? false;
   }
 
   localMediaStream(): MediaStream | null {
@@ -193,6 +203,20 @@ class RoomCallManager {
     this.call?.setMicOn(isOn);
   }
 
+  /** Shows the user to all in a cabin; resolves also when it was left meanwhile. */
+  async setCamera(isOn: boolean): Promise<void> {
+    const call = this.requireCall();
+    await call.video.setCamera(isOn);
+    if (!isOn || call !== this.call) return;
+    const blind = [...call.members.values()].filter(({ platform }) => !platform).length;
+    if (blind > 0) showToast(blind === 1 ? ONE_IS_BLIND : SOME_ARE_BLIND);
+  }
+
+  /** To the other camera of a phone. */
+  async flipCamera(): Promise<void> {
+    await this.requireCall().video.switchCamera();
+  }
+
   /** Asks the members of the room to come. */
   async announceInChat(): Promise<void> {
     const { activeRoom: room } = this;
@@ -224,6 +248,11 @@ class RoomCallManager {
     if (this.call?.room !== room || (action === 'session-initiate' && !isOffer)) return false;
     return this.call.takeJingle(nick, jingle);
   };
+
+  private requireCall(): GroupCall {
+    if (!this.call?.isJoined) throw new Failure('cabin_first');
+    return this.call;
+  }
 
   /** Whoever is the first in a call says so, as soon as the others may read it. */
   private announceFirst(): void {
@@ -266,14 +295,16 @@ class RoomCallManager {
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
     const peers = [...call.members.values()].map(
-      ({ nick, person, platform, state, error, isMuted, isLost, stream }): RoomCallPeer => ({
-        ...{ nick, person, platform, state, error, isMuted, isLost, stream },
-      }),
+      ({ nick, person, platform, isMuted, isCameraOn, ...member }): RoomCallPeer => {
+        const { state, error, isLost, stream } = member;
+        return { nick, person, platform, isMuted, isCameraOn, state, error, isLost, stream };
+      },
     );
-    const { room, nick, isMicOn, isHeld, isOffline } = call;
+    const { room, nick, isMicOn, isHeld, isOffline, video } = call;
     useRoomCall.setState({
       call: {
         ...{ room, myNick: nick, micOn: isMicOn, isHeld, isOffline },
+        ownPicture: video.track,
         peers: peers.sort((a, b) => a.nick.localeCompare(b.nick)),
       },
     });

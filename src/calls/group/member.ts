@@ -3,7 +3,7 @@ import type { BareJid } from '../../common/jid';
 import type { JingleRole } from '../../media/jingle/directions';
 import { sendTerminate } from '../../media/jingle/send';
 import type { IceServer } from '../../media/peer/ice-servers';
-import { Peer } from '../../media/peer/peer';
+import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
@@ -31,7 +31,7 @@ const AWAY_CHECK_MS = 4_000;
 /** So many looks in a row at which nothing had come from him. */
 const SILENT_CHECKS = 3;
 
-export interface MemberOptions {
+export interface MemberOptions extends Pick<PeerOptions, 'limits'> {
   room: string;
   /** The name of his device in the room. */
   nick: string;
@@ -41,6 +41,8 @@ export interface MemberOptions {
   log: LogStep;
   /** What he is to hear. */
   sound(): MediaStreamTrack | null;
+  /** What he is to see, if he watches. */
+  picture(): MediaStreamTrack | null;
   iceServers(): Promise<IceServer[]>;
   /** Nobody can be told anything, so repairs wait. */
   isOffline(): boolean;
@@ -75,6 +77,9 @@ export class Member {
   /** What his device is, as long as it has ever said so. */
   platform: CabinPresence['plat'] = '';
   isMuted = false;
+  isCameraOn = false;
+  /** His device shows pictures, and he wants them. */
+  isWatching = false;
   /** Nothing comes from him any more, and he doesn't show in the call either. */
   isLost = false;
   /** He doesn't show in the call any more, but may still be heard. */
@@ -205,6 +210,14 @@ export class Member {
     await peer?.sendSound(track);
   }
 
+  /** There is room for it from the start, and the room's presence tells him that it comes. */
+  async sendPicture(): Promise<void> {
+    const peer = await this.session?.peer.catch(() => undefined);
+    const picture = this.isWatching ? this.options.picture() : null;
+    // The connection may end at this moment, and the next one asks again.
+    await peer?.engine.replaceVideo(picture).catch(() => {});
+  }
+
   /** How loud the user's own voice, or his, is on this connection: from 0 to 1. */
   async readLevel(whose: 'own' | 'his'): Promise<number> {
     const peer = await this.session?.peer.catch(() => undefined);
@@ -253,10 +266,10 @@ export class Member {
   }
 
   private connect(session: Session, iceServers: IceServer[]): Peer {
-    const { room, nick, log, sound, onChange } = this.options;
+    const { room, nick, log, sound, limits, onChange } = this.options;
     const { sid, role, end } = session;
     return new Peer({
-      ...{ to: `${room}/${nick}`, sid, role, iceServers, log },
+      ...{ to: `${room}/${nick}`, sid, role, iceServers, log, limits },
       life: AbortSignal.any([this.life.signal, end.signal]),
       isOneOfMany: true,
       about: [xml('muji', { xmlns: MUJI_NS, room })],
@@ -268,7 +281,6 @@ export class Member {
         // Room for pictures from the start, as between two.
         video: null,
       },
-      limits: ({ kind }) => ({ priority: kind === 'audio' ? 'high' : 'low' }),
       recovery: (state) => this.follow(session, state),
       onRemoteStream: (stream) => {
         // Another object each time, so that screens notice its new tracks.
@@ -289,6 +301,7 @@ export class Member {
       this.isAwaited = false;
       this.update('active');
       if (!this.isAway) this.options.onReach(true);
+      void this.sendPicture();
     }
     if (state === 'failed') {
       void this.repair(session.wasConnected ? 'ICE упал' : 'ICE не соединился');

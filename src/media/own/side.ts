@@ -7,9 +7,9 @@ import { silence } from './one-sound';
 import { askPhonePermissions } from './phone';
 import { breakRecordings, openDevices } from './recording';
 import { OwnSound } from './sound';
-import { OwnVideo } from './video';
+import { OwnVideo, type OwnVideoOptions } from './video';
 
-interface OwnSideOptions {
+interface OwnSideOptions extends Pick<OwnVideoOptions, 'cameraSize'> {
   /** Closes microphone, camera and screen. */
   life: AbortSignal;
   log: LogStep;
@@ -34,11 +34,12 @@ export class OwnSide {
   private isMicOn = true;
 
   constructor(private readonly options: OwnSideOptions) {
-    const { life, log, sendSound, sendVideo, onVideo } = options;
+    const { life, log, sendSound, sendVideo, onVideo, cameraSize } = options;
     this.sound = new OwnSound({ life, send: sendSound });
     this.video = new OwnVideo({
       life,
       log,
+      cameraSize,
       send: sendVideo,
       sendComputerSound: (track) => this.sound.setComputer(track),
       onChange: () => onVideo(this.video),

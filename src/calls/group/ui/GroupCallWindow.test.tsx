@@ -72,7 +72,8 @@ afterEach(() => {
 });
 
 function showCall(peers: RoomCallPeer[], { room = ROOM, isOffline = false } = {}): void {
-  const call = { room, peers, myNick: 'me·aaa1', micOn: true, isHeld: false, isOffline };
+  const self = { myNick: 'me·aaa1', micOn: true, ownPicture: null };
+  const call = { ...self, room, peers, isHeld: false, isOffline };
   flushSync(() => useRoomCall.setState({ call }));
 }
 

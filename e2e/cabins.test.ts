@@ -46,9 +46,9 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   }
 
   await button(mama, /^Камера$/).click();
-  await papa.waitForFunction(showsPictures);
+  await papa.waitForFunction(seesOthers, 1);
   await button(papa, /^Камера$/).tap();
-  await mama.waitForFunction(showsPictures);
+  await mama.waitForFunction(seesOthers, 1);
   expect(await awkwardParts(papa)).toEqual([]);
   await button(mama, /^Камера$/).click();
 
@@ -108,6 +108,8 @@ it('takes a third person into a call of two, which goes on in a cabin', {
   };
 
   await talk();
+  for (const page of pages) await button(page, /^Камера$/).click();
+  for (const page of pages) await page.waitForFunction(seesOthers, 2);
   for (const page of pages) await button(page, 'Выйти из каюты').last().click();
   await mama.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
   await talk();
@@ -116,10 +118,10 @@ it('takes a third person into a call of two, which goes on in a cabin', {
   expect(await mama.locator('.cabin-row').count()).toBe(1);
 });
 
-/** Of somebody else, and not only where they would be. */
-function showsPictures(): boolean {
+/** So many others are really seen on the page. */
+function seesOthers(count: number): boolean {
   const pictures = document.querySelectorAll<HTMLVideoElement>('button .cabin-picture');
-  return [...pictures].some(({ videoWidth }) => videoWidth > 0);
+  return [...pictures].filter(({ videoWidth }) => videoWidth > 0).length === count;
 }
 
 async function expectText(place: Locator, text: string): Promise<void> {

@@ -1,15 +1,17 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
-import { xml } from '../chats/stanza';
+import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { showPublishedDevices } from '../omemo/devices-to-check';
 import { saveRoomRecipients } from '../omemo/room-recipients';
+import { getXmpp } from '../session/runtime';
 import { sharedServer } from '../session/testing';
 import {
   approveMembers,
   callController,
   currentAccount,
+  isMucSendReady,
   leave,
   removeFromRoom,
   roomCallManager,
@@ -162,6 +164,28 @@ it('ends at once for somebody who is removed from the group', async () => {
   await allTalk([roomCallManager, papa.roomCallManager]);
 });
 
+it('ends for somebody who has hidden from the room before he is removed from it', async () => {
+  const { room, managers, clients, link } = family;
+  const papa = clients[0];
+  if (!papa) throw new Error('nobody is there');
+  const two = managers.slice(0, 2);
+  await Promise.all(two.map((manager) => manager.join(room, { silent: true })));
+  await allTalk(two);
+  await makeOwner(room, papa.currentAccount().jid);
+  // His own program hears nothing of it, and goes on listening.
+  await link.freeze('server');
+  const to = `${room}/${roomCallManager.snapshot()?.myNick}`;
+  await getXmpp()?.send(xml('presence', { to, type: 'unavailable' }));
+  const heard = () => papa.roomCallManager.snapshot()?.peers;
+  await sleep(2_000);
+  expect(heard()).toMatchObject([{ state: 'active' }]);
+  await papa.removeFromRoom(room, currentAccount().jid);
+  await vi.waitFor(() => expect(heard()).toEqual([]), { timeout: 4_000 });
+  await papa.inviteToRoom(room, currentAccount().jid);
+  await link.restore();
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+});
+
 it('has nobody in it who has closed the page', async () => {
   const { room, clients } = family;
   const papa = clients[0]?.roomCallManager;
@@ -196,4 +220,10 @@ async function allTalk(managers: (typeof family)['managers']): Promise<void> {
 
 function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+async function makeOwner(room: string, jid: string): Promise<void> {
+  const item = xml('item', { affiliation: 'owner', jid });
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, item);
+  await getXmpp()?.iqCaller.request(xml('iq', { type: 'set', to: room, id: 'own' }, query));
 }

@@ -1,3 +1,4 @@
+import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -12,6 +13,7 @@ import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { joinMuc } from '../../messaging/rooms/join';
+import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
@@ -258,13 +260,15 @@ export class GroupCall {
       onMujiPresence((room, nick, said) => {
         if (room === this.room && nick !== this.nick) this.notePresence(nick, said);
       }),
-      useSession.subscribe(({ conn }, before) => {
+      useSession.subscribe(({ conn, contacts }, before) => {
         if (conn !== before.conn) this.noteLine(conn === 'online');
+        if (contacts !== before.contacts) this.dropRemoved();
       }),
       useSettings.subscribe(({ cabinHideVideo }, before) => {
         const isNews = cabinHideVideo !== before.cabinHideVideo;
         if (isNews && !this.isOffline) void sendRoomPresence(this.room);
       }),
+      useRoomStandings.subscribe(() => this.dropRemoved()),
     ];
     signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
@@ -282,6 +286,16 @@ export class GroupCall {
     // Whoever has only done that was here all the time.
     else if (this.readDevice(member) && !member.isAway) this.options.onChange();
     else member.noteSeen();
+  }
+
+  /** Nobody waits for somebody who was taken out of the room while he didn't show there. */
+  private dropRemoved(): void {
+    if (this.isOffline || !isMucSendReady(this.room)) return;
+    const { contacts } = useSession.getState();
+    const people = findContact(contacts, this.room)?.mucMembers ?? [];
+    for (const { nick, person, isAway } of [...this.members.values()]) {
+      if (isAway && person && !people.some(({ jid }) => jid === person)) this.drop(nick);
+    }
   }
 
   /** Takes what somebody's device says of itself; true when he has switched something there. */
@@ -406,6 +420,7 @@ export class GroupCall {
       if (present.has(member.nick)) void member.resume();
       else member.noteAbsent(false);
     }
+    this.dropRemoved();
     for (const nick of present) this.meet(nick);
     onChange();
   }

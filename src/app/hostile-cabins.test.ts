@@ -7,6 +7,7 @@ import { unapprovedIn } from '../messaging/rooms/readers';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   cabinName,
+  createMusicRoom,
   currentAccount,
   isMucSendReady,
   knownCabins,
@@ -38,6 +39,19 @@ it('lets nobody rename a cabin of others by an invitation, nor be heard there by
   await vi.waitFor(() => expect(unapprovedIn(room)).toEqual([evil.jid]), LIMIT);
   await take(evil.jid, room, 'Кухня');
   expect(unapprovedIn(room)).toEqual([evil.jid]);
+  mamas.remove();
+});
+
+it('says whose a cabin is that is called like another one', async () => {
+  const { mama, papa } = await householdAccounts();
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  await createMusicRoom('Кухня');
+  // With a Latin K.
+  const room = await mamas.client.createMusicRoom('Kухня');
+  await mamas.client.inviteToCabin(room, 'Kухня', papa.jid);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(cabinName(room)).toBe('Мама · Kухня');
   mamas.remove();
 });
 

@@ -2,7 +2,6 @@ import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { compareNames, cutText, oneLine } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
-import { useChatPrefs } from './chat-prefs';
 import { findContact, updateContact } from './contact-list';
 import { messagesIn } from './conversation';
 import {
@@ -16,6 +15,7 @@ import {
 import { chatsPlan } from './plan';
 import { personName } from './sender-name';
 import type { SessionAccess } from './session-state';
+import { isNameTaken } from './taken-names';
 import type { Contact, MucAffiliation, MucMember } from './types';
 
 const AFFILIATION_RANK: Record<MucAffiliation, number> = { owner: 3, admin: 2, member: 1 };
@@ -73,13 +73,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
    */
   function titleOf(room: Contact, name: string): string {
     const { contacts, jid: account } = get();
-    const { displayName } = useChatPrefs.getState();
-    const isTaken =
-      name.includes(' · ') ||
-      MIXED_WORD.test(name) ||
-      contacts.some(
-        (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
-      );
+    const isTaken = isNameTaken(name, room.jid, get());
     const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
     // Whoever made it can make the user an owner too,
     const others = owners.filter(({ jid }) => jid !== account);
@@ -189,28 +183,6 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
       });
     },
   };
-}
-
-/**
- * A word with Russian and Latin letters, as nobody writes who doesn't want to be taken for another, or
- * with Greek ones, which look like both.
- */
-const MIXED_WORD =
-  /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
-
-/** Latin letters and digits, and the Russian letters that look like them. */
-const LATIN = 'abcehkmoptxy036ё';
-const RUSSIAN = 'авсенкмортхуозбе';
-
-/** Whether people could take one name for the other. */
-function looksLike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map((name) =>
-    name
-      .toLowerCase()
-      .replace(/[^\p{L}\d]/gu, '')
-      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter),
-  );
-  return one !== '' && one === other;
 }
 
 /** A room's entry may have come from a message, before anything told that it is a room. */

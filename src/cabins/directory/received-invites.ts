@@ -1,8 +1,10 @@
 import { currentAccount } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
+import { isNameTaken } from '../../chats/taken-names';
 import type { MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
@@ -117,7 +119,7 @@ async function follow(
   // What a cabin on the list is called isn't for every guest to say.
   if (isCabinModerator(rights)) {
     // What this device knows is no older than what another one told somebody else.
-    const name = (isOwn && known?.name) || invite.name;
+    const name = (isOwn && known?.name) || titleOf(invite);
     await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
   }
   if (!guard.current()) return;
@@ -137,6 +139,12 @@ async function follow(
   const isNews = !isOwn && !(isPast && known) && !isSeen(invite);
   appLog.info('room', 'каюта в списке', { room, from: sender, isNews });
   if (isNews && isListed()) addNotice({ ...invite, name: cabinName(room) });
+}
+
+/** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
+function titleOf({ room, name, sender }: RoomInvite): string {
+  const isTaken = sender !== currentAccount().jid && isNameTaken(name, room, useSession.getState());
+  return isTaken ? `${chatName(sender)} · ${name}` : name;
 }
 
 /** The sender's rights in a cabin that is on the list already; "" for somebody from outside. */

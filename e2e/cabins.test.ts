@@ -45,6 +45,13 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
     await button(page, 'Закрыть карту').click();
   }
 
+  await button(mama, /^Камера$/).click();
+  await papa.waitForFunction(seesOthers, 1);
+  await button(papa, /^Камера$/).tap();
+  await mama.waitForFunction(seesOthers, 1);
+  expect(await awkwardParts(papa)).toEqual([]);
+  await button(mama, /^Камера$/).click();
+
   await button(papa, /^Мама.*Громкость/).tap();
   const menu = papa.getByRole('menu');
   await menu.waitFor();
@@ -101,6 +108,8 @@ it('takes a third person into a call of two, which goes on in a cabin', {
   };
 
   await talk();
+  for (const page of pages) await button(page, /^Камера$/).click();
+  for (const page of pages) await page.waitForFunction(seesOthers, 2);
   for (const page of pages) await button(page, 'Выйти из каюты').last().click();
   await mama.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
   await talk();
@@ -108,6 +117,12 @@ it('takes a third person into a call of two, which goes on in a cabin', {
   await button(mama, /^К списку/).click();
   expect(await mama.locator('.cabin-row').count()).toBe(1);
 });
+
+/** So many others are really seen on the page. */
+function seesOthers(count: number): boolean {
+  const pictures = document.querySelectorAll<HTMLVideoElement>('button .cabin-picture');
+  return [...pictures].filter(({ videoWidth }) => videoWidth > 0).length === count;
+}
 
 async function expectText(place: Locator, text: string): Promise<void> {
   await place.filter({ hasText: text }).waitFor();

@@ -205,6 +205,24 @@ it('goes on before the oldest message that was stored, after a restart too', asy
   expect(bodies()).toEqual(texts);
 });
 
+it('comes to the beginning of a chat whose oldest text has reached the archive late', async () => {
+  const texts = Array.from({ length: 60 }, (_, index) => `${index}`);
+  await say(...texts);
+  await logIn(mama);
+  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
+  await flushLocalHistoryNow();
+  await leave();
+  const chat = conversationKey(mama.jid, papa.jid);
+  const stored = host.chat(mama.jid, chat);
+  const first = (stored[0]?.ts ?? 0) - 1;
+  const waited = stored.map((message, at) => (at === 50 ? { ...message, ts: first } : message));
+  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(waited));
+  await restart();
+  let pages = 1;
+  while ((await loadOlderMam(papa.jid)) && pages < 5) pages++;
+  expect([bodies().length, pages]).toEqual([60, 2]);
+});
+
 it('has all that a room has said while the line was broken, and nothing that was deleted', async () => {
   const link = await (await sharedServer()).openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });

@@ -221,3 +221,20 @@ it('brings an invitation that did not open once more', async () => {
   expect(messagesWith(mama)).toHaveLength(2);
   mamas.remove();
 });
+
+it('lets somebody in who is taken out and asked back at once, however slow their line', async () => {
+  const { mama, papa } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn({ ...papa, wsUrl: link.wsUrl })]);
+  const room = await createMusicRoom('Кухня');
+  await inviteToCabin(room, 'Кухня', papa.jid);
+  await hasNotices(papas, ['Кухня']);
+  await link.setLatency(400);
+  await revokeRoomAccess(room, papa.jid);
+  await inviteToCabin(room, 'Столовая', papa.jid);
+  await hasNotices(papas, ['Столовая']);
+  await papas.client.cabinDirectory.refresh();
+  expect(papas.client.isMucSendReady(room)).toBe(true);
+  papas.remove();
+});

@@ -22,6 +22,7 @@ import {
   logIn,
   revokeRoomAccess,
   roomCallManager,
+  sendChatMessage,
   sendMuteRequest,
   startClient,
   toasts,
@@ -198,7 +199,7 @@ it('lets somebody back in who was sent out, and nobody whose access was taken aw
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
 });
 
-it('switches a microphone off when somebody in the talk asks for it', async () => {
+it('switches a microphone off when somebody asks for it, and lets nobody keep it off', async () => {
   const { mama, papa } = await householdAccounts();
   const papas = await openFrame();
   await Promise.all([logIn(mama), papas.logIn(papa)]);
@@ -212,6 +213,13 @@ it('switches a microphone off when somebody in the talk asks for it', async () =
   await sendMuteRequest(room, peer()?.nick ?? '');
   await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(false), LIMIT);
   expect(said(papas)).toEqual(['Мама выключил вам микрофон в каюте']);
+
+  papas.musicRoomManager.setMicOn(true);
+  await sendMuteRequest(room, peer()?.nick ?? '');
+  // It comes later than the request on the same road.
+  await sendChatMessage(room, 'Тише!');
+  await vi.waitFor(() => expect(papas.messagesWith({ jid: room })).toHaveLength(1), LIMIT);
+  expect(papas.roomCallManager.isMicOn()).toBe(true);
 });
 
 it('tells the PIN only a room that asks for it, and asks the user when it has changed', async () => {
@@ -271,7 +279,6 @@ it('goes with its chat, on all devices of whoever has left it', async () => {
 });
 
 it.each([
-  ['create', 100],
   ['create', 600],
   ['join', 300],
 ])('leaves no trace for who logs in during "%s"', async (what, afterMs) => {

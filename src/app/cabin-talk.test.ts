@@ -19,8 +19,9 @@ import {
   useOpenCabin,
 } from './testing/client';
 import { LIMIT, makeGroup } from './testing/group';
-import { watchWhatOpens, whatIsOpen } from './testing/open-media';
+import { watchWhatOpens } from './testing/what-is-open';
 
+const { whatIsOpen, forget } = watchWhatOpens();
 const DEFAULTS = { cabinListenOnly: false, cabinMicMuted: false, cabinPtt: false };
 
 let family: Awaited<ReturnType<typeof makeGroup>>;
@@ -28,7 +29,7 @@ let family: Awaited<ReturnType<typeof makeGroup>>;
 beforeAll(async () => {
   startClient();
   family = await makeGroup(await sharedServer(), 2, 'cabin');
-  watchWhatOpens();
+  forget();
 }, 90_000);
 afterEach(async () => {
   const managers = [musicRoomManager, ...family.clients.map((client) => client.musicRoomManager)];

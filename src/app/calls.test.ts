@@ -12,7 +12,7 @@ import { useVoice } from '../ui/composer/voice/recorder';
 import { writeBeforeQuit } from './before-quit';
 import { callController, leave, logIn, messagesWith, startClient } from './testing/client';
 import { openClientFrame } from './testing/frame';
-import { tracks, watchWhatOpens, whatIsOpen } from './testing/open-media';
+import { watchWhatOpens } from './testing/what-is-open';
 
 type Client = Pick<typeof import('./testing/client'), 'callController' | 'messagesWith'>;
 
@@ -20,14 +20,15 @@ const LIMIT = { timeout: 20_000 };
 /** This page, seen like the others. */
 const here: Client = { callController, messagesWith };
 
+const { tracks, whatIsOpen, forget } = watchWhatOpens();
+
 beforeEach(() => {
   startClient();
-  watchWhatOpens();
+  forget();
 });
 
 afterEach(async () => {
   await leave();
-  vi.unstubAllGlobals();
   vi.restoreAllMocks();
   expect(whatIsOpen()).toEqual([]);
 });
@@ -123,9 +124,9 @@ it('shows a screen with its sound, whatever happens to microphone and camera mea
   expect(await video?.startScreenShare({ audio: true })).toBe(true);
   expect(video?.track?.getSettings().displaySurface).toBe('monitor');
   expect(await loudestHeard(other)).toBeGreaterThan(0.1);
-  const [microphone] = tracks;
+  const [microphone] = tracks();
   endFromOutside(microphone);
-  await vi.waitFor(() => expect(tracks.at(-1)).toMatchObject({ kind: 'audio', enabled: false }));
+  await vi.waitFor(() => expect(tracks().at(-1)).toMatchObject({ kind: 'audio', enabled: false }));
   expect(await loudestHeard(other)).toBeGreaterThan(0.1);
 
   endFromOutside(video?.track);
@@ -272,7 +273,7 @@ it('says what is wrong with a microphone', async () => {
   await reach(here, 'active');
   const refusal = new DOMException('', 'NotFoundError');
   const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
-  endFromOutside(tracks[0]);
+  endFromOutside(tracks()[0]);
   const note = () => callController.current?.note;
   await vi.waitFor(() => expect(note()).toContain('вас не слышно'), LIMIT);
   capture.mockRestore();

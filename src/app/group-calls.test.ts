@@ -1,27 +1,36 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
-import { xml } from '../chats/stanza';
+import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { showPublishedDevices } from '../omemo/devices-to-check';
 import { saveRoomRecipients } from '../omemo/room-recipients';
+import { getXmpp } from '../session/runtime';
 import { sharedServer } from '../session/testing';
 import {
   approveMembers,
+  callController,
   currentAccount,
+  isMucSendReady,
   leave,
   removeFromRoom,
   roomCallManager,
   startClient,
 } from './testing/client';
 import { isLoud, LIMIT, makeGroup } from './testing/group';
+import { watchWhatOpens } from './testing/what-is-open';
 
+const { tracks, whatIsOpen } = watchWhatOpens();
 let family: Awaited<ReturnType<typeof makeGroup>>;
 
 beforeAll(async () => {
   startClient();
   family = await makeGroup(await sharedServer(), 2);
 }, 90_000);
-afterEach(() => Promise.all(family.managers.map((manager) => manager.leave())));
+afterEach(async () => {
+  await Promise.all(family.managers.map((manager) => manager.leave()));
+  expect(whatIsOpen()).toEqual([]);
+});
 afterAll(async () => {
   await leave();
   family.remove();
@@ -62,12 +71,26 @@ it('lets people talk on while the line to the server is gone', async () => {
   expect(liveRoom(room).callers.size).toBe(3);
 });
 
+it('connects whoever comes in the moment in which the line breaks', async () => {
+  const { room, managers, link } = family;
+  const [, ...others] = managers;
+  for (const manager of others) await manager.join(room, { silent: true });
+  await roomCallManager.join(room, { silent: true });
+  await link.cut();
+  await vi.waitFor(() => expect(roomCallManager.reconnecting).toBe(true), LIMIT);
+  await sleep(1_000);
+  await link.restore();
+  await allTalk(managers);
+});
+
 it('lets somebody listen first and speak later, also when no microphone opens at first', async () => {
   const { room, managers } = family;
   const [, papa] = managers;
   await roomCallManager.join(room, { silent: true, listenOnly: true });
   await papa?.join(room, { silent: true });
+  const isMuted = () => papa?.snapshot()?.peers.map((peer) => peer.isMuted);
   await vi.waitFor(() => expect(papa?.snapshot()?.peers[0]?.state).toBe('active'), LIMIT);
+  expect(isMuted()).toEqual([true]);
   const refusal = new DOMException('', 'NotAllowedError');
   const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
   roomCallManager.setMicOn(true);
@@ -76,12 +99,26 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   expect(roomCallManager.isMicOn()).toBe(false);
   capture.mockRestore();
   roomCallManager.setMicOn(true);
-  await vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(true), LIMIT);
+  const isOn = (state: boolean) =>
+    vi.waitFor(() => expect(roomCallManager.isMicOn()).toBe(state), LIMIT);
+  await isOn(true);
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+
+  // Somebody pulls it out, and the browser doesn't say when it is back.
+  const unplugged = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+  tracks().at(-1)?.stop();
+  tracks().at(-1)?.dispatchEvent(new Event('ended'));
+  await isOn(false);
+  unplugged.mockRestore();
+  roomCallManager.setMicOn(true);
+  await isOn(true);
+  await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
+  await vi.waitFor(() => expect(isMuted()).toEqual([false]), LIMIT);
 });
 
-it('calls the others once its first one has agreed to them', async () => {
-  const { room } = family;
+it('calls the others once they may read it', async () => {
+  const { room, clients } = family;
+  const papa = clients[0]?.currentAccount().jid ?? currentAccount().jid;
   const sent = () =>
     useSession
       .getState()
@@ -90,8 +127,29 @@ it('calls the others once its first one has agreed to them', async () => {
   saveRoomRecipients(currentAccount().jid, room, []);
   await roomCallManager.join(room);
   expect(sent()).toEqual([]);
+  // He has never opened the application.
+  showPublishedDevices(papa, []);
   approveMembers(room);
+  expect(sent()).toEqual([]);
+  showPublishedDevices(papa, null);
+  roomCallManager.noteTrust();
   await vi.waitFor(() => expect(sent()).toMatchObject([{ sendError: undefined }]), LIMIT);
+});
+
+it('hears nothing of a call between two, and has the microphone back as it was', async () => {
+  const { room, managers, clients } = family;
+  const papa = clients[0]?.currentAccount().jid;
+  if (!papa) throw new Error('nobody is there');
+  await Promise.all(managers.map((manager) => manager.join(room, { silent: true })));
+  for (const wasOn of [true, false]) {
+    roomCallManager.setMicOn(wasOn);
+    await callController.startOutgoing(papa, ['audio']);
+    expect(roomCallManager.heldByPersonalCall).toBe(true);
+    expect(roomCallManager.isMicOn()).toBe(false);
+    await callController.hangup();
+    await vi.waitFor(() => expect(roomCallManager.heldByPersonalCall).toBe(false), LIMIT);
+    expect(roomCallManager.isMicOn()).toBe(wasOn);
+  }
 });
 
 it('ends at once for somebody who is removed from the group', async () => {
@@ -104,6 +162,28 @@ it('ends at once for somebody who is removed from the group', async () => {
   await removeFromRoom(room, olya.currentAccount().jid);
   await vi.waitFor(() => expect(olya.roomCallManager.snapshot()).toBeNull(), LIMIT);
   await allTalk([roomCallManager, papa.roomCallManager]);
+});
+
+it('ends for somebody who has hidden from the room before he is removed from it', async () => {
+  const { room, managers, clients, link } = family;
+  const papa = clients[0];
+  if (!papa) throw new Error('nobody is there');
+  const two = managers.slice(0, 2);
+  await Promise.all(two.map((manager) => manager.join(room, { silent: true })));
+  await allTalk(two);
+  await makeOwner(room, papa.currentAccount().jid);
+  // His own program hears nothing of it, and goes on listening.
+  await link.freeze('server');
+  const to = `${room}/${roomCallManager.snapshot()?.myNick}`;
+  await getXmpp()?.send(xml('presence', { to, type: 'unavailable' }));
+  const heard = () => papa.roomCallManager.snapshot()?.peers;
+  await sleep(2_000);
+  expect(heard()).toMatchObject([{ state: 'active' }]);
+  await papa.removeFromRoom(room, currentAccount().jid);
+  await vi.waitFor(() => expect(heard()).toEqual([]), { timeout: 4_000 });
+  await papa.inviteToRoom(room, currentAccount().jid);
+  await link.restore();
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
 });
 
 it('has nobody in it who has closed the page', async () => {
@@ -140,4 +220,10 @@ async function allTalk(managers: (typeof family)['managers']): Promise<void> {
 
 function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+async function makeOwner(room: string, jid: string): Promise<void> {
+  const item = xml('item', { affiliation: 'owner', jid });
+  const query = xml('query', { xmlns: NS.MUC_ADMIN }, item);
+  await getXmpp()?.iqCaller.request(xml('iq', { type: 'set', to: room, id: 'own' }, query));
 }

@@ -122,11 +122,11 @@ export function fillPlan(): void {
       noteFirstConnection,
       announcePresence,
       enableCarbons,
+      // Before the archive, which may take long: people may be talking there.
+      () => void cabinDirectory.refresh(),
       catchUpArchive,
       () => void onLocalHistoryReady(applyPendingDisplayedSync),
       fetchDisplayedSync,
-      // Not awaited: people may be talking there.
-      () => void cabinDirectory.refresh(),
       loadBookmarksAndJoin,
       noteRoomsRead,
       repeatReads,
@@ -182,6 +182,7 @@ export function fillPlan(): void {
   Object.assign(messagingPlan, {
     ownPresence: [callPresenceChildren],
     occupantPresence: [noteCallPresence],
+    roomEnding: [leaveCallIn],
     missedCallNews: [takeSealedControl],
     sealedInvitation: [handleEncryptedRoomInvite],
     readElsewhere: [dropSeenNotice],
@@ -194,7 +195,7 @@ export function fillPlan(): void {
   } satisfies typeof cabinsPlan);
 
   Object.assign(chatsPlan, {
-    roomLeft: [leaveRoom, removeBookmark, dropLeftCabin],
+    roomLeft: [quitRoom, removeBookmark, dropLeftCabin],
     chatEmptied: [forgetKeptFiles, (chat) => textOutbox().dropChat(chat), deleteChatHistory],
     messageDeleted: [(id) => textOutbox().drop(id), revokeBlobUrl],
     fileDeleted: [forgetKeptFiles],
@@ -230,11 +231,9 @@ async function leaveCall(): Promise<void> {
   await Promise.all([callController.abandon(), musicRoomManager.close(), roomCallManager.leave()]);
 }
 
-/** Those who talk with the user hear of it from inside: a room that was left passes nothing on. */
-async function leaveRoom(room: BareJid): Promise<void> {
+async function leaveCallIn(room: BareJid): Promise<void> {
   const { activeRoom, joiningRoom } = roomCallManager;
   if (room === activeRoom || room === joiningRoom) await roomCallManager.leave();
-  await quitRoom(room);
 }
 
 /** Nobody sees the user stand where they were last. */

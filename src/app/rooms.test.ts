@@ -18,6 +18,7 @@ import {
   logIn,
   messagesWith,
   removeFromRoom,
+  roomCallManager,
   sendChatMessage,
   startClient,
 } from './testing/client';
@@ -173,11 +174,13 @@ it('takes a group off the list that was left on another device, and keeps its pa
     return phone.iqCaller.request(xml('iq', { type: 'set' }, query));
   };
 
-  // While this device hears of it.
+  // While this device hears of it, and talks there.
+  await roomCallManager.join(school, { silent: true });
   await note([dacha]);
   const left = xml('left', { xmlns: NS.OWN_ROOMS, jid: school });
   await phone.send(xml('message', { to: mama.jid }, left));
   await vi.waitFor(() => expect([school, dacha].map(isArchived)).toEqual([true, false]), LIMIT);
+  await vi.waitFor(() => expect(roomCallManager.snapshot()).toBeNull(), LIMIT);
 
   // While it is away.
   await leave();

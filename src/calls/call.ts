@@ -1,6 +1,7 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { ownValue } from '../common/record';
+import { showError } from '../kit/toast';
 import type { OwnVideo } from '../media/own/video';
 import type { MediaEngine } from '../media/peer/engine';
 import type { LogStep } from '../media/peer/report';
@@ -141,6 +142,9 @@ export class Call {
   setMicOn(isOn: boolean): void {
     this.line.own.setMicOn(isOn);
     this.update({ isMuted: !isOn });
+    if (isOn && this.session.note === MIC_LOST_NOTE) {
+      this.line.own.openMicrophone().catch((error) => !this.isOver && showError(error));
+    }
   }
 
   /** Lets it ring over there, and asks for the microphone meanwhile. */

@@ -25,7 +25,7 @@ export function chatDisplayName(
     ? roomNameFromMembers(contact, ownJid, nicknameOf)
     : null;
   const local = jidLocal(contact.jid);
-  if (!isRoom(contact) && contact.name === local) {
+  if (!isRoom(contact) && contact.name === (local || contact.jid)) {
     return isStranger(contact)
       ? shownAddress(contact.jid, ownJid)
       : addressName(contact.jid, ownJid);

@@ -66,6 +66,9 @@ it('names a chat by what people know about it', () => {
   ]) {
     const jid = bareJid(`папа@${domain}`);
     expect(prefs().displayName({ ...stranger, jid }, ME)).toBe(`папа@${shown}`);
+    // A server can write by itself.
+    const server = { jid: bareJid(String(domain)), name: String(domain) };
+    expect(prefs().displayName(server, ME)).toBe(shown);
   }
   expect(prefs().displayName({ ...person('boris'), subscription: 'both' }, ME)).toBe('Боря');
   const all = [room, person('boris')];

@@ -185,6 +185,9 @@ it('says whose a room is that is called like another chat', () => {
   };
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('Дача')).toBe('Дача');
+  // Anybody can make him the owner of a group that he has never seen.
+  expect(called('Семья')).toBe('Группа · Семья');
+  session().setMucOccupant(ROOM, 'boris', true, PEER);
   expect(called('Cемья ❤️')).toBe('Боря · Cемья ❤️');
   // After a restart the members come later.
   session().setMucMembers(ROOM, []);

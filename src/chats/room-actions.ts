@@ -2,8 +2,8 @@ import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { compareNames, cutText, oneLine } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
-import { useChatPrefs } from './chat-prefs';
 import { findContact, updateContact } from './contact-list';
+import { messagesIn } from './conversation';
 import {
   changeLiveRoom,
   type LiveRoom,
@@ -15,6 +15,7 @@ import {
 import { chatsPlan } from './plan';
 import { personName } from './sender-name';
 import type { SessionAccess } from './session-state';
+import { isNameTaken } from './taken-names';
 import type { Contact, MucAffiliation, MucMember } from './types';
 
 const AFFILIATION_RANK: Record<MucAffiliation, number> = { owner: 3, admin: 2, member: 1 };
@@ -72,23 +73,26 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
    */
   function titleOf(room: Contact, name: string): string {
     const { contacts, jid: account } = get();
-    const { displayName } = useChatPrefs.getState();
-    const isTaken =
-      name.includes(' · ') ||
-      MIXED_WORD.test(name) ||
-      contacts.some(
-        (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
-      );
+    const isTaken = isNameTaken(name, room.jid, get());
     const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
-    // Whoever made it can make the user an owner too.
-    const owner = owners.find(({ jid }) => jid !== account);
-    if (!isTaken || (!owner && owners.length > 0)) return name;
+    // Whoever made it can make the user an owner too,
+    const others = owners.filter(({ jid }) => jid !== account);
+    if (!isTaken || (others.length === 0 && owners.length > 0)) return name;
+    // or somebody who doesn't even know of it.
+    const owner = others.find(({ jid }) => wasIn(room.jid, jid));
     // After a restart the members come later, and some rooms never tell whose they are.
     if (!owner) {
       const isKnown = room.name === name && name !== jidLocal(room.jid);
       return isKnown || room.name.endsWith(` · ${name}`) ? room.name : `Группа · ${name}`;
     }
     return `${personName(jidLocal(owner.jid), owner.jid, contacts)} · ${name}`;
+  }
+
+  function wasIn(room: BareJid, person: BareJid): boolean {
+    return (
+      [...liveRoom(room).occupants.values()].includes(person) ||
+      messagesIn(get(), room).some((message) => message.authenticatedSender === person)
+    );
   }
 
   return {
@@ -179,28 +183,6 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
       });
     },
   };
-}
-
-/**
- * A word with Russian and Latin letters, as nobody writes who doesn't want to be taken for another, or
- * with Greek ones, which look like both.
- */
-const MIXED_WORD =
-  /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
-
-/** Latin letters and digits, and the Russian letters that look like them. */
-const LATIN = 'abcehkmoptxy036ё';
-const RUSSIAN = 'авсенкмортхуозбе';
-
-/** Whether people could take one name for the other. */
-function looksLike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map((name) =>
-    name
-      .toLowerCase()
-      .replace(/[^\p{L}\d]/gu, '')
-      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter),
-  );
-  return one !== '' && one === other;
 }
 
 /** A room's entry may have come from a message, before anything told that it is a room. */

@@ -7,6 +7,7 @@ it.each([
   ['../../.bashrc', '.bashrc'],
   ['a<b>:c"|?*.txt', 'a_b__c____.txt'],
   ['счёт\u202egpj.exe', 'счёт_gpj.exe'],
+  [`счёт.pdf${' \u3164'.repeat(60)}.exe`, 'счёт.pdf .exe'],
   [' письмо. .', 'письмо'],
   ['...', 'file'],
   ['???', 'file'],

@@ -1,4 +1,4 @@
-import { cutText } from './text';
+import { cutText, oneLine } from './text';
 
 const FALLBACK = 'file';
 const LONGEST_NAME = 180;
@@ -11,7 +11,8 @@ const DEVICE_NAME = /^(?:con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|c
 /** A name from elsewhere, made fit for a file on any system. */
 export function sanitizeSaveFileName(name: unknown): string {
   const last = typeof name === 'string' ? (name.split(/[/\\]/).at(-1) ?? '') : '';
-  const clean = trimEnd(last.replace(FORBIDDEN, '_').trim());
+  // Behind a row of blanks nobody sees the type.
+  const clean = trimEnd(oneLine(last.replace(FORBIDDEN, '_')));
   if (/^(?:_*|\.*)$/.test(clean)) return FALLBACK;
   const [stem = ''] = clean.split('.', 1);
   return shorten(DEVICE_NAME.test(stem.trimEnd()) ? `_${clean}` : clean);

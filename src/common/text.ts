@@ -11,7 +11,7 @@ const BLANKS = /[\s\u115f\u1160\u2800\u3164\uffa0]+/g;
  * program's name reads "exe.jpg". What joins the parts of an emoji stays behind them.
  */
 const UNSEEN =
-  /([\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}\d#*][\u200d\ufe0f\u{e0020}-\u{e007f}]*)|\p{Default_Ignorable_Code_Point}+/gu;
+  /([\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}\d#*][\u200d\ufe0f\u{e0020}-\u{e007f}]+)|\p{Default_Ignorable_Code_Point}+/gu;
 
 /** More marks on one letter than any language has. */
 const TOWERS = /(\p{M}{4})\p{M}+/gu;

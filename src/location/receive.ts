@@ -10,7 +10,7 @@ import { findRoom, personBehind } from '../signals/people';
 import { GEO_NS, PEOPLE_GEO_SESSION, readNumber, readPlace, readSighting } from './elements';
 import { moveOn } from './movement';
 import { endSighting, noteSighting } from './people';
-import { changeSession } from './session';
+import { changeSession, noteGeoAsk } from './session';
 import { isFriend } from './sharing';
 import { type GeoPin, type GeoStatus, useGeoLink } from './state';
 
@@ -55,7 +55,7 @@ function takeSessionNews(news: News, peer: BareJid): void {
     case 'geo-ask':
       // Both have asked at the same moment.
       if (isPeer && session.isOpen) changeSession({ id });
-      else useGeoLink.setState({ ask: { peer, from: person, id } });
+      else noteGeoAsk({ peer, from: person, id });
       return;
     case 'geo-meet':
       if (isPeer) changeSession({ meet: element.attrs.off === '1' ? null : readPlace(element) });

@@ -1,4 +1,4 @@
-import { currentAccount, whileLoggedIn } from '../chats/account';
+import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
 import { withEntry } from '../chats/live-rooms';
 import type { XmlElement } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
@@ -11,10 +11,18 @@ import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
 import { findPosition, followPosition, type Position } from './position';
-import { type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
+import { type GeoAsk, type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
 
 const SEND_MS = 6000;
+/** Whoever has got a no doesn't put the same question over the window again at once. */
+const AFTER_NO_MS = 10 * 60_000;
 const DEFAULT_ICON = 'poop';
+
+/** What others have asked while the user had yet to answer somebody, and who has got a no, and when. */
+const asks = perAccount(() => ({
+  waiting: new Map<BareJid, GeoAsk>(),
+  refusedAt: new Map<BareJid, number>(),
+}));
 
 /** The user's own place in the session; it ends when they switch it off, or with the session. */
 let sharing: AbortController | null = null;
@@ -46,14 +54,34 @@ export function hideGeo(): void {
 export function acceptGeoAsk(): void {
   const { ask, session } = useGeoLink.getState();
   if (!ask) return;
-  useGeoLink.setState({ ask: null });
+  showNextAsk();
   if (session?.peer === ask.peer) changeSession({ id: ask.id, isOpen: true });
   else beginSession(ask.peer, ask.id);
   tell(geoElement('geo-ok', ask.id));
 }
 
 export function dismissGeoAsk(): void {
-  useGeoLink.setState({ ask: null });
+  const { ask } = useGeoLink.getState();
+  if (ask) asks().refusedAt.set(ask.from, performance.now());
+  showNextAsk();
+}
+
+/** Puts somebody's question to the user, but not in the place of another that they are reading. */
+export function noteGeoAsk(asked: GeoAsk): void {
+  const { waiting, refusedAt } = asks();
+  const refused = refusedAt.get(asked.from) ?? Number.NEGATIVE_INFINITY;
+  if (performance.now() - refused < AFTER_NO_MS) return;
+  waiting.set(asked.from, asked);
+  const { ask } = useGeoLink.getState();
+  const isSame = ask?.from === asked.from && ask.peer === asked.peer;
+  if (!ask || isSame) showNextAsk(asked);
+}
+
+function showNextAsk(next?: GeoAsk): void {
+  const { waiting } = asks();
+  const ask = next ?? [...waiting.values()][0] ?? null;
+  if (ask) waiting.delete(ask.from);
+  useGeoLink.setState({ ask });
 }
 
 /** Fails when the device can't tell where it is; nothing is shared then. */

@@ -139,6 +139,8 @@ class Sharing {
     try {
       for (const to of geoShareRecipients().filter(mayBeThere)) {
         if (signal.aborted) return;
+        // A round takes a while, and the user may have excluded somebody meanwhile.
+        if (!geoShareRecipients().includes(to)) continue;
         const attrs = placeAttrs({ ...this.last, ...ownLook(DEFAULT_ICON) });
         this.audience.add(to);
         await sendGeoElement(to, geoElement('geo-pos', PEOPLE_GEO_SESSION, attrs), signal).catch(

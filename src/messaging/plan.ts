@@ -15,6 +15,8 @@ export interface MessagingPlan {
   ownPresence: readonly ((room: BareJid) => XmlElement[])[];
   /** An occupant has shown up, changed or left. */
   occupantPresence: Steps<[presence: XmlElement]>;
+  /** The user leaves a room. It passes nothing on after that, so whoever has to say goodbye does it now. */
+  roomEnding: Steps<[room: BareJid]>;
   /** Somebody invites to a cabin, in a sealed message; also a copy of what an own device has sent. */
   sealedInvitation: Steps<[text: string, from: string, to: string, historyReplay: boolean]>;
   /** The account's devices have told how far they have read a chat. */
@@ -28,6 +30,7 @@ export interface MessagingPlan {
 export const messagingPlan: MessagingPlan = {
   ownPresence: [],
   occupantPresence: [],
+  roomEnding: [],
   sealedInvitation: [],
   readElsewhere: [],
   missedCallNews: [],

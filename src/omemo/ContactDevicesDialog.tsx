@@ -1,4 +1,4 @@
-import type { BareJid } from '../common/jid';
+import { type BareJid, readableJid } from '../common/jid';
 import { Button } from '../kit/Button';
 import { ModalCard } from '../kit/ModalCard';
 import { DeviceRow } from './DeviceRow';
@@ -21,7 +21,7 @@ export function ContactDevicesDialog({ jid, name, onClose }: ContactDevicesDialo
     <ModalCard label="OMEMO устройства контакта" className="contact-devices" onClose={onClose}>
       <h2>Устройства OMEMO</h2>
       <p className="contact-devices-owner">
-        {name} · {jid}
+        {name} · {readableJid(jid)}
       </p>
       <p>
         Сверьте отпечаток с собеседником голосом или лично. Новое устройство получит сообщения после

@@ -11,6 +11,7 @@ import { useCabins } from '../../cabins/directory/state';
 import { musicRoomManager } from '../../cabins/session/manager';
 import { useOpenCabin, useSpeakers } from '../../cabins/session/state';
 import { callController } from '../../calls/controller';
+import { useCabin } from '../../calls/group/cabin-state';
 import { roomCallManager } from '../../calls/group/manager';
 import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
@@ -90,8 +91,10 @@ export {
   sendMuteRequest,
   sendSealedCallIq,
   signalsPlan,
+  useCabin,
   useCabins,
   useOpenCabin,
+  useSettings,
   useSpeakers,
   useUploads,
 };

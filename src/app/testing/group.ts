@@ -1,4 +1,4 @@
-// For tests only: a group of people who have agreed to each other, each in a page of his own.
+// For tests only: a group of people who have agreed to each other, each on a device of his own.
 import { vi } from 'vitest';
 import { liveRoom } from '../../chats/live-rooms';
 import { householdAccounts, type TestServer } from '../../session/testing';
@@ -11,7 +11,7 @@ import {
   measureAmplitude,
   roomCallManager,
 } from './client';
-import { openClientFrame } from './frame';
+import { openDeviceFrame } from './frame';
 
 export const LIMIT = { timeout: 40_000, interval: 50 };
 
@@ -29,7 +29,7 @@ export async function makeGroup(
   for (const { user } of people) {
     await server.addContacts(user, [{ jid: mama.jid, name: 'Мама' }]);
   }
-  const frames = await Promise.all(people.map(openClientFrame));
+  const frames = await Promise.all(people.map(openDeviceFrame));
   const clients = frames.map(({ client }) => client);
   const link = await server.openLink();
   await logIn({ ...mama, wsUrl: link.wsUrl });

@@ -21,6 +21,8 @@ import * as client from './client';
 
 /** Only among so many people look for a message to change. */
 const LAST = 30;
+/** Of one chat; more than anybody says here. */
+const MOST_PAGES = 100;
 const EMOJIS = ['👍', '❤️', '😂'];
 
 type Ask = (member: string, ...args: unknown[]) => Promise<never>;
@@ -111,7 +113,9 @@ export function isSettled(): boolean {
 /** Scrolls up to the first message. */
 export async function loadPast(chat: BareJid): Promise<void> {
   await ensureMamForChat(chat);
-  while (await loadOlderMam(chat));
+  for (let page = 1; await loadOlderMam(chat); page++) {
+    if (page > MOST_PAGES) throw new Error(`the past of ${chat} has no end`);
+  }
 }
 
 /** What the user sees in a chat, by message. What was deleted isn't there. */

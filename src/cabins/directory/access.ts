@@ -1,11 +1,9 @@
 import { currentAccount } from '../../chats/account';
-import { findContact } from '../../chats/contact-list';
 import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
-import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
-import { fetchMucRoster } from '../../messaging/rooms/members';
+import { affiliationOf, fetchMucRoster } from '../../messaging/rooms/members';
 import { dropSentRecords, noteSentRecord } from '../../messaging/sending/sent-records';
 import { omemoManager } from '../../omemo/manager';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
@@ -91,12 +89,8 @@ async function grantRoomAccess(room: BareJid, person: BareJid): Promise<void> {
 
 async function makeMember(room: BareJid, person: BareJid): Promise<void> {
   const client = requireXmpp();
-  const known = () =>
-    findContact(useSession.getState().contacts, room)?.mucMembers?.find(
-      ({ jid }) => jid === person,
-    );
   // Who is asked in again keeps the rights they have.
-  if (isCabinModerator(known()?.affiliation ?? '')) return;
+  if (isCabinModerator(affiliationOf(room, person))) return;
   try {
     await setMembership(room, person, 'member');
   } catch (error) {
@@ -105,7 +99,7 @@ async function makeMember(room: BareJid, person: BareJid): Promise<void> {
     const invite = xml('x', { xmlns: NS.MUC_USER }, xml('invite', { to: person }));
     await client.send(xml('message', { to: room, id: newStanzaId('inv') }, invite));
     await fetchMucRoster(room);
-    if (!known()) throw error;
+    if (!affiliationOf(room, person)) throw error;
   }
 }
 

@@ -13,7 +13,7 @@ import { destroyMusicRoom } from './rooms';
 import { type Cabin, useCabins } from './state';
 
 /** What such cabins are called, so that one can be found again. */
-export const CALL_CABIN_NAME = 'Разговор';
+const CALL_CABIN_NAME = 'Разговор';
 const MAX_USERS = 10;
 
 /**

@@ -12,7 +12,7 @@ import type { RoomInvite } from './invite';
 import { isTalkingWith, isTalkMoved } from './moved-talk';
 
 /** An invitation that the user has yet to see. */
-type Notice = Pick<RoomInvite, 'room' | 'name' | 'nonce'>;
+type Notice = Pick<RoomInvite, 'room' | 'name' | 'nonce' | 'sender'>;
 
 const notices = perAccount(({ record }) => record('orvanta.cabin.notices.v1:', readNotices));
 
@@ -25,10 +25,17 @@ whileLoggedIn(() =>
 /** Tells the user of an invitation until they go there or don't want to, on any of their devices. */
 export function addNotice({ room, name, nonce, sender }: RoomInvite): void {
   if (useOpenCabin.getState().cabin?.room === room) return;
-  const notice = { room, name, nonce };
+  const notice = { room, name, nonce, sender };
   notices().write([...othersThan(room), notice]);
   show(notice);
   if (isTalkingWith(sender)) void leadAfterCall(room);
+}
+
+/** How many invitations of somebody the user has yet to see. */
+export function countNotices(person: BareJid): number {
+  return notices()
+    .read()
+    .filter(({ sender }) => sender === person).length;
 }
 
 /** The other one has gone there with the talk. */
@@ -113,6 +120,6 @@ function readNotices(stored: unknown): readonly Notice[] {
 function isNotice(value: unknown): value is Notice {
   return (
     isRecord(value) &&
-    [value.room, value.name, value.nonce].every((part) => typeof part === 'string')
+    [value.room, value.name, value.nonce, value.sender].every((part) => typeof part === 'string')
   );
 }

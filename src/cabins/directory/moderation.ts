@@ -1,4 +1,5 @@
 import { roomCallManager } from '../../calls/group/manager';
+import { perAccount } from '../../chats/account';
 import { liveRoom } from '../../chats/live-rooms';
 import { personName } from '../../chats/sender-name';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
@@ -11,6 +12,11 @@ import { sendControl } from '../../signals/sealing';
 import { musicRoomManager } from '../session/manager';
 
 const CABIN_MOD_NS = 'urn:orvanta:cabin-mod:0';
+/** Whoever asked all the time would keep somebody silent. */
+const BETWEEN_MUTES_MS = 60_000;
+
+/** When each person has switched the user's microphone off last. */
+const lastMutes = perAccount(() => new Map<BareJid, number>());
 
 /** Whether somebody with these rights may send others out of a cabin. */
 export function isCabinModerator(affiliation: string): boolean {
@@ -43,14 +49,18 @@ export function sendMuteRequest(room: BareJid, nick: string): Promise<void> {
   });
 }
 
-/** Takes such a request; the user can switch the microphone on again at once. */
+/** Takes such a request, one a minute from each person; the user can switch the microphone on again. */
 export function takeMuteRequest({ attrs: { from = '' } }: XmlElement): void {
   const [room, nick] = [bareJid(from), jidResource(from)];
   const isHeard = roomCallManager.activeRoom === room && roomCallManager.isMicOn();
-  if (!nick || !isHeard || musicRoomManager.activeRoom !== room) return;
+  const { contacts, resolveMucOccupantJid } = useSession.getState();
+  const person = resolveMucOccupantJid(room, nick);
+  if (!person || !isHeard || musicRoomManager.activeRoom !== room) return;
+  const now = performance.now();
+  if (now - (lastMutes().get(person) ?? Number.NEGATIVE_INFINITY) < BETWEEN_MUTES_MS) return;
+  lastMutes().set(person, now);
   musicRoomManager.setMicOn(false);
   appLog.info('room', '[mod] mic off on request', { nick });
-  const { contacts, resolveMucOccupantJid } = useSession.getState();
-  const name = personName(nick, resolveMucOccupantJid(room, nick), contacts);
+  const name = personName(nick, person, contacts);
   showToast(`${name} выключил вам микрофон в каюте`);
 }

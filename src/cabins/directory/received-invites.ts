@@ -1,14 +1,18 @@
 import { currentAccount } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
+import { isNameTaken } from '../../chats/taken-names';
+import type { MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
 import { fetchRoomName } from '../../messaging/rooms/configuration';
 import { isExpected } from '../../messaging/rooms/join';
-import { useRoomStandings, whenRoomsAreKnown } from '../../messaging/rooms/standing';
+import { affiliationOf } from '../../messaging/rooms/members';
+import { notInRoom, useRoomStandings, whenRoomsAreKnown } from '../../messaging/rooms/standing';
 import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -17,10 +21,15 @@ import { getXmpp } from '../../session/runtime';
 import { loadRoomCatalog, rememberRoom } from './catalog';
 import { findCabin } from './catalog-entries';
 import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from './invite';
-import { addNotice, isSeen, showNotices } from './invite-notices';
+import { addNotice, countNotices, isSeen, showNotices } from './invite-notices';
 import { keptInvites } from './kept-invites';
+import { isCabinModerator } from './moderation';
+import { cabinName } from './names';
 import { enterCabin } from './rooms';
 import { useCabins } from './state';
+
+/** Nobody fills the list: further invitations wait until the user has seen some of these. */
+const UNSEEN_OF_ONE_MAX = 8;
 
 const turns = createQueues();
 /** In which connection each invitation was followed last. */
@@ -72,6 +81,7 @@ function followInvites(): Promise<void> {
     for (const { invite, isPast } of keptInvites().all()) {
       const guard = sessionGuard();
       if (!isFromFriend(invite) || tries.get(invite.nonce)?.current()) continue;
+      if (countNotices(invite.sender) >= UNSEEN_OF_ONE_MAX) continue;
       tries.set(invite.nonce, guard);
       try {
         await follow(invite, { isPast, guard });
@@ -99,16 +109,28 @@ async function follow(
   }
   const known = findCabin(await loadRoomCatalog(), room);
   if (!guard.current()) return;
-  // What this device knows is no older than what another one told somebody else.
-  const name = (isOwn && known?.name) || invite.name;
-  await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
+  const rights = isOwn || !known ? 'owner' : await rightsThere(invite);
+  if (!guard.current()) return;
+  if (!rights) {
+    appLog.info('room', 'cabin invitation from outside ignored', { from: sender, room });
+    invites.drop(invite);
+    return;
+  }
+  // What a cabin on the list is called isn't for every guest to say.
+  if (isCabinModerator(rights)) {
+    // What this device knows is no older than what another one told somebody else.
+    const name = (isOwn && known?.name) || titleOf(invite);
+    await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
+  }
   if (!guard.current()) return;
   await enterCabin(room);
   if (!guard.current()) return;
   // The user may have left it in the meantime, or the room has said no after all.
   const isListed = () => findCabin(useCabins.getState().cabins, room) !== undefined;
   if (isListed()) {
-    approve(room, isOwn ? recipient : sender);
+    // In a cabin that the user knows already, they agree to each person themselves.
+    const isFirst = !known || readRoomRecipients(account, room).length === 0;
+    if (isOwn || isFirst) approve(room, isOwn ? recipient : sender);
     await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
     if (!guard.current()) return;
   }
@@ -116,7 +138,21 @@ async function follow(
   invites.drop(invite);
   const isNews = !isOwn && !(isPast && known) && !isSeen(invite);
   appLog.info('room', 'каюта в списке', { room, from: sender, isNews });
-  if (isNews && isListed()) addNotice(invite);
+  if (isNews && isListed()) addNotice({ ...invite, name: cabinName(room) });
+}
+
+/** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
+function titleOf({ room, name, sender }: RoomInvite): string {
+  const isTaken = sender !== currentAccount().jid && isNameTaken(name, room, useSession.getState());
+  return isTaken ? `${chatName(sender)} · ${name}` : name;
+}
+
+/** The sender's rights in a cabin that is on the list already; "" for somebody from outside. */
+async function rightsThere({ room, sender, pin }: RoomInvite): Promise<MucAffiliation | ''> {
+  let answer = await enterCabin(room);
+  if (answer === 'password' && pin) answer = await enterCabin(room, pin);
+  if (answer !== 'in') throw notInRoom(answer);
+  return affiliationOf(room, sender);
 }
 
 /** Who invites, or was invited, may read there, unless they were taken out since. */

@@ -11,6 +11,7 @@ import { requireXmpp } from '../../session/runtime';
 import { cabinsPlan } from '../plan';
 import { rememberRoom, roomPin } from './catalog';
 import { cabinName, knownCabins } from './names';
+import { useWayIn } from './state';
 import { unfinishedCabins } from './unfinished';
 
 export { isCabinPin } from './catalog-entries';
@@ -47,7 +48,7 @@ async function enterNow(
   givenPin: string | undefined,
   guard: SessionGuard,
 ): Promise<Answer> {
-  const isListed = () => knownCabins().includes(room);
+  const isListed = () => knownCabins().includes(room) || useWayIn.getState().room === room;
   const wasListed = isListed();
   if ((await mucRoomExists(room)) === false) return 'deleted';
   let isNew = false;

@@ -5,7 +5,7 @@ import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
 import { isExpected } from '../../messaging/rooms/join';
-import { type Absence, absenceFrom } from '../../messaging/rooms/standing';
+import { type Absence, absenceFrom, isForGood } from '../../messaging/rooms/standing';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
@@ -16,7 +16,7 @@ import { forgetCabin } from './forget';
 import { cabinName, knownCabins } from './names';
 import { enterCabin } from './rooms';
 import { useCabins, useWayIn } from './state';
-import { isForGood, turnAway } from './way-in';
+import { turnAway } from './way-in';
 
 let running: { guard: SessionGuard; end: Promise<void> } | null = null;
 

@@ -1,7 +1,7 @@
 import type { BareJid } from '../../common/jid';
 import { showPrompt } from '../../kit/prompt';
 import { showError, showToast } from '../../kit/toast';
-import type { Absence } from '../../messaging/rooms/standing';
+import { type Absence, isForGood } from '../../messaging/rooms/standing';
 import { Failure } from '../../platform/failure';
 import { sessionGuard } from '../../session/guard';
 import { musicRoomManager } from '../session/manager';
@@ -9,9 +9,6 @@ import { forgetCabin } from './forget';
 import { cabinName } from './names';
 import { enterCabin, isCabinPin } from './rooms';
 import { useWayIn } from './state';
-
-/** The room says that the user doesn't belong there. */
-const FOR_GOOD: readonly Absence[] = ['deleted', 'removed', 'members', 'banned'];
 
 const NOT_ENTERED = 'Войти в каюту не получилось. Попробуйте ещё раз.';
 const FOR_NOW: Partial<Record<Absence, string>> = {
@@ -40,10 +37,6 @@ export async function comeIn(room: BareJid, pin?: string): Promise<boolean> {
   } finally {
     if (isWanted()) useWayIn.setState({ room: null });
   }
-}
-
-export function isForGood(why: Absence): boolean {
-  return FOR_GOOD.includes(why);
 }
 
 /** Says why the user can't come in, and asks for the PIN where that would help. */

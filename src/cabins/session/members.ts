@@ -7,6 +7,7 @@ import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { compareNames } from '../../common/text';
+import { useSettings } from '../../platform/settings';
 import { useFacts } from '../facts';
 import { voicePrefs } from '../voice/prefs';
 import { useOpenCabin } from './state';
@@ -27,6 +28,9 @@ export interface CabinMember {
   isMicOff: boolean;
   /** They don't hear the cabin. */
   isDeaf: boolean;
+  isCameraOn: boolean;
+  /** null also while the user wants no pictures. */
+  picture: MediaStreamTrack | null;
   /** This user doesn't want to hear them. */
   isMuted: boolean;
   /** From 0 to 3; 1 is as it comes. */
@@ -48,6 +52,11 @@ export function useCabinMembers(): readonly string[] {
 /** Draws anew only when something of this one changes. */
 export function useCabinMember(nick: string): CabinMember {
   return useFacts(() => readMember(nick));
+}
+
+/** Whether the user sees anybody, and be it themselves. */
+export function useHasPictures(): boolean {
+  return useFacts(() => presentNicks().some((nick) => readPicture(nick).picture !== null));
 }
 
 export function personBehind(nick: string): BareJid | null {
@@ -96,7 +105,19 @@ function readMember(nick: string): CabinMember {
     ...(peer && (peer.isLost || peer.state !== 'active') && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
     isDeaf: isMe ? isDeafened : said?.deaf === true,
+    ...readPicture(nick),
   };
+}
+
+function readPicture(nick: string): Pick<CabinMember, 'isCameraOn' | 'picture'> {
+  const { room, call, ownNick } = readPlace();
+  const own = call?.ownPicture ?? null;
+  if (nick === ownNick) return { isCameraOn: own !== null, picture: own };
+  const peer = call?.peers.find((one) => one.nick === nick);
+  // A broken line takes what the devices have said, but not their pictures.
+  const isCameraOn = cabinPeople(room).get(nick)?.cam ?? peer?.isCameraOn ?? false;
+  const isWanted = isCameraOn && !useSettings.getState().cabinHideVideo;
+  return { isCameraOn, picture: (isWanted && peer?.stream?.getVideoTracks()[0]) || null };
 }
 
 function nameOf(nick: string): string {

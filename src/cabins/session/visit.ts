@@ -96,7 +96,7 @@ export class Visit {
     // Whoever goes on with the music has to be there still, and so has this device.
     const left = Promise.all([this.leaveVoice(), this.music.leave()]);
     this.life.abort();
-    setCabinSelf({ mic: null, deaf: false, cam: false });
+    setCabinSelf({ deaf: false });
     useOpenCabin.setState({ cabin: null });
     await left;
   }
@@ -175,11 +175,9 @@ export class Visit {
   }
 
   private tellOthers(): void {
-    const call = this.call();
-    const mic = call ? call.micOn : this.entering ? this.own.isWanted : null;
-    const isNews = setCabinSelf({ mic, deaf: this.own.isDeafened, cam: false });
+    const isNews = setCabinSelf({ deaf: this.own.isDeafened });
     // Without a line nobody can be told; whoever enters the room again says it there.
-    if (isNews && call) sendRoomPresence(this.room).catch(() => {});
+    if (isNews && this.call()) sendRoomPresence(this.room).catch(() => {});
   }
 
   /** What has kept the user from talking may be over. */

@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button';
 import { cabinDirectory } from '../directory/directory';
 import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
-import { CabinMicrophone, CabinSound, LeaveCabin } from './VoiceButtons';
+import { CabinCamera, CabinMicrophone, CabinSound, LeaveCabin } from './VoiceButtons';
 import './CabinBar.css';
 
 /** The user's own voice in the cabin, within reach of a thumb. */
@@ -16,6 +16,7 @@ export function CabinBar({ cabin }: { cabin: OpenCabin }) {
           <>
             <CabinMicrophone cabin={cabin} hasCaption />
             <CabinSound cabin={cabin} hasCaption />
+            <CabinCamera />
             <RouteButton />
           </>
         ) : (

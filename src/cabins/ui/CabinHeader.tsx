@@ -89,11 +89,17 @@ const OWNER_INVITES = 'Звать может только создатель к�
 type CabinOptionsProps = Omit<CabinHeaderProps, 'onBack'> & { mine: boolean };
 
 function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
+  const hidesVideo = useSettings((settings) => settings.cabinHideVideo);
   const listensOnly = useSettings((settings) => settings.cabinListenOnly);
   const isHead = useSpaceHead((head) => head.isActive);
   return (
     <div className="cabin-options">
       <p>← ведёт к списку, разговор идёт. Уйти из каюты – красная «Выйти».</p>
+      <ToggleRow
+        title="Не получать видео"
+        checked={hidesVideo}
+        onChange={(isOn) => useSettings.getState().patch({ cabinHideVideo: isOn })}
+      />
       <ToggleRow
         title="Рация (пробел / зажать)"
         checked={cabin.isPushToTalk}

@@ -5,19 +5,22 @@ import { CompanionStage } from '../../calls/ui/stage/CompanionStage';
 import { useSession } from '../../chats/store';
 import { FetchedScene } from '../../kit/FetchedScene';
 import { useStoredLevel } from '../../visuals/avatar';
+import { useHasPictures } from '../session/members';
 import { useSpeakers } from '../session/state';
+import { CabinFaces } from './CabinFaces';
 import './CabinStage.css';
 
 /** The cabin's round window. Whoever talks with the others sees them in it. */
 export function CabinStage({ isTalking }: { isTalking: boolean }) {
   const call = useRoomCall((view) => view.call);
+  const hasPictures = useHasPictures();
   return (
     <div className="cabin-stage">
       <div className="cabin-window">
         <div className="cabin-sky">
           <FetchedScene kind="rings" />
         </div>
-        {isTalking && call && <Talkers call={call} />}
+        {isTalking && call && (hasPictures ? <CabinFaces call={call} /> : <Talkers call={call} />)}
       </div>
     </div>
   );

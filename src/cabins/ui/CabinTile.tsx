@@ -4,6 +4,7 @@ import { PlanetAvatar } from '../../visuals/avatar';
 import { Icon, type IconName } from '../../visuals/icons';
 import { type CabinMember, useCabinMember } from '../session/members';
 import { useSpeakers } from '../session/state';
+import { CabinPicture } from './CabinPicture';
 import { PersonMenu } from './PersonMenu';
 import './CabinTile.css';
 
@@ -29,6 +30,7 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
     <>
       <span className="cabin-planet">
         <PlanetAvatar name={name} jid={person ?? undefined} size={44} />
+        <CabinPicture member={member} />
         {isSpeaking && <SpeakingBars />}
       </span>
       <span className="cabin-name">
@@ -63,11 +65,14 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
   );
 });
 
-function Marks({ member: { isMicOff, isDeaf, isMuted } }: { member: CabinMember }) {
+function Marks({ member }: { member: CabinMember }) {
+  const { isMicOff, isDeaf, isMuted, isCameraOn, picture } = member;
   const marks: [boolean, IconName, string][] = [
     [isMicOff, 'mic-off', 'Микрофон выключен'],
     [isDeaf, 'headphones-off', 'Не слышит каюту'],
     [isMuted, 'speaker-off', 'Заглушён у меня'],
+    // Who is seen needs no word for it.
+    [isCameraOn && !picture, 'video', 'Камера включена'],
   ];
   return marks.map(
     ([isOn, icon, title]) => isOn && <Icon key={icon} name={icon} size={16} title={title} />,

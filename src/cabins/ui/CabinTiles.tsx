@@ -1,13 +1,14 @@
+import type { CSSProperties } from 'react';
 import { useCabinMembers } from '../session/members';
 import { CabinTile } from './CabinTile';
 import './CabinTiles.css';
 
-/** Everybody in the cabin, also those who only look in. */
-export function CabinTiles() {
+/** Everybody in the cabin, also those who only look in. Pictures of many need all the room there is. */
+export function CabinTiles({ isWall = false }: { isWall?: boolean }) {
   const nicks = useCabinMembers();
   return (
-    <div className="cabin-people">
-      <ul aria-label="Кто в каюте">
+    <div className={isWall ? 'cabin-people wall' : 'cabin-people'}>
+      <ul aria-label="Кто в каюте" style={wallOf(nicks.length) as CSSProperties}>
         {nicks.map((nick) => (
           <CabinTile key={nick} nick={nick} />
         ))}
@@ -15,4 +16,13 @@ export function CabinTiles() {
       {nicks.length === 1 && <p>Пока вы одни. Свои увидят в списке, что в каюте горит свет.</p>}
     </div>
   );
+}
+
+/** How many stand side by side, so that everybody is seen at once: in a narrow, a middling and a wide place. */
+function wallOf(count: number) {
+  return {
+    '--narrow': count > 2 ? 2 : 1,
+    '--middling': Math.ceil(Math.sqrt(count)),
+    '--wide': count > 3 ? Math.ceil(count / 2) : count,
+  };
 }

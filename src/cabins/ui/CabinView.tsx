@@ -3,15 +3,18 @@ import { useRoomCall } from '../../calls/group/manager';
 import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { useHasPictures } from '../session/members';
 import { useOpenCabin } from '../session/state';
 import { CabinAccess } from './CabinAccess';
 import { CabinBar } from './CabinBar';
+import { MOST_FACES } from './CabinFaces';
 import { CabinHeader, type CabinPanel } from './CabinHeader';
 import { CabinLog } from './CabinLog';
 import { CabinMap } from './CabinMap';
 import { CabinStage } from './CabinStage';
 import { CabinTiles } from './CabinTiles';
 import { useTalkKey } from './push-to-talk';
+import { useIsLow } from './use-is-low';
 import './CabinView.css';
 
 interface CabinViewProps {
@@ -27,7 +30,11 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
   const [panel, setPanel] = useState<CabinPanel | null>(null);
   const isTalking = cabin?.voice === 'on';
   useTalkKey(isTalking && cabin.isPushToTalk);
+  const isCrowded = useRoomCall(({ call }) => (call?.peers.length ?? 0) >= MOST_FACES);
+  const isLow = useIsLow();
+  const hasPictures = useHasPictures();
   if (!cabin) return null;
+  const isWall = panel === null && isTalking && hasPictures && (isCrowded || isLow);
   const closePanel = () => setPanel(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
@@ -43,8 +50,8 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}
         {panel === 'log' && <CabinLog onClose={closePanel} />}
-        {panel === null && <CabinStage isTalking={isTalking} />}
-        <CabinTiles />
+        {panel === null && !isWall && <CabinStage isTalking={isTalking} />}
+        <CabinTiles isWall={isWall} />
       </div>
       <CabinBar cabin={cabin} />
     </section>

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useRoomCall } from '../../calls/group/manager';
+import { roomCallManager, useRoomCall } from '../../calls/group/manager';
 import { IconButton } from '../../kit/IconButton';
 import { cabinDirectory } from '../directory/directory';
 import { musicRoomManager } from '../session/manager';
@@ -47,6 +47,35 @@ export function CabinSound({ cabin: { isDeafened }, hasCaption }: VoiceButtonPro
     >
       {hasCaption && <small>{isDeafened ? 'без звука' : 'звук'}</small>}
     </IconButton>
+  );
+}
+
+/** What the others see, and the way to the other camera of a phone. */
+export function CabinCamera() {
+  const isOn = useRoomCall(({ call }) => Boolean(call?.ownPicture));
+  return (
+    <>
+      <IconButton
+        className="cabin-voice-button seen"
+        icon="video"
+        title="Камера"
+        aria-pressed={isOn}
+        onClick={() => void attempt(() => roomCallManager.setCamera(!isOn))}
+      >
+        <small>{isOn ? 'вкл' : 'камера'}</small>
+      </IconButton>
+      {isOn && (
+        <IconButton
+          className="cabin-voice-button"
+          icon="camera-flip"
+          title="Фронтальная или тыльная"
+          aria-label="Другая камера"
+          onClick={() => void attempt(() => roomCallManager.flipCamera())}
+        >
+          <small>другая</small>
+        </IconButton>
+      )}
+    </>
   );
 }
 

@@ -1,4 +1,9 @@
 import { vi } from 'vitest';
+import {
+  forgetCabinPeople,
+  parseCabinPresence,
+  setCabinPerson,
+} from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -38,11 +43,11 @@ export function makeFamily(): void {
   useCabins.setState({ cabins, isLoaded: true });
 }
 
-/** Mama, Papa and Olya talk in the living room. */
-export function talk(cabin: Partial<OpenCabin> = {}): void {
+/** Mama, Papa and Olya talk in the living room, or Mama and these; all or nobody with a camera. */
+export function talk(cabin: Partial<OpenCabin> = {}, others = PEERS, camera?: MediaStream): void {
   const { setMucJoined, setMucMembers, setMucOccupant, setMucCallState } = useSession.getState();
   const room = LIVING_ROOM;
-  const people = [{ nick: OWN_NICK, person: ME }, ...PEERS];
+  const people = [{ nick: OWN_NICK, person: ME }, ...others];
   saveRoomRecipients(
     ME,
     room,
@@ -56,13 +61,19 @@ export function talk(cabin: Partial<OpenCabin> = {}): void {
   for (const { nick, person } of people) {
     setMucOccupant(room, nick, true, person);
     setMucCallState(room, nick, true, false);
+    setCabinPerson(room, nick, parseCabinPresence({ cam: camera ? '1' : '0' }));
   }
-  const peers = PEERS.map((peer) => ({
+  const stream = camera ?? null;
+  const peers = others.map((peer) => ({
     ...peer,
-    ...({ state: 'active', platform: 'exe', isLost: false, stream: null } as const),
+    ...({ state: 'active', platform: 'exe', isLost: false, isMuted: false } as const),
+    ...{ stream, isCameraOn: camera !== undefined },
   }));
   useRoomCall.setState({
-    call: { room, myNick: OWN_NICK, micOn: true, isHeld: false, isOffline: false, peers },
+    call: {
+      ...{ room, myNick: OWN_NICK, micOn: true, isHeld: false, isOffline: false, peers },
+      ownPicture: stream?.getVideoTracks()[0] ?? null,
+    },
   });
   const calm = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
   useOpenCabin.setState({ cabin: { room, voice: 'on', ...calm, ...cabin } });
@@ -71,6 +82,7 @@ export function talk(cabin: Partial<OpenCabin> = {}): void {
 export function leaveAll(): void {
   useOpenCabin.setState({ cabin: null });
   useRoomCall.setState({ call: null });
+  forgetCabinPeople();
   useSession.getState().reset();
   vi.restoreAllMocks();
 }

@@ -3,6 +3,7 @@ import { withEntry, withoutEntry } from '../../chats/live-rooms';
 import type { BareJid } from '../../common/jid';
 import { ownValue, withFields } from '../../common/record';
 import { detectPlatform } from '../../platform/detect';
+import { useSettings } from '../../platform/settings';
 
 export const CABIN_NS = 'urn:orvanta:cabin:0';
 
@@ -23,6 +24,8 @@ export interface CabinPresence {
   robot: boolean;
   /** It is sending that. */
   tunora: boolean;
+  /** Its user wants no pictures, so nobody sends it any. */
+  refusesVideo?: true;
 }
 
 export type CabinPersonFlags = Pick<CabinPresence, 'mic' | 'deaf' | 'cam'>;
@@ -53,7 +56,7 @@ export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence 
 }
 
 /** What this device says of itself from now on; false when it says that already. */
-export function setCabinSelf(flags: CabinPersonFlags): boolean {
+export function setCabinSelf(flags: Partial<CabinPersonFlags>): boolean {
   const { self } = useCabin.getState();
   const changed = withFields(self, flags);
   if (changed === self) return false;
@@ -84,6 +87,7 @@ export function cabinPresenceAttrs(): Record<string, string> {
     robot: '1',
     tunora: '0',
     ...(mic !== null && { mic: flag(mic) }),
+    ...(useSettings.getState().cabinHideVideo && { video: '0' }),
   };
 }
 
@@ -100,6 +104,7 @@ export function parseCabinPresence(attrs: Readonly<Record<string, unknown>>): Ca
     plat: plat === 'exe' || plat === 'phone' || plat === 'web' ? plat : '',
     robot: isOn('robot'),
     tunora: isOn('tunora'),
+    ...(attrs.video === '0' && { refusesVideo: true }),
   };
 }
 

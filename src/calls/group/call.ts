@@ -1,3 +1,4 @@
+import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -5,17 +6,22 @@ import type { BareJid } from '../../common/jid';
 import { showError } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
 import { OwnSide } from '../../media/own/side';
+import type { OwnVideo } from '../../media/own/video';
 import { reportServers } from '../../media/peer/connection-report';
 import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { joinMuc } from '../../messaging/rooms/join';
+import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
+import { useSettings } from '../../platform/settings';
 import { kickReconnect } from '../../session/connection';
+import { sessionGuard } from '../../session/guard';
 import { startCallAudio, stopCallAudio } from '../audio/call-audio';
-import { callHasRoomFor, MAX_CALL_PARTICIPANTS } from './cabin-state';
+import { cabinPeople, callHasRoomFor, MAX_CALL_PARTICIPANTS, setCabinSelf } from './cabin-state';
+import { cameraSizeFor } from './camera-size';
 import { Member } from './member';
 import { type CallPresence, markCallRoom, onMujiPresence, sendRoomPresence } from './presence';
 
@@ -66,10 +72,11 @@ export class GroupCall {
   private isMicWanted: boolean;
   private hasMicrophone = false;
   private hasTakenNick = false;
+  private cameraSize = cameraSizeFor(0);
   private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
 
   constructor(private readonly options: GroupCallOptions) {
-    const { isListenOnly = false, isMuted = false, log, onChange } = options;
+    const { isListenOnly = false, isMuted = false, log } = options;
     const { signal } = this.life;
     this.isMicWanted = !isListenOnly && !isMuted;
     currentCall.begin(signal);
@@ -77,16 +84,17 @@ export class GroupCall {
       life: signal,
       log,
       sendSound: (track) => this.toAll((member) => member.sendSound(track)),
-      sendVideo: async () => {},
+      sendVideo: () => this.toAll((member) => member.sendPicture()),
+      cameraSize: () => this.cameraSize.camera,
       onMicrophone: (isOpen) => {
         this.hasMicrophone = isOpen;
         if (!isOpen) log('error', 'Микрофон пропал и не открылся снова');
-        onChange();
+        this.noteDevices();
       },
       onStream: (stream) => {
         this.stream = stream;
       },
-      onVideo: () => {},
+      onVideo: () => this.noteDevices(),
     });
   }
 
@@ -100,6 +108,11 @@ export class GroupCall {
 
   get isMicOn(): boolean {
     return this.isMicWanted && this.hasMicrophone && !this.isHeld;
+  }
+
+  /** The camera that the others see. */
+  get video(): OwnVideo {
+    return this.own.video;
   }
 
   /** Fails when it can't be entered; also when it has ended meanwhile. */
@@ -118,7 +131,11 @@ export class GroupCall {
     this.nick = nick;
     log('info', `я ${nick}`);
     void startCallAudio('room');
-    signal.addEventListener('abort', () => void stopCallAudio('room'));
+    signal.addEventListener('abort', () => {
+      void stopCallAudio('room');
+      setCabinSelf({ mic: null, cam: false });
+    });
+    this.noteDevices();
 
     markCallRoom(room, 'preparing');
     await sendRoomPresence(room);
@@ -141,15 +158,6 @@ export class GroupCall {
     this.isMicWanted = isOn;
     this.options.log('info', isOn ? 'микрофон вкл' : 'микрофон выкл');
     this.tuneMicrophone();
-    if (isOn && !this.hasMicrophone) {
-      this.openMicrophone().catch((error) => {
-        if (this.isOver) return;
-        this.isMicWanted = false;
-        this.options.log('error', 'Не удалось включить микрофон', errorText(error));
-        showError(error);
-        this.options.onChange();
-      });
-    }
   }
 
   /** While the user talks with one person, the room hears nothing of it. */
@@ -166,7 +174,10 @@ export class GroupCall {
     const { action, sid = '' } = jingle.attrs;
     if (action !== 'session-initiate') return this.members.get(nick)?.take(sid, jingle) ?? false;
     // Only somebody whom all see in the call may listen.
-    if (!this.isJoined || liveRoom(this.room).callers.get(nick) !== 'joined') return false;
+    const isThere = liveRoom(this.room).callers.get(nick) === 'joined';
+    // Whoever was given up here may still find a way.
+    const isGivenUp = this.members.get(nick)?.state === 'failed';
+    if (!this.isJoined || !(isThere || isGivenUp)) return false;
     const member = this.memberOf(nick);
     if (member) member.takeOffer(sid, jingle);
     else void sendTerminate(`${this.room}/${nick}`, sid, 'busy');
@@ -205,7 +216,25 @@ export class GroupCall {
   }
 
   private tuneMicrophone(): void {
-    this.own.setMicOn(this.isMicWanted && !this.isHeld);
+    const isHeard = this.isMicWanted && !this.isHeld;
+    this.own.setMicOn(isHeard);
+    this.noteDevices();
+    if (!isHeard || this.hasMicrophone) return;
+    // None was wanted until now, or it has been unplugged.
+    this.openMicrophone().catch((error) => {
+      if (this.isOver) return;
+      this.isMicWanted = false;
+      this.options.log('error', 'Не удалось включить микрофон', errorText(error));
+      showError(error);
+      this.options.onChange();
+    });
+  }
+
+  /** The others see who can't be heard, and who can be seen. */
+  private noteDevices(): void {
+    const isNews = setCabinSelf({ mic: this.isMicOn, cam: this.video.isCameraOn });
+    // Whoever comes back into the room says it with that.
+    if (isNews && this.isJoined && !this.isOffline) void sendRoomPresence(this.room);
     this.options.onChange();
   }
 
@@ -234,9 +263,15 @@ export class GroupCall {
       onMujiPresence((room, nick, said) => {
         if (room === this.room && nick !== this.nick) this.notePresence(nick, said);
       }),
-      useSession.subscribe(({ conn }, before) => {
+      useSession.subscribe(({ conn, contacts }, before) => {
         if (conn !== before.conn) this.noteLine(conn === 'online');
+        if (contacts !== before.contacts) this.dropRemoved();
       }),
+      useSettings.subscribe(({ cabinHideVideo }, before) => {
+        const isNews = cabinHideVideo !== before.cabinHideVideo;
+        if (isNews && !this.isOffline) void sendRoomPresence(this.room);
+      }),
+      useRoomStandings.subscribe(() => this.dropRemoved()),
     ];
     signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
@@ -250,8 +285,34 @@ export class GroupCall {
     const member = this.members.get(nick);
     if (!inCall) member?.noteAbsent(hasLeft);
     else if (preparing) return;
-    else if (member) member.noteSeen();
-    else this.meet(nick, person);
+    else if (!member) this.meet(nick, person);
+    // Whoever has only done that was here all the time.
+    else if (this.readDevice(member) && !member.isAway) this.options.onChange();
+    else member.noteSeen();
+  }
+
+  /** Nobody waits for somebody who was taken out of the room while he didn't show there. */
+  private dropRemoved(): void {
+    if (this.isOffline || !isMucSendReady(this.room)) return;
+    const { contacts } = useSession.getState();
+    const people = findContact(contacts, this.room)?.mucMembers ?? [];
+    for (const { nick, person, isAway } of [...this.members.values()]) {
+      if (isAway && person && !people.some(({ jid }) => jid === person)) this.drop(nick);
+    }
+  }
+
+  /** Takes what somebody's device says of itself; true when he has switched something there. */
+  private readDevice(member: Member): boolean {
+    const said = cabinPeople(this.room).get(member.nick);
+    if (!said) return false;
+    const { isMuted, isCameraOn, isWatching } = member;
+    member.platform = said.plat;
+    member.isMuted = said.mic === false;
+    member.isCameraOn = said.cam;
+    member.isWatching = !said.refusesVideo;
+    const wantsOther = member.isWatching !== isWatching;
+    if (wantsOther) void member.sendPicture();
+    return wantsOther || member.isMuted !== isMuted || member.isCameraOn !== isCameraOn;
   }
 
   private meet(nick: string, person?: BareJid | null): void {
@@ -262,6 +323,7 @@ export class GroupCall {
     this.options.log('info', `ушёл ${nick}`);
     void this.members.get(nick)?.leave('connectivity-error');
     this.members.delete(nick);
+    this.fitPictures();
     this.options.onChange();
   }
 
@@ -277,22 +339,34 @@ export class GroupCall {
       leads: this.nick > nick,
       log: (level, text, data) => log(level, `${nick}: ${text}`, data),
       sound: () => this.own.soundTrack,
+      picture: () => this.own.video.track,
+      limits: ({ kind }) => (kind === 'audio' ? { priority: 'high' } : this.cameraSize.limits),
       iceServers: () => this.iceServers(),
       isOffline: () => this.isOffline,
-      onGone: () => {
-        this.uncount(nick);
-        this.drop(nick);
+      // Only the room's word takes him off the list: some hang up to call with another microphone.
+      onGone: () => this.drop(nick),
+      onReach: (isReached) => {
+        if (!this.isOffline) this.count(nick, isReached);
       },
-      onLost: () => this.uncount(nick),
     });
     this.members.set(nick, member);
+    this.readDevice(member);
+    this.fitPictures();
     onChange();
     return member;
   }
 
-  /** Until he says anew that he is in the call. */
-  private uncount(nick: string): void {
-    useSession.getState().setMucCallState(this.room, nick, false, false);
+  /** Each of the others gets a picture of his own, so the more they are, the smaller it is. */
+  private fitPictures(): void {
+    const size = cameraSizeFor(this.members.size);
+    if (size === this.cameraSize) return;
+    this.cameraSize = size;
+    void this.own.video.fitCamera().then(() => this.toAll((member) => member.sendPicture()));
+  }
+
+  /** Until he says something else of himself. */
+  private count(nick: string, isInCall: boolean): void {
+    useSession.getState().setMucCallState(this.room, nick, isInCall, false);
   }
 
   private iceServers(): Promise<IceServer[]> {
@@ -309,7 +383,7 @@ export class GroupCall {
   }
 
   private wait(why: string): void {
-    if (this.isOffline) return;
+    if (this.timers.isRunning('drop')) return;
     this.isOffline = true;
     this.options.log('warn', `${why} – держим голос`);
     this.timers.start('drop', RECONNECT_GRACE_MS, () => this.options.onDropped(DROPPED));
@@ -328,25 +402,28 @@ export class GroupCall {
 
   private async resume(): Promise<void> {
     const { log, rejoin = () => joinMuc(this.room), onChange, onDropped } = this.options;
+    const guard = sessionGuard();
+    // On a slow line the way back takes a while, too.
+    this.timers.stop('drop');
     log('info', 'связь вернулась – возвращаемся в комнату');
     const isIn = await rejoin().then(
       (answer) => answer !== false,
       () => false,
     );
     // Another break has its own end.
-    if (this.isOver || !this.isOffline || !isOnline()) return;
+    if (this.isOver || !this.isOffline || !isOnline() || !guard.current()) return;
     if (!isIn) {
       onDropped(NOT_LET_IN);
       return;
     }
     this.isOffline = false;
-    this.timers.stop('drop');
     log('ok', 'снова в комнате');
     const present = new Set(this.othersIn('joined'));
     for (const member of this.members.values()) {
       if (present.has(member.nick)) void member.resume();
       else member.noteAbsent(false);
     }
+    this.dropRemoved();
     for (const nick of present) this.meet(nick);
     onChange();
   }

@@ -20,9 +20,13 @@ export function createLevels(call: GroupCall): () => SpeakingLevels {
 
   async function measure(): Promise<void> {
     const members = [...call.members.values()].filter(({ state }) => state === 'active');
-    const all = await Promise.all(members.map((member) => member.readLevels()));
-    const remote = members.map(({ nick }, index) => [nick, all[index]?.remote ?? 0] as const);
-    const local = all.length > 0 ? Math.max(...all.map((one) => one.local)) : null;
+    const [local = null, remote] = await Promise.all([
+      // All are sent the same.
+      members[0]?.readLevel('own'),
+      Promise.all(
+        members.map(async (member) => [member.nick, await member.readLevel('his')] as const),
+      ),
+    ]);
     levels = { local, remote: new Map(remote) };
   }
 

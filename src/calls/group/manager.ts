@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { playHangupSound } from '../../alerts/sounds';
 import { isInRoom } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
+import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { sendTerminate } from '../../media/jingle/send';
@@ -10,17 +11,21 @@ import { onMucDestroyed, onMucSelfGone } from '../../messaging/rooms/events';
 import { mustWaitForRoom } from '../../messaging/rooms/readers';
 import { absenceFrom } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/sending/send';
+import { hasNoDevices } from '../../omemo/devices-to-check';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
 import { callController } from '../controller';
-import { type CabinPresence, cabinPeople } from './cabin-state';
+import type { CabinPresence } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
 import { MUJI_NS, markCallRoom, sendRoomPresence } from './presence';
 
 const ANNOUNCEMENT = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.';
+const AWAITED = 'Сообщения ждут, пока все участники хоть раз войдут в приложение.';
+const ONE_IS_BLIND = 'Один человек на старой версии – камеру он не увидит';
+const SOME_ARE_BLIND = 'Часть людей на старой версии – камеру они не увидят';
 /** Later it would be untrue. */
 const NOW = { queue: false };
 
@@ -30,8 +35,11 @@ export interface RoomCallPeer {
   readonly person: BareJid | null;
   /** What his device is, as long as it has ever said so. */
   readonly platform: CabinPresence['plat'];
+  /** By its own word. */
+  readonly isCameraOn?: boolean;
   readonly state: 'connecting' | 'active' | 'failed';
   readonly error?: string;
+  readonly isMuted: boolean;
   /** Neither heard nor seen in the room any more, but perhaps about to return. */
   readonly isLost: boolean;
   readonly stream: MediaStream | null;
@@ -41,6 +49,8 @@ export interface RoomCallSnapshot {
   readonly room: BareJid;
   readonly myNick: string;
   readonly micOn: boolean;
+  /** What the others see of the user. */
+  readonly ownPicture: MediaStreamTrack | null;
   /** A call between two has the microphone. */
   readonly isHeld: boolean;
   /** The line to the server is gone; people talk on. */
@@ -106,6 +116,10 @@ class RoomCallManager {
 
   isMicOn(): boolean {
     return this.call?.isMicOn ?? false;
+  }
+
+  isCameraOn(): boolean {
+    return this.call?.video.isCameraOn ?? false;
   }
 
   localMediaStream(): MediaStream | null {
@@ -189,12 +203,28 @@ class RoomCallManager {
     this.call?.setMicOn(isOn);
   }
 
+  /** Shows the user to all in a cabin; resolves also when it was left meanwhile. */
+  async setCamera(isOn: boolean): Promise<void> {
+    const call = this.requireCall();
+    await call.video.setCamera(isOn);
+    if (!isOn || call !== this.call) return;
+    const blind = [...call.members.values()].filter(({ platform }) => !platform).length;
+    if (blind > 0) showToast(blind === 1 ? ONE_IS_BLIND : SOME_ARE_BLIND);
+  }
+
+  /** To the other camera of a phone. */
+  async flipCamera(): Promise<void> {
+    await this.requireCall().video.switchCamera();
+  }
+
   /** Asks the members of the room to come. */
   async announceInChat(): Promise<void> {
+    const { activeRoom: room } = this;
+    if (!room) return;
     // What can't leave now would stand in the chat as a failed message.
-    if (this.activeRoom && mustWaitForRoom(this.activeRoom))
-      throw new Failure('members_to_approve');
-    if (this.activeRoom) await sendChatMessage(this.activeRoom, ANNOUNCEMENT, NOW);
+    const obstacle = whyUnreadable(room);
+    if (obstacle) throw obstacle;
+    await sendChatMessage(room, ANNOUNCEMENT, NOW);
   }
 
   /** The user has agreed to somebody, or has compared a device: the two may hear each other now. */
@@ -219,10 +249,15 @@ class RoomCallManager {
     return this.call.takeJingle(nick, jingle);
   };
 
-  /** Whoever is the first in a call says so, as soon as he has agreed to those who will read it. */
+  private requireCall(): GroupCall {
+    if (!this.call?.isJoined) throw new Failure('cabin_first');
+    return this.call;
+  }
+
+  /** Whoever is the first in a call says so, as soon as the others may read it. */
   private announceFirst(): void {
     const { call } = this;
-    if (!this.isUnannounced || !call || mustWaitForRoom(call.room)) return;
+    if (!this.isUnannounced || !call || whyUnreadable(call.room)) return;
     this.isUnannounced = false;
     if (call.members.size > 0) return;
     this.announceInChat().catch((error) => appLog.warn('call', '[room] announce failed', error));
@@ -259,20 +294,17 @@ class RoomCallManager {
 
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
-    const before = useRoomCall.getState().call?.peers ?? [];
-    const devices = cabinPeople(call.room);
     const peers = [...call.members.values()].map(
-      ({ nick, person, state, error, isLost, stream }): RoomCallPeer => ({
-        ...{ nick, person, state, error, isLost, stream },
-        // A line that breaks takes what the room has told.
-        platform:
-          devices.get(nick)?.plat || (before.find((peer) => peer.nick === nick)?.platform ?? ''),
-      }),
+      ({ nick, person, platform, isMuted, isCameraOn, ...member }): RoomCallPeer => {
+        const { state, error, isLost, stream } = member;
+        return { nick, person, platform, isMuted, isCameraOn, state, error, isLost, stream };
+      },
     );
-    const { room, nick, isMicOn, isHeld, isOffline } = call;
+    const { room, nick, isMicOn, isHeld, isOffline, video } = call;
     useRoomCall.setState({
       call: {
         ...{ room, myNick: nick, micOn: isMicOn, isHeld, isOffline },
+        ownPicture: video.track,
         peers: peers.sort((a, b) => a.nick.localeCompare(b.nick)),
       },
     });
@@ -280,6 +312,13 @@ class RoomCallManager {
 }
 
 export const roomCallManager = new RoomCallManager();
+
+/** Why a text to a room would have to wait; null when it can leave. */
+function whyUnreadable(room: BareJid): Failure | null {
+  if (mustWaitForRoom(room)) return new Failure('members_to_approve');
+  const isAwaited = useSession.getState().getMucMemberBareJids(room).some(hasNoDevices);
+  return isAwaited ? new Failure('explained', AWAITED) : null;
+}
 
 /** A call between two has the user's voice, or is about to. */
 function isCallBusy(): boolean {

@@ -3,13 +3,14 @@ import type { BareJid } from '../../common/jid';
 import type { JingleRole } from '../../media/jingle/directions';
 import { sendTerminate } from '../../media/jingle/send';
 import type { IceServer } from '../../media/peer/ice-servers';
-import { Peer } from '../../media/peer/peer';
+import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
+import type { CabinPresence } from './cabin-state';
 import { MUJI_NS } from './presence';
 
 /** Of two who meet, one calls. The other one waits so long before he does it. */
@@ -30,7 +31,7 @@ const AWAY_CHECK_MS = 4_000;
 /** So many looks in a row at which nothing had come from him. */
 const SILENT_CHECKS = 3;
 
-export interface MemberOptions {
+export interface MemberOptions extends Pick<PeerOptions, 'limits'> {
   room: string;
   /** The name of his device in the room. */
   nick: string;
@@ -40,14 +41,16 @@ export interface MemberOptions {
   log: LogStep;
   /** What he is to hear. */
   sound(): MediaStreamTrack | null;
+  /** What he is to see, if he watches. */
+  picture(): MediaStreamTrack | null;
   iceServers(): Promise<IceServer[]>;
   /** Nobody can be told anything, so repairs wait. */
   isOffline(): boolean;
   onChange(): void;
   /** He has left, or won't come back. */
   onGone(): void;
-  /** He still says that he is in the call, but can't be reached. */
-  onLost(): void;
+  /** Whether he can be reached, whatever he says of himself. */
+  onReach(isReached: boolean): void;
 }
 
 /** One attempt to connect, from its offer to its end. */
@@ -71,10 +74,16 @@ export class Member {
   state: 'connecting' | 'active' | 'failed' = 'connecting';
   error: string | undefined;
   stream: MediaStream | null = null;
+  /** What his device is, as long as it has ever said so. */
+  platform: CabinPresence['plat'] = '';
+  isMuted = false;
+  isCameraOn = false;
+  /** His device shows pictures, and he wants them. */
+  isWatching = false;
   /** Nothing comes from him any more, and he doesn't show in the call either. */
   isLost = false;
   /** He doesn't show in the call any more, but may still be heard. */
-  private isAway = false;
+  isAway = false;
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private session: Session | undefined;
@@ -82,7 +91,6 @@ export class Member {
   private brokenAt = 0;
   private repairs = 0;
   private isRepairing = false;
-  private owesRepair = false;
   /** He was silent when a new path was offered to him. */
   private isAwaited = false;
 
@@ -139,24 +147,26 @@ export class Member {
 
   /** What kept the two apart may be over. */
   retry(): void {
-    this.reset();
+    this.close('connectivity-error');
+    this.repairs = 0;
+    this.isRepairing = false;
+    this.update('connecting');
     this.meet();
   }
 
   /** The user has agreed to him. He can't know that, and would wait for ever. */
   noteTrust(): void {
-    if (this.state !== 'failed') return;
-    this.reset();
-    this.call();
+    if (this.state === 'failed') this.beginAnew();
   }
 
   /** The line to the server is back. Whoever was away repairs. */
   async resume(): Promise<void> {
     const { session } = this;
-    const isBroken = session?.wasConnected && (await this.connectionState()) !== 'connected';
-    if (session !== this.session) return;
-    if (this.state === 'failed' || !session?.wasConnected) this.retry();
-    else if (this.owesRepair || isBroken) void this.repair('после обрыва связи', true);
+    const isConnected = (await this.connectionState()) === 'connected';
+    if (session !== this.session || isConnected) return;
+    if (session?.wasConnected && this.state !== 'failed') {
+      void this.repair('после обрыва связи', true);
+    } else this.beginAnew();
   }
 
   takeOffer(sid: string, jingle: XmlElement): void {
@@ -200,14 +210,22 @@ export class Member {
     await peer?.sendSound(track);
   }
 
-  /** How loud both are on this connection, from 0 to 1. */
-  async readLevels(): Promise<{ local: number; remote: number }> {
+  /** There is room for it from the start, and the room's presence tells him that it comes. */
+  async sendPicture(): Promise<void> {
     const peer = await this.session?.peer.catch(() => undefined);
-    const { receiver, sender } =
-      peer?.engine.pc.getTransceivers().find((one) => one.receiver.track.kind === 'audio') ?? {};
-    const reports = await Promise.all([sender, receiver].map((end) => end?.getStats()));
-    const [local = 0, remote = 0] = reports.map((report) => report && loudest(report));
-    return { local, remote };
+    const picture = this.isWatching ? this.options.picture() : null;
+    // The connection may end at this moment, and the next one asks again.
+    await peer?.engine.replaceVideo(picture).catch(() => {});
+  }
+
+  /** How loud the user's own voice, or his, is on this connection: from 0 to 1. */
+  async readLevel(whose: 'own' | 'his'): Promise<number> {
+    const peer = await this.session?.peer.catch(() => undefined);
+    const voice = peer?.engine.pc
+      .getTransceivers()
+      .find(({ receiver }) => receiver.track.kind === 'audio');
+    const report = await (whose === 'own' ? voice?.sender : voice?.receiver)?.getStats();
+    return report ? loudest(report) : 0;
   }
 
   /** Resolves once he knows, or can't be told. */
@@ -217,11 +235,9 @@ export class Member {
     await goodbye;
   }
 
-  private reset(): void {
-    this.close('connectivity-error');
+  private beginAnew(): void {
     this.repairs = 0;
-    this.isRepairing = false;
-    this.update('connecting');
+    this.renew();
   }
 
   private call(): void {
@@ -250,10 +266,10 @@ export class Member {
   }
 
   private connect(session: Session, iceServers: IceServer[]): Peer {
-    const { room, nick, log, sound, onChange } = this.options;
+    const { room, nick, log, sound, limits, onChange } = this.options;
     const { sid, role, end } = session;
     return new Peer({
-      ...{ to: `${room}/${nick}`, sid, role, iceServers, log },
+      ...{ to: `${room}/${nick}`, sid, role, iceServers, log, limits },
       life: AbortSignal.any([this.life.signal, end.signal]),
       isOneOfMany: true,
       about: [xml('muji', { xmlns: MUJI_NS, room })],
@@ -265,7 +281,6 @@ export class Member {
         // Room for pictures from the start, as between two.
         video: null,
       },
-      limits: ({ kind }) => ({ priority: kind === 'audio' ? 'high' : 'low' }),
       recovery: (state) => this.follow(session, state),
       onRemoteStream: (stream) => {
         // Another object each time, so that screens notice its new tracks.
@@ -283,9 +298,10 @@ export class Member {
       this.brokenAt = 0;
       this.repairs = 0;
       this.isRepairing = false;
-      this.owesRepair = false;
       this.isAwaited = false;
       this.update('active');
+      if (!this.isAway) this.options.onReach(true);
+      void this.sendPicture();
     }
     if (state === 'failed') {
       void this.repair(session.wasConnected ? 'ICE упал' : 'ICE не соединился');
@@ -297,26 +313,21 @@ export class Member {
 
   /** One side looks for another path or begins anew; the other one waits for that. */
   private async repair(why: string, leads = this.options.leads): Promise<void> {
-    const { log, isOffline, onGone, onLost } = this.options;
+    const { log, isOffline, onGone, onReach } = this.options;
     const { session } = this;
     this.brokenAt ||= performance.now();
     if (this.isAway) {
       onGone();
       return;
     }
-    if (isOffline()) {
-      this.owesRepair = true;
-      return;
-    }
-    if (this.isRepairing || this.state === 'failed') return;
-    this.owesRepair = false;
+    if (isOffline() || this.isRepairing || this.state === 'failed') return;
     if (this.repairs >= MOST_REPAIRS) {
       this.fail(
         session?.wasConnected
           ? 'Связь с участником потеряна'
           : 'Пир не отвечает – у собеседника старая версия без групповых звонков?',
       );
-      onLost();
+      onReach(false);
       return;
     }
     this.isRepairing = true;
@@ -338,7 +349,6 @@ export class Member {
     } else if (isOffline()) {
       this.isRepairing = false;
       this.repairs -= 1;
-      this.owesRepair = true;
     } else if (outcome === 'silence' && this.seenAt < this.brokenAt) {
       log('info', 'молчит – ждём, когда вернётся');
       this.isAwaited = true;
@@ -362,10 +372,7 @@ export class Member {
   private renew(): void {
     this.isRepairing = false;
     this.isAwaited = false;
-    if (this.options.isOffline()) {
-      this.owesRepair = true;
-      return;
-    }
+    if (this.options.isOffline()) return;
     this.options.log('info', 'новая сессия');
     void this.close('connectivity-error');
     this.call();
@@ -422,7 +429,6 @@ export class Member {
 
   private fail(error: string): void {
     this.options.log('error', error);
-    this.owesRepair = this.options.isOffline();
     this.isRepairing = false;
     for (const timer of ['call', 'limit', 'recheck', 'repair']) this.timers.stop(timer);
     this.update('failed', error);

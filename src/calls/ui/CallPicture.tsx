@@ -1,9 +1,9 @@
-import { type ComponentProps, useEffect, useRef } from 'react';
 import { chatName } from '../../chats/chat-name';
 import { PlanetAvatar } from '../../visuals/avatar';
 import type { CallSession } from '../types';
 import { useCallView } from './call-view';
 import { useHasRemotePicture } from './pictures';
+import { TrackVideo } from './TrackVideo';
 import './CallPicture.css';
 
 interface CallPictureProps {
@@ -31,20 +31,4 @@ export function CallPicture({ session, isMirrored }: CallPictureProps) {
       )}
     </div>
   );
-}
-
-interface TrackVideoProps extends ComponentProps<'video'> {
-  track: MediaStreamTrack;
-}
-
-/** The picture alone: the voice is heard elsewhere, once. */
-function TrackVideo({ track, ...video }: TrackVideoProps) {
-  const ref = useRef<HTMLVideoElement>(null);
-  useEffect(() => {
-    if (!ref.current) return;
-    ref.current.srcObject = new MediaStream([track]);
-    // It ends when another one begins.
-    ref.current.play().catch(() => {});
-  }, [track]);
-  return <video ref={ref} playsInline muted {...video} />;
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { useSettings } from '../../platform/settings';
 import { micConstraints } from './capture';
 import { micChangeReason, watchMicrophone } from './microphone-watch';
 import { openDevices } from './recording';
@@ -49,6 +50,11 @@ it('replaces a microphone that has gone, as mute as it was, and closes the new o
   const [next] = stream.getTracks();
   expect(next).not.toBe(old);
   expect(next).toMatchObject({ enabled: false, readyState: 'live' });
+
+  useSettings.getState().patch({ noiseSuppression: 'off' });
+  await vi.waitFor(() => expect(onReopened).toHaveBeenCalledTimes(2));
+  const [plain] = stream.getTracks();
+  expect(plain?.getSettings().noiseSuppression).toBe(false);
   life.abort();
-  expect(next?.readyState).toBe('ended');
+  expect([next, plain].map((track) => track?.readyState)).toEqual(['ended', 'ended']);
 });

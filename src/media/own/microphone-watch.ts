@@ -1,14 +1,14 @@
 import { detectPlatform } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
-import { micConstraints } from './capture';
+import { micConstraints, noiseSuppressionOn } from './capture';
 import { listMediaDevices } from './devices';
 import { openDevices } from './recording';
 
 /** Plugging in a headset is several changes in a row. */
 const SETTLE_MS = 400;
 
-type ChangeReason = 'ended' | 'chosen-back' | 'default-changed';
+type ChangeReason = 'ended' | 'chosen-back' | 'default-changed' | 'other-sound';
 
 export interface MicProbe {
   readyState: MediaStreamTrackState;
@@ -34,6 +34,7 @@ export function watchMicrophone(options: WatchOptions): void {
   if (detectPlatform() === 'android' || !mediaDevices) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let checking = Promise.resolve();
+  let isSuppressed = noiseSuppressionOn();
 
   async function check(): Promise<void> {
     const [old] = stream.getAudioTracks();
@@ -42,8 +43,13 @@ export function watchMicrophone(options: WatchOptions): void {
     const { deviceId, groupId } = old.getSettings();
     const chosenId = useSettings.getState().audioInputId;
     const track = { readyState: old.readyState, deviceId, groupId };
-    const reason = micChangeReason({ track, chosenId, inputs });
+    const isOtherSound = isSuppressed !== noiseSuppressionOn();
+    const reason =
+      micChangeReason({ track, chosenId, inputs }) ?? (isOtherSound ? 'other-sound' : null);
     if (!reason || life.aborted) return;
+    isSuppressed = noiseSuppressionOn();
+    // A device that is in use sounds for everybody as for the first.
+    if (reason === 'other-sound') old.stop();
     onReopening(reason);
     const next = await reopen(old).catch((error) => {
       appLog.warn('media', 'microphone not reopened', error);
@@ -83,7 +89,14 @@ export function watchMicrophone(options: WatchOptions): void {
 
   mediaDevices.addEventListener('devicechange', soon, { signal: life });
   stream.getAudioTracks()[0]?.addEventListener('ended', soon, { signal: life });
-  life.addEventListener('abort', () => clearTimeout(timer));
+  const stopFollowing = useSettings.subscribe((now, before) => {
+    const isSame = now.noiseSuppression === before.noiseSuppression;
+    if (!isSame || now.audioInputId !== before.audioInputId) soon();
+  });
+  life.addEventListener('abort', () => {
+    clearTimeout(timer);
+    stopFollowing();
+  });
 }
 
 /** Why the microphone in use is no longer the right one; null while it is. */

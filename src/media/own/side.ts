@@ -7,9 +7,9 @@ import { silence } from './one-sound';
 import { askPhonePermissions } from './phone';
 import { breakRecordings, openDevices } from './recording';
 import { OwnSound } from './sound';
-import { OwnVideo } from './video';
+import { OwnVideo, type OwnVideoOptions } from './video';
 
-interface OwnSideOptions {
+interface OwnSideOptions extends Pick<OwnVideoOptions, 'cameraSize'> {
   /** Closes microphone, camera and screen. */
   life: AbortSignal;
   log: LogStep;
@@ -29,14 +29,17 @@ export class OwnSide {
   private readonly sound: OwnSound;
   private opening: Promise<void> | undefined;
   private stream: MediaStream | undefined;
+  /** Closes the microphone in use, and what stands in for it. */
+  private closeMicrophone = () => {};
   private isMicOn = true;
 
   constructor(private readonly options: OwnSideOptions) {
-    const { life, log, sendSound, sendVideo, onVideo } = options;
+    const { life, log, sendSound, sendVideo, onVideo, cameraSize } = options;
     this.sound = new OwnSound({ life, send: sendSound });
     this.video = new OwnVideo({
       life,
       log,
+      cameraSize,
       send: sendVideo,
       sendComputerSound: (track) => this.sound.setComputer(track),
       onChange: () => onVideo(this.video),
@@ -48,7 +51,10 @@ export class OwnSide {
     return this.sound.track;
   }
 
-  /** Asks the user for it when he has to be asked; later calls join in. One that failed may go better. */
+  /**
+   * Asks the user for it when he has to be asked; later calls join in. Once that has failed, or the
+   * microphone is gone, the next call tries anew.
+   */
   openMicrophone(): Promise<void> {
     this.opening ??= this.open().catch((error) => {
       this.opening = undefined;
@@ -64,8 +70,12 @@ export class OwnSide {
   }
 
   private async open(): Promise<void> {
-    const { life, log, onMicrophone, onStream } = this.options;
+    const { log, onMicrophone, onStream } = this.options;
+    const end = new AbortController();
+    const life = AbortSignal.any([this.options.life, end.signal]);
     const stream = await captureMicrophone(life);
+    this.closeMicrophone();
+    this.closeMicrophone = () => end.abort();
     this.stream = stream;
     this.setMicOn(this.isMicOn);
     const labels = stream.getTracks().map(({ kind, label }) => `${kind}:${label || 'без имени'}`);
@@ -80,10 +90,12 @@ export class OwnSide {
       onReopening: (reason) => log('info', `микрофон: открываем заново (${reason})`),
       onLost: () => {
         log('warn', 'микрофон заменить не вышло');
+        this.opening = undefined;
         onMicrophone(false);
       },
       onReopened: (track) => {
         log('ok', 'микрофон заменён');
+        this.opening ??= Promise.resolve();
         onMicrophone(true);
         void this.sound.setMicrophone(track);
         onStream(stream);

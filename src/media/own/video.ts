@@ -8,12 +8,14 @@ import { openDevices } from './recording';
 
 export type Facing = 'user' | 'environment';
 
-interface OwnVideoOptions {
+export interface OwnVideoOptions {
   /** Ends every capture. */
   life: AbortSignal;
   log: LogStep;
   /** Sends this track, or nothing. */
   send(track: MediaStreamTrack | null): Promise<unknown>;
+  /** How large the camera's picture is to be; else as large as between two. */
+  cameraSize?(): MediaTrackConstraints;
   /** Lets the other side hear what the computer plays beside the voice; null ends that. */
   sendComputerSound(track: MediaStreamTrack | null): Promise<void>;
   onChange(): void;
@@ -30,7 +32,8 @@ export class OwnVideo {
     options.life.addEventListener('abort', () => {
       this.camera?.stop();
       this.screen?.stop();
-      notePhoneCamera(false);
+      // Without one of its own it would speak for the camera of another call.
+      if (this.camera) notePhoneCamera(false);
     });
   }
 
@@ -50,6 +53,14 @@ export class OwnVideo {
   async setCamera(isOn: boolean): Promise<void> {
     if (isOn === this.isCameraOn || this.isOpening) return;
     await this.replaceCamera(isOn ? () => callMediaConstraints(true) : null);
+  }
+
+  /** The camera's picture is to have another size now. */
+  async fitCamera(): Promise<void> {
+    const { camera, options } = this;
+    await camera
+      ?.applyConstraints({ ...camera.getConstraints(), ...options.cameraSize?.() })
+      .catch((error) => options.log('warn', 'камера не сменила размер', errorText(error)));
   }
 
   /** To the other camera of a phone. */
@@ -119,6 +130,8 @@ export class OwnVideo {
     try {
       this.camera = wish && (await this.open(await wish()));
     } catch (error) {
+      // Whoever has hung up while the browser asked waits for no camera.
+      if (this.options.life.aborted) return;
       if (before?.readyState === 'ended') this.camera = null;
       throw new Failure('camera_not_opened', cameraErrorText(error, before !== null));
     } finally {
@@ -129,8 +142,10 @@ export class OwnVideo {
   }
 
   private async open({ video }: MediaStreamConstraints): Promise<MediaStreamTrack | null> {
+    const { life, cameraSize } = this.options;
     await askPhonePermissions(true);
-    const stream = await openDevices({ video }, this.options.life);
+    const wanted = typeof video === 'object' ? { ...video, ...cameraSize?.() } : video;
+    const stream = await openDevices({ video: wanted }, life);
     const [track = null] = stream.getVideoTracks();
     const { facingMode } = track?.getSettings() ?? {};
     const isKnown = facingMode === 'user' || facingMode === 'environment';

@@ -54,7 +54,8 @@ export async function loadOlderMam(jid: BareJid): Promise<boolean> {
   const contact = findContact(useSession.getState().contacts, jid);
   if (contact?.mamComplete || isLoading(jid)) return false;
   try {
-    const { isComplete, hasMessages } = await loadPage(jid, contact?.mamFirstId);
+    const before = contact?.mamFirstId;
+    const { isComplete, hasMessages } = await loadPage(jid, before, { isOlder: Boolean(before) });
     return !isComplete && hasMessages;
   } catch {
     return false;
@@ -66,9 +67,9 @@ export async function readPastAgain(jid: BareJid, since: number): Promise<void> 
   const { contacts, setMamMeta } = useSession.getState();
   const { mamLoaded, mamComplete, mamFirstId } = findContact(contacts, jid) ?? {};
   const visited = new Set<string>();
-  let page = await loadPage(jid, undefined, visited);
+  let page = await loadPage(jid, undefined, { visited });
   while (!page.isComplete && page.firstTs > since - CLOCK_TOLERANCE_MS) {
-    page = await loadPage(jid, page.firstId, visited);
+    page = await loadPage(jid, page.firstId, { visited });
   }
   // Whoever scrolls up goes on from where they were.
   if (mamLoaded) setMamMeta(jid, { mamLoaded, mamComplete, mamFirstId });
@@ -78,7 +79,12 @@ function isLoading(jid: BareJid): boolean {
   return running().get(jid)?.current() === true;
 }
 
-async function loadPage(jid: BareJid, before: string | undefined, visited?: Set<string>) {
+interface PageOptions extends Pick<ArchiveQuery, 'visited'> {
+  /** It stands before everything that was stored. */
+  isOlder?: boolean;
+}
+
+async function loadPage(jid: BareJid, before: string | undefined, options: PageOptions = {}) {
   const peer = jid;
   const guard = sessionGuard();
   const pages = running();
@@ -86,7 +92,7 @@ async function loadPage(jid: BareJid, before: string | undefined, visited?: Set<
   pages.set(peer, guard);
   setMamLoading(peer, true);
   try {
-    return await takePage(peer, { max: PAGE_SIZE, before: before ?? '', visited }, guard);
+    return await takePage(peer, before ?? '', options, guard);
   } catch (error) {
     if (error instanceof MamQueryCancelled) {
       appLog.info('mam', 'history query cancelled after account or connection change', { peer });
@@ -104,8 +110,13 @@ async function loadPage(jid: BareJid, before: string | undefined, visited?: Set<
   }
 }
 
-async function takePage(peer: BareJid, range: ArchiveQuery, guard: SessionGuard) {
-  const { before } = range;
+async function takePage(
+  peer: BareJid,
+  before: string,
+  { visited, isOlder = false }: PageOptions,
+  guard: SessionGuard,
+) {
+  const range: ArchiveQuery = { max: PAGE_SIZE, before, visited };
   const { contacts, findMessage, prependMessages, addMessage, setMamMeta } = useSession.getState();
   const contact = findContact(contacts, peer);
   const { jid: me } = currentAccount();
@@ -144,8 +155,10 @@ async function takePage(peer: BareJid, range: ArchiveQuery, guard: SessionGuard)
   const isForgotten = (found[0]?.ts ?? Number.POSITIVE_INFINITY) <= upTo(peer);
   const isComplete = page.isComplete || page.items.length < PAGE_SIZE || isForgotten;
   const first = page.first ?? page.items[0]?.archiveId;
-  // Down to the oldest stored message nothing is missing, and it may be thousands further on.
-  const mamFirstId = (!hasGap && oldestArchived(peer, room ?? me)) || first;
+  // Down to the oldest stored message nothing is missing, and it may be thousands further on. But once
+  // only: an own text that has waited is older here than in the archive, and would lead back.
+  const isAmongStored = !hasGap && !isOlder;
+  const mamFirstId = (isAmongStored && oldestArchived(peer, room ?? me)) || first;
   setMamMeta(peer, { mamLoaded: true, mamComplete: isComplete, mamFirstId });
   appLog.info('mam', 'query done', { peer, items: page.items.length, added, isComplete });
   return {

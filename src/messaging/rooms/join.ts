@@ -5,17 +5,26 @@ import { useSession } from '../../chats/store';
 import type { ChatKind } from '../../chats/types';
 import { type BareJid, jidLocal } from '../../common/jid';
 import { appLog } from '../../platform/log';
+import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { loadChatHistory } from '../archive/history';
+import { messagingPlan } from '../plan';
 import { textOutbox } from '../sending/outbox';
 import { nickFromJid } from './address';
 import { deviceNick } from './device-nick';
 import { enteredRooms } from './entered';
 import { fetchMucRoster, hasOwner } from './members';
 import { ownColor, ownNick, ownPresence, showInRoom } from './own-presence';
-import { absenceFrom, isOnlyForNow, noteEntering, noteOutside, notInRoom } from './standing';
+import {
+  absenceFrom,
+  isForGood,
+  isOnlyForNow,
+  noteEntering,
+  noteOutside,
+  notInRoom,
+} from './standing';
 
 const REGISTER_NS = 'jabber:iq:register';
 const FIRST_MESSAGES = '40';
@@ -56,6 +65,7 @@ export async function leaveMuc(room: BareJid): Promise<void> {
   const client = getXmpp();
   if (!client) return;
   const goodbye = xml('presence', { to: `${room}/${ownNick(room)}`, type: 'unavailable' });
+  await runSteps(messagingPlan.roomEnding, room);
   noteOutside(room, 'away');
   await client.send(goodbye);
   appLog.info('xmpp', 'muc leave', { room });
@@ -65,8 +75,9 @@ export async function leaveMuc(room: BareJid): Promise<void> {
 export async function quitRoom(room: BareJid): Promise<void> {
   const absence = absenceFrom(room);
   await leaveMuc(room);
-  // A room that was full may have a place tomorrow.
-  if (absence && isOnlyForNow(absence)) return;
+  // A room that was full may have a place tomorrow. Nor is there anything to give up for whoever is no
+  // member, but somebody may be asking them back in this moment.
+  if (absence && (isOnlyForNow(absence) || isForGood(absence))) return;
   // Where the server has put everybody in, nobody could let the account in again.
   if (!(await hasOwner(room))) return;
   const query = xml('query', { xmlns: REGISTER_NS }, xml('remove'));

@@ -69,8 +69,12 @@ export async function hasOwner(room: BareJid): Promise<boolean> {
  * @public
  */
 export function myMucAffiliation(room: BareJid): MucAffiliation | '' {
-  const { jid: account } = currentAccount();
-  return knownMembers(room).find(({ jid }) => jid === account)?.affiliation ?? '';
+  return affiliationOf(room, currentAccount().jid);
+}
+
+/** Somebody's rights in a room; "" for whoever is no member, as far as is known. */
+export function affiliationOf(room: BareJid, person: BareJid): MucAffiliation | '' {
+  return knownMembers(room).find(({ jid }) => jid === person)?.affiliation ?? '';
 }
 
 /** Whether the account may invite people to the room, and take them out. */

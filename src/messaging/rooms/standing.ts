@@ -35,6 +35,13 @@ export function isOnlyForNow(absence: Absence): boolean {
   return PASSING.includes(absence);
 }
 
+/** The room has said that the account is none of its members. */
+const FOR_GOOD: readonly Absence[] = ['removed', 'banned', 'deleted', 'members'];
+
+export function isForGood(absence: Absence): boolean {
+  return FOR_GOOD.includes(absence);
+}
+
 /** How the account stands to a room. Whether it is in the room says `isInRoom()`. */
 type Standing =
   | { at: 'entering' }

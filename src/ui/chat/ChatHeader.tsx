@@ -6,7 +6,7 @@ import { isCabinJid } from '../../chats/conversation';
 import { devicesOf, liveRoom, useLive } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, readableJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
@@ -127,7 +127,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
           {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
           <span title={title}>{title}</span>
         </h1>
-        <p title={jid} className={isTyping ? 'live' : undefined}>
+        <p title={readableJid(jid)} className={isTyping ? 'live' : undefined}>
           {offlineHint ?? status}
         </p>
       </div>

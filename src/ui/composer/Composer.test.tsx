@@ -61,6 +61,15 @@ it('answers a message, and forgets that on Escape and with the chat', async () =
   await expect.element(answer()).not.toBeInTheDocument();
 
   await reply();
+  await userEvent.keyboard('Да');
+  useSession.getState().applyMessageCorrection(PEER, 'm17', 'Дашь 100 000?');
+  await userEvent.keyboard('{Enter}');
+  expect(sent()).toHaveLength(1);
+  await expect.element(page.getByText('Дашь 100 000?').last()).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect(sent()[1]).toMatchObject({ body: 'Да', replyToBody: 'Дашь 100 000?' });
+
+  await reply();
   useSession.getState().touchContact(OTHER, '', 1);
   openChat(OTHER);
   await expect.element(answer()).not.toBeInTheDocument();

@@ -2,9 +2,10 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } 
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
+import { showToast } from '../../kit/toast';
 import { useSettings } from '../../platform/settings';
 import { opensKeyboard } from '../parts/focus';
-import { useReply } from '../parts/reply';
+import { renewReply, useReply } from '../parts/reply';
 import { ProverbHint } from '../proverbs/ProverbHint';
 import { pickProverb } from '../proverbs/pick-proverb';
 import { VideoNoteButton } from '../video-notes/VideoNoteButton';
@@ -57,6 +58,10 @@ export function Composer({ to }: { to: BareJid }) {
   function send(): void {
     const composed = { files: getStaged(to), body: text.trim(), reply };
     if (!composed.body && composed.files.length === 0) return;
+    if (renewReply(to)) {
+      showToast('Сообщение изменили, пока вы отвечали. Проверьте ответ и отправьте ещё раз.');
+      return;
+    }
     removeStaged(to);
     setChatDraft(to, '');
     useReply.getState().clearReply();

@@ -152,7 +152,7 @@ it('keeps everything within reach over a small phone’s keyboard', async () => 
       [],
     );
     await page.getByRole('button', { name: 'Смайлы и стикеры' }).click();
-    expect(isInside('.sticker-picker')).toBe(true);
+    await expect.poll(() => isInside('.sticker-picker')).toBe(true);
   } finally {
     document.body.classList.remove('kb-open');
     await page.viewport(900, 700);

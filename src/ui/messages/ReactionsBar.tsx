@@ -19,25 +19,44 @@ interface ReactionsBarProps {
 
 /** The reactions that a message has got and, while it is open, the row to give one. */
 export function ReactionsBar({ message, peerJid, ownJid, pickerOpen }: ReactionsBarProps) {
-  const given = Object.entries(message.reactions ?? {}).filter(([, jids]) => jids.length > 0);
+  const draw = (given: readonly Given[]) =>
+    given.map(([emoji, jids]) => (
+      <Reaction
+        key={emoji}
+        emoji={emoji}
+        jids={jids}
+        ownJid={ownJid}
+        onClick={() => react(peerJid, message, emoji)}
+      />
+    ));
+  const now = reactionsOf(message, (jid) => !wasEarlier(message, jid));
+  const earlier = reactionsOf(message, (jid) => wasEarlier(message, jid));
   return (
     <>
-      {given.length > 0 && (
+      {now.length > 0 && <div className="msg-reactions">{draw(now)}</div>}
+      {earlier.length > 0 && (
         <div className="msg-reactions">
-          {given.map(([emoji, jids]) => (
-            <Reaction
-              key={emoji}
-              emoji={emoji}
-              jids={jids}
-              ownJid={ownJid}
-              onClick={() => react(peerJid, message, emoji)}
-            />
-          ))}
+          <small>до изменения:</small>
+          {draw(earlier)}
         </div>
       )}
       {pickerOpen && <QuickRow message={message} peerJid={peerJid} />}
     </>
   );
+}
+
+type Given = readonly [emoji: string, jids: readonly string[]];
+
+function reactionsOf({ reactions }: ChatMessage, isMeant: (jid: string) => boolean): Given[] {
+  return Object.entries(reactions ?? {})
+    .map(([emoji, jids]): Given => [emoji, jids.filter(isMeant)])
+    .filter(([, jids]) => jids.length > 0);
+}
+
+/** Whether somebody has only seen what stood there before an edit. Nobody has agreed to the new words. */
+function wasEarlier({ edited, editedAt = 0, openedAt = 0, reactedAt }: ChatMessage, jid: string) {
+  const at = reactedAt?.[jid] ?? Number.POSITIVE_INFINITY;
+  return edited === true && at < Math.max(editedAt, openedAt);
 }
 
 interface ReactionProps extends Pick<ReactionsBarProps, 'ownJid'> {

@@ -334,6 +334,14 @@ it('says whose a reaction is by the names that the user has for people', () => {
   expect(heart?.title).toBe('Боря, boris@….evil.test');
 });
 
+it('shows no heart as given to words that came later', () => {
+  const reactions = { '❤️': [PEER, 'olya@household.test'] };
+  const reactedAt = { [PEER]: 1000, 'olya@household.test': 3000 };
+  openWith({ mine: false, edited: true, editedAt: 2000, reactions, reactedAt });
+  const rows = [...document.querySelectorAll('.msg-reactions')].map((row) => row.textContent);
+  expect(rows).toEqual(['❤️1', 'до изменения:❤️1']);
+});
+
 it('quotes what was answered, not what an edit made of it later', () => {
   const question = { mine: false, body: 'Дашь 100 000?', edited: true, editedAt: Date.now() };
   const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToFrom: PEER };

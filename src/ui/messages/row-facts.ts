@@ -19,7 +19,7 @@ export function relationTo(
     !previous.retracted &&
     !message.retracted &&
     !showsNames(message) &&
-    !isPicture(previous) &&
+    !isFile(previous) &&
     previous.mine === message.mine &&
     senderKey(previous) === senderKey(message) &&
     // Nicks change hands.
@@ -29,16 +29,15 @@ export function relationTo(
 }
 
 /**
- * In a room a picture can show a message of somebody else, and a quote bears a name. So the sender's
- * stands above it, and once more below.
+ * In a room a picture can show a message of somebody else, a voice be called like them, and a quote bears
+ * a name. So the sender's stands above it, and once more below.
  */
 function showsNames(message: ChatMessage): boolean {
-  return isPicture(message) || (isOthersInRoom(message) && message.replyToId !== undefined);
+  return isFile(message) || (isOthersInRoom(message) && message.replyToId !== undefined);
 }
 
-function isPicture(message: ChatMessage): boolean {
-  const kind = isOthersInRoom(message) ? fileKindOf(message) : null;
-  return kind !== null && kind !== 'file' && kind !== 'audio';
+function isFile(message: ChatMessage): boolean {
+  return isOthersInRoom(message) && fileKindOf(message) !== null;
 }
 
 const isOthersInRoom = ({ mine, mucNick }: ChatMessage) => !mine && mucNick !== undefined;

@@ -5,7 +5,7 @@ import { readableText } from '../../chats/readable-text';
 import { senderName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { requestComposerFocus } from './focus';
 
 /** The message that the next sent text answers. */
@@ -41,3 +41,15 @@ export const useReply = create<ReplyStore>()((set) => ({
   },
   clearReply: () => set({ reply: null }),
 }));
+
+/**
+ * Shows the answered message as it is now; false when it hasn't changed. Its sender sees that somebody
+ * writes, and could have another question answered.
+ */
+export function renewReply(chat: BareJid): boolean {
+  const { reply, setReply } = useReply.getState();
+  const message = reply && useSession.getState().findMessage(chat, reply.id);
+  if (!message || readableText(message) === reply.body) return false;
+  setReply(message);
+  return true;
+}

@@ -47,7 +47,7 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
       <header>
         <CallHeading
           name={name}
-          line={isOffline ? OFFLINE : countLine(count)}
+          line={isOffline ? offlineLine(people) : countLine(count)}
           isWeak={isOffline}
           note={isHeld ? 'Идёт личный звонок: группа вас не слышит' : undefined}
         />
@@ -99,7 +99,10 @@ export function GroupCallCard({ call }: { call: RoomCallSnapshot }) {
   );
 }
 
-const OFFLINE = 'Нет связи с сервером, разговор идёт';
+function offlineLine(people: readonly CallPerson[]): string {
+  const isHeard = people.some(({ state, isLost }) => state === 'active' && !isLost);
+  return isHeard ? 'Нет связи с сервером, разговор идёт' : 'Нет связи с сервером';
+}
 
 function countLine(count: number): string {
   return count > 1
@@ -120,8 +123,8 @@ function Companions({ call: { myNick, micOn }, people }: CompanionsProps) {
     muted: !micOn,
     level: useStoredLevel(account ?? undefined),
   };
-  const others = people.map(({ nick, name, device, level, state, isLost }) => ({
-    ...{ id: nick, name, level, note: device },
+  const others = people.map(({ nick, name, device, level, state, isMuted, isLost }) => ({
+    ...{ id: nick, name, level, muted: isMuted, note: device },
     active: state === 'active' && !isLost,
   }));
   return <CompanionStage people={[self, ...others]} readLevels={readCallLevels} />;

@@ -15,7 +15,13 @@ const PAPA = bareJid('papa@household.test');
 const OLYA = bareJid('olya@household.test');
 const ROOM = bareJid('family@groups.household.test');
 
-const ACTIVE = { platform: '', state: 'active', isLost: false, stream: null } as const;
+const ACTIVE = {
+  platform: '',
+  isMuted: false,
+  state: 'active',
+  isLost: false,
+  stream: null,
+} as const;
 const PEERS: RoomCallPeer[] = [
   { ...ACTIVE, nick: 'me·aaa2', person: ME, isLost: true },
   { ...ACTIVE, nick: 'olya·aaa3', person: OLYA, state: 'failed' },
@@ -65,8 +71,9 @@ afterEach(() => {
   useSession.getState().reset();
 });
 
-function showCall(peers: RoomCallPeer[], room = ROOM): void {
-  const call = { room, peers, myNick: 'me·aaa1', micOn: true, isHeld: false, isOffline: false };
+function showCall(peers: RoomCallPeer[], { room = ROOM, isOffline = false } = {}): void {
+  const self = { myNick: 'me·aaa1', micOn: true, ownPicture: null };
+  const call = { ...self, room, peers, isHeld: false, isOffline };
   flushSync(() => useRoomCall.setState({ call }));
 }
 
@@ -87,6 +94,12 @@ it('says who is there and how well each is heard, by the names that the user has
   await expect.element(page.getByText('Участников: 6 / 10')).toBeVisible();
   showCall([]);
   await expect.element(page.getByText('Пока вы одни')).toBeVisible();
+  showCall(PEERS, { isOffline: true });
+  await expect.element(page.getByText('Нет связи с сервером, разговор идёт')).toBeVisible();
+  showCall([{ ...ACTIVE, nick: 'papa·aaa4', person: PAPA, state: 'connecting' }], {
+    isOffline: true,
+  });
+  await expect.element(page.getByText('Нет связи с сервером', { exact: true })).toBeVisible();
 });
 
 it('plays everybody as loud as the user wants, also while it is only a bar', async () => {
@@ -155,6 +168,6 @@ it('leads into the call, out of it while that takes time, and back to its window
 });
 
 it('leaves the calls of cabins to them', () => {
-  showCall(PEERS, bareJid('music-1@groups.household.test'));
+  showCall(PEERS, { room: bareJid('music-1@groups.household.test') });
   expect(document.querySelector('audio, .group-call')).toBeNull();
 });

@@ -55,8 +55,9 @@ function isAlike(a: CallPerson, b: CallPerson): boolean {
 }
 
 /** How the connection with somebody stands. */
-export function callLineText({ state, error, isLost }: RoomCallPeer): string {
+export function callLineText({ state, error, isMuted, isLost }: RoomCallPeer): string {
   if (state === 'failed') return error ?? 'Нет связи';
   if (isLost) return 'Связь прерывается – ждём';
-  return state === 'active' ? 'На линии' : 'Соединение…';
+  if (state === 'connecting') return 'Соединение…';
+  return isMuted ? 'Микрофон выкл' : 'На линии';
 }

@@ -1,4 +1,5 @@
-import { type CSSProperties, useEffect, useState } from 'react';
+import { type CSSProperties, memo, useEffect, useState } from 'react';
+import { hasSameFields, ownValue } from '../../../common/record';
 import { PlanetBadge } from '../../../visuals/avatar';
 import { TURN } from '../../../visuals/particles/points';
 import './CompanionStage.css';
@@ -34,8 +35,8 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
   const shown = people.slice(0, MOST_SHOWN);
   const isCompact = shown.length > MANY;
   const places = shown.map((person, index) => {
-    const voice = levels[person.id] ?? 0;
-    const isSpeaking = person.speaking || voice > SPEAKS_ABOVE;
+    const voice = ownValue(levels, person.id) ?? 0;
+    const isSpeaking = person.speaking || voice > 0;
     return { person, voice, isSpeaking, ...placeOf(index, shown.length) };
   });
   return (
@@ -62,39 +63,45 @@ export function CompanionStage({ people, readLevels }: CompanionStageProps) {
           {shown.length} / {MOST_SHOWN}
         </span>
       </div>
-      {places.map(({ person, voice, isSpeaking, x, y }) => (
-        <div
-          key={person.id}
-          role="img"
-          aria-label={describe(person, isSpeaking)}
-          className={[
-            'companion',
-            isSpeaking && 'speaking',
-            person.active === false && 'connecting',
-          ]
-            .filter(Boolean)
-            .join(' ')}
-          style={{ left: `${x}%`, top: `${y}%`, '--voice': voice.toFixed(2) } as CSSProperties}
-        >
-          <span className="companion-planet">
-            <PlanetBadge
-              level={person.level ?? 1}
-              letter={person.name}
-              size={isCompact ? 40 : 54}
-            />
-          </span>
-          <b title={person.name}>{person.name}</b>
-          {(person.muted || person.note) && (
-            <small>{person.muted ? 'Микрофон выкл.' : person.note}</small>
-          )}
-        </div>
+      {places.map((place) => (
+        <Companion key={place.person.id} {...place} isCompact={isCompact} />
       ))}
     </section>
   );
 }
 
+interface CompanionProps {
+  person: CompanionPerson;
+  voice: number;
+  isSpeaking: boolean;
+  isCompact: boolean;
+  x: number;
+  y: number;
+}
+
+/** Somebody speaks in every moment, and the others stay as they are. */
+const Companion = memo(function Companion(props: CompanionProps) {
+  const { person, voice, isSpeaking, isCompact, x, y } = props;
+  const { name, muted, note, level = 1, active } = person;
+  const classes = ['companion', isSpeaking && 'speaking', active === false && 'connecting'];
+  return (
+    <div
+      role="img"
+      aria-label={describe(person, isSpeaking)}
+      className={classes.filter(Boolean).join(' ')}
+      style={{ left: `${x}%`, top: `${y}%`, '--voice': voice.toFixed(1) } as CSSProperties}
+    >
+      <span className="companion-planet">
+        <PlanetBadge level={level} letter={name} size={isCompact ? 40 : 54} />
+      </span>
+      <b title={name}>{name}</b>
+      {(muted || note) && <small>{muted ? 'Микрофон выкл.' : note}</small>}
+    </div>
+  );
+});
+
 /** What stays as it is, and one layer that flows round. */
-function Orbit() {
+const Orbit = memo(function Orbit() {
   return (
     <>
       <svg className="companion-orbit" viewBox="0 0 100 100" aria-hidden>
@@ -111,7 +118,7 @@ function Orbit() {
       </div>
     </>
   );
-}
+});
 
 function useLevels(
   readLevels: CompanionStageProps['readLevels'],
@@ -120,13 +127,21 @@ function useLevels(
   useEffect(() => {
     if (!readLevels) return;
     const read = () => {
-      if (!document.hidden) setLevels(readLevels());
+      if (document.hidden) return;
+      const voices = Object.entries(readLevels()).map(([id, level]) => [id, visibleVoice(level)]);
+      const now: Readonly<Record<string, number>> = Object.fromEntries(voices);
+      setLevels((before) => (hasSameFields(before, now) ? before : now));
     };
     read();
     const timer = setInterval(read, POLL_MS);
     return () => clearInterval(timer);
   }, [readLevels]);
   return levels;
+}
+
+/** In tenths: smaller differences aren't seen, and each would cost a new picture. */
+function visibleVoice(level: number): number {
+  return level > SPEAKS_ABOVE ? Math.max(1, Math.round(10 * level)) / 10 : 0;
 }
 
 /** In hundredths of the stage: two face each other, more go clockwise from the top. */

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { encodeRoomInvite } from '../cabins/directory/invite';
+import { keptInvites } from '../cabins/directory/kept-invites';
+import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
+import type { BareJid } from '../common/jid';
+import { unapprovedIn } from '../messaging/rooms/readers';
+import { householdAccounts, sharedServer } from '../session/testing';
+import {
+  cabinName,
+  createMusicRoom,
+  currentAccount,
+  isMucSendReady,
+  knownCabins,
+  leave,
+  logIn,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 40_000 };
+
+beforeEach(startClient);
+afterEach(leave);
+
+it('lets nobody rename a cabin of others by an invitation, nor be heard there by one', async () => {
+  const { mama, papa, stranger: evil } = await householdAccounts();
+  await (await sharedServer()).addContacts(papa.user, [{ jid: evil.jid }]);
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  const room = await mamas.client.createMusicRoom('Кухня');
+  await mamas.client.inviteToCabin(room, 'Кухня', papa.jid);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  await isTaken();
+
+  await take(evil.jid, room, 'Только мы двое');
+  expect(cabinName(room)).toBe('Кухня');
+
+  await mamas.client.inviteToRoom(room, evil.jid);
+  await vi.waitFor(() => expect(unapprovedIn(room)).toEqual([evil.jid]), LIMIT);
+  await take(evil.jid, room, 'Кухня');
+  expect(unapprovedIn(room)).toEqual([evil.jid]);
+  mamas.remove();
+});
+
+it('says whose a cabin is that is called like another one', async () => {
+  const { mama, papa } = await householdAccounts();
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  await createMusicRoom('Кухня');
+  // With a Latin K.
+  const room = await mamas.client.createMusicRoom('Kухня');
+  await mamas.client.inviteToCabin(room, 'Kухня', papa.jid);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(cabinName(room)).toBe('Мама · Kухня');
+  mamas.remove();
+});
+
+it('lets nobody fill the list with cabins', async () => {
+  const { mama, papa } = await householdAccounts();
+  const mamas = await openClientFrame();
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  for (let count = 1; count <= 12; count++) {
+    const room = await mamas.client.createMusicRoom(`${count}`);
+    await mamas.client.inviteToCabin(room, `${count}`, papa.jid);
+  }
+  const counts = () => [knownCabins().length, keptInvites().all().length];
+  await vi.waitFor(() => expect(counts()).toEqual([8, 4]), LIMIT);
+  mamas.remove();
+});
+
+async function take(sender: BareJid, room: BareJid, name: string): Promise<void> {
+  const { jid: recipient } = currentAccount();
+  const [issuedAt, nonce] = [Date.now() + 1_000, crypto.randomUUID()];
+  const text = encodeRoomInvite({ v: 1, sender, recipient, room, name, issuedAt, nonce });
+  handleEncryptedRoomInvite(text, sender, recipient, false);
+  await isTaken();
+}
+
+/** Resolves once all invitations are answered. */
+function isTaken(): Promise<void> {
+  return vi.waitFor(() => expect(keptInvites().all()).toEqual([]), LIMIT);
+}

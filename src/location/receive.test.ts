@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { xml } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
+import { geoElement } from './elements';
+import { takeGeoControl } from './receive';
+import { dismissGeoAsk } from './session';
+import { useGeoLink } from './state';
+
+const PAPA = bareJid('papa@household.test');
+const OLYA = bareJid('olya@household.test');
+
+beforeEach(() => {
+  useSession.getState().setOnline('mama@household.test/desk');
+  const contacts = [PAPA, OLYA].map((jid) => ({ jid, name: jid, subscription: 'both' as const }));
+  useSession.getState().setContacts(contacts);
+});
+afterEach(() => useSession.getState().reset());
+
+it('puts a question to the user once, and none in the place of another', () => {
+  const ask = (from: string) =>
+    takeGeoControl(xml('message', { from: `${from}/phone` }, geoElement('geo-ask', 'g1')), 0);
+  const asking = () => useGeoLink.getState().ask?.from;
+  ask(PAPA);
+  ask(OLYA);
+  expect(asking()).toBe(PAPA);
+  dismissGeoAsk();
+  expect(asking()).toBe(OLYA);
+  ask(PAPA);
+  dismissGeoAsk();
+  expect(asking()).toBeUndefined();
+});

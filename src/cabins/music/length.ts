@@ -1,4 +1,5 @@
 import { Failure } from '../../platform/failure';
+import { readMp3Frames } from './mp3';
 
 /** Beyond the end of every song. */
 const FAR_AWAY_S = 1e101;
@@ -8,6 +9,8 @@ const FAR_AWAY_S = 1e101;
  * to: decoded, an hour of music fills the memory.
  */
 export async function measureDuration(file: Blob): Promise<number> {
+  const frames = await readMp3Frames(file);
+  if (frames) return Math.round(frames.offsets.length * frames.durationS * 1000);
   const player = document.createElement('video');
   const src = URL.createObjectURL(file);
   try {

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { measureDuration } from './length';
 import { largestDistance, makeClicks, openListeners } from './listeners.fixture';
+import { readMp3Frames } from './mp3';
 import { MusicPlayer } from './player';
 
 const IN_STEP_MS = 30;
@@ -83,6 +84,32 @@ it('measures songs and recordings, and refuses what has no sound', async () => {
   for (const other of [film, new Blob(['Письмо']), new Blob()]) {
     await expect(measureDuration(other)).rejects.toMatchObject({ code: 'not_music' });
   }
+});
+
+it('knows where everything lies in an MP3 file whose parts are packed differently', async () => {
+  const frame = (kind: number, bytes: number) => {
+    const silence = new Uint8Array(bytes);
+    silence.set([0xff, 0xfb, kind]);
+    return silence;
+  };
+  const tag = new Uint8Array([
+    ...new TextEncoder().encode('ID3'),
+    4,
+    0,
+    0,
+    0,
+    0,
+    1,
+    2,
+    ...Array(130),
+  ]);
+  // At 320 and at 32 kilobits a second.
+  const dense = Array.from({ length: 100 }, () => frame(0xe4, 960));
+  const sparse = Array.from({ length: 2400 }, () => frame(0x14, 96));
+  const file = new Blob([tag, ...dense, ...sparse]);
+  expect(await measureDuration(file)).toBe(2500 * 24);
+  const { offsets = [] } = (await readMp3Frames(file)) ?? {};
+  expect([offsets[0], offsets[101]]).toEqual([140, 140 + 96_000 + 96]);
 });
 
 async function record(stream: MediaStream): Promise<Blob> {

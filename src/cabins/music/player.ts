@@ -123,7 +123,7 @@ export class MusicPlayer {
     const start = { at, position: at - zero };
     if (start.position >= song.durationS) return;
     const sound =
-      typeof song.sound === 'string'
+      'file' in song.sound
         ? playStream(output, song.sound, start, () =>
             output.timeOf(this.target?.startAt ?? startAt),
           )

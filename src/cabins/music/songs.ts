@@ -5,7 +5,9 @@ import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { measureDuration } from './length';
+import { readMp3Frames } from './mp3';
 import type { MusicTrack } from './state';
+import type { LongSound } from './stream';
 import { readFileTags } from './tags';
 
 /** Decoded, ten minutes take 230 MB; what is longer is played from its file. */
@@ -21,9 +23,9 @@ export type TrackState =
   | { at: 'unasked' }
   | { at: 'failed'; text: string };
 
-/** A song that can be played: decoded, or the address of its file here. */
+/** A song that can be played. */
 export interface Song {
-  readonly sound: AudioBuffer | string;
+  readonly sound: AudioBuffer | LongSound;
   readonly durationS: number;
   readonly cover: string | null;
   release(): void;
@@ -127,17 +129,16 @@ export class Songs {
   private async open(file: Blob, releaseFile: () => void): Promise<Song> {
     const durationMs = await measureDuration(file);
     const { cover: picture } = await readFileTags(file);
-    const isDecoded = durationMs <= LONGEST_DECODED_MS;
-    const sound = isDecoded ? await this.decode(file) : URL.createObjectURL(file);
+    const isLong = durationMs > LONGEST_DECODED_MS;
+    const sound = isLong ? { file, frames: await readMp3Frames(file) } : await this.decode(file);
     const cover = picture ? URL.createObjectURL(picture) : null;
     return {
       sound,
-      durationS: typeof sound === 'string' ? durationMs / 1000 : sound.duration,
+      durationS: 'file' in sound ? durationMs / 1000 : sound.duration,
       cover,
       release() {
         releaseFile();
         if (cover) URL.revokeObjectURL(cover);
-        if (typeof sound === 'string') URL.revokeObjectURL(sound);
       },
     };
   }

@@ -1,11 +1,20 @@
+import type { Mp3Frames } from './mp3';
 import type { MusicOutput } from './output';
 import { closeSoftly, openSoftly, type Sound, type Start } from './sound';
 
 /** A player begins when it can: so it begins earlier, and a delay takes up what comes too early. */
-const AHEAD_S = 0.3;
+const AHEAD_S = 0.4;
 const MOST_AHEAD_S = 5;
 /** From its first sound on, its position tells the truth. */
 const SETTLING_MS = 50;
+/** A frame may need some sound of those before it. */
+const FRAMES_BEFORE = 4;
+
+export interface LongSound {
+  readonly file: Blob;
+  /** Of an MP3 file. */
+  readonly frames: Mp3Frames | null;
+}
 
 /**
  * Plays a file without having all of its sound in memory. `zeroAt` tells where its beginning has to
@@ -13,7 +22,7 @@ const SETTLING_MS = 50;
  */
 export function playStream(
   output: MusicOutput,
-  src: string,
+  sound: LongSound,
   start: Start,
   zeroAt: () => number,
 ): Sound {
@@ -28,14 +37,15 @@ export function playStream(
   // It only moves on while somebody takes its sound.
   const gain = output.connect(delay);
   let isOpen = false;
+  let fileStart = 0;
 
-  const zero = () => context.currentTime + delay.delayTime.value - player.currentTime;
+  const zero = () => context.currentTime + delay.delayTime.value - fileStart - player.currentTime;
 
   /** Gets it ready to be heard from the start on, or from a later place when that takes too long. */
   async function begin(aheadS: number): Promise<void> {
     const at = Math.max(start.at, context.currentTime + aheadS * 1.5);
     const position = start.position + at - start.at;
-    player.currentTime = position;
+    fileStart = load(player, sound, position);
     await untilReady(player, life.signal);
     await wait((at - aheadS - context.currentTime) * 1000, life.signal);
     await player.play();
@@ -50,7 +60,6 @@ export function playStream(
     isOpen = true;
   }
 
-  player.src = src;
   // It fails when it has been stopped, or when the file is broken: then nothing is heard.
   begin(AHEAD_S).catch(() => {});
   return {
@@ -62,11 +71,25 @@ export function playStream(
       life.abort();
       closeSoftly(gain, () => {
         player.pause();
+        URL.revokeObjectURL(player.src);
         player.removeAttribute('src');
         source.disconnect();
       });
     },
   };
+}
+
+/** Lets it begin near a place; gives the time at which what it has been given begins. */
+function load(player: HTMLMediaElement, { file, frames }: LongSound, position: number): number {
+  URL.revokeObjectURL(player.src);
+  if (!frames) {
+    player.src = URL.createObjectURL(file);
+    player.currentTime = position;
+    return 0;
+  }
+  const first = Math.max(0, Math.floor(position / frames.durationS) - FRAMES_BEFORE);
+  player.src = URL.createObjectURL(file.slice(frames.offsets[first], file.size, 'audio/mpeg'));
+  return first * frames.durationS;
 }
 
 function untilReady(player: HTMLMediaElement, signal: AbortSignal): Promise<void> {

@@ -1,0 +1,81 @@
+/**
+ * Where the frames of an MP3 file lie. Browsers guess: they find a place in such a file by seconds
+ * wrong, and may think that an hour takes two.
+ */
+export interface Mp3Frames {
+  /** Of one frame. */
+  readonly durationS: number;
+  readonly offsets: readonly number[];
+}
+
+const RATES = [44_100, 48_000, 32_000];
+const KILOBITS = {
+  full: [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320],
+  low: [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160],
+};
+const HEADER = 4;
+const TAG_HEADER = 10;
+const PIECE_BYTES = 1024 * 1024;
+/** Other files may look like a frame or two. */
+const ENOUGH_FRAMES = 4;
+/** The first frame may only tell of the others. */
+const CONTENTS = /Xing|Info|VBRI/;
+
+interface Frame {
+  bytes: number;
+  durationS: number;
+  /** The same in all frames of a file. */
+  kind: number;
+}
+
+/** null for a file of another kind. */
+export async function readMp3Frames(file: Blob): Promise<Mp3Frames | null> {
+  const start = await soundStart(file);
+  const offsets: number[] = [];
+  let first: Frame | null = null;
+  let piece = new Uint8Array();
+  let pieceAt = 0;
+  for (let at = start; at + HEADER <= file.size; ) {
+    if (at + HEADER > pieceAt + piece.length) {
+      piece = new Uint8Array(await file.slice(at, at + PIECE_BYTES).arrayBuffer());
+      pieceAt = at;
+    }
+    const frame = frameAt(piece, at - pieceAt);
+    if (frame && (!first || frame.kind === first.kind)) {
+      first ??= frame;
+      offsets.push(at);
+      at += frame.bytes;
+    } else if (offsets.length < ENOUGH_FRAMES) {
+      return null;
+    } else {
+      // Joined files have tags in their middle.
+      at += 1;
+    }
+  }
+  if (!first || offsets.length < ENOUGH_FRAMES) return null;
+  const head = await file.slice(start, start + 64).text();
+  return { durationS: first.durationS, offsets: CONTENTS.test(head) ? offsets.slice(1) : offsets };
+}
+
+async function soundStart(file: Blob): Promise<number> {
+  const head = new Uint8Array(await file.slice(0, TAG_HEADER).arrayBuffer());
+  if (String.fromCharCode(...head.subarray(0, 3)) !== 'ID3') return 0;
+  return head.subarray(6).reduce((size, byte) => size * 128 + (byte & 0x7f), 0) + TAG_HEADER;
+}
+
+function frameAt(bytes: Uint8Array, at: number): Frame | null {
+  const [sync = 0, kind = 0, rates = 0] = bytes.subarray(at, at + HEADER);
+  const version = (kind >> 3) & 3;
+  const isLayer3 = ((kind >> 1) & 3) === 1;
+  const rate = RATES[(rates >> 2) & 3];
+  const isFull = version === 3;
+  const kilobits = KILOBITS[isFull ? 'full' : 'low'][rates >> 4];
+  if (sync !== 0xff || kind < 0xe0 || version === 1 || !isLayer3 || !rate || !kilobits) return null;
+  const hertz = rate / (isFull ? 1 : version === 2 ? 2 : 4);
+  const samples = isFull ? 1152 : 576;
+  return {
+    bytes: Math.floor((samples * kilobits * 125) / hertz) + ((rates >> 1) & 1),
+    durationS: samples / hertz,
+    kind: (kind & 0xfe) * 4 + ((rates >> 2) & 3),
+  };
+}

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
+import { formatClock } from '../../kit/format-clock';
 import { IconButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
-import { formatClock } from '../parts/format-clock';
 import { playerOf, showVoice, useVoiceState } from './voices';
 import './VoicePlayer.css';
 

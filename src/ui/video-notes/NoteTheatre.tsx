@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { formatClock } from '../../kit/format-clock';
 import { ModalCard } from '../../kit/ModalCard';
 import { Icon } from '../../visuals/icons';
-import { formatClock } from '../parts/format-clock';
 import { NoteHeader } from './NoteHeader';
 import { type NotePlayer, noteOf, useNoteState } from './note-players';
 import { createSeeker, durationOrZero, followTime, measureDuration } from './note-time';

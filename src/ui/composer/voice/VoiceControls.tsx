@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BareJid } from '../../../common/jid';
+import { formatClock } from '../../../kit/format-clock';
 import { IconButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
 import { hapticHeavy } from '../../../platform/haptics';
 import { Icon } from '../../../visuals/icons';
 import { returnToComposer } from '../../parts/focus';
-import { formatClock } from '../../parts/format-clock';
 import { useVoice } from './recorder';
 import { type Hold, VoiceButton } from './VoiceButton';
 import { VoiceLevel } from './VoiceLevel';

@@ -52,6 +52,23 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   expect(await awkwardParts(papa)).toEqual([]);
   await button(mama, /^Камера$/).click();
 
+  await button(mama, 'Tunora').click();
+  await button(mama, 'Включить Tunora').click();
+  const choice = mama.waitForEvent('filechooser');
+  await button(mama, 'Играть').click();
+  await (await choice).setFiles({
+    name: 'Соседи - Утро.wav',
+    mimeType: 'audio/wav',
+    buffer: makeHum(),
+  });
+  await button(papa, /^Tunora.*Утро/).tap();
+  const player = papa.getByRole('region', { name: 'Панель Tunora' });
+  await player.getByText(/^в такт/).waitFor();
+  await button(papa, 'Пауза').tap();
+  await button(mama, 'Играть').waitFor();
+  expect(await awkwardParts(papa)).toEqual([]);
+  for (const page of [mama, papa]) await button(page, 'Закрыть Tunora').click();
+
   await button(papa, /^Мама.*Громкость/).tap();
   const menu = papa.getByRole('menu');
   await menu.waitFor();
@@ -126,4 +143,26 @@ function seesOthers(count: number): boolean {
 
 async function expectText(place: Locator, text: string): Promise<void> {
   await place.filter({ hasText: text }).waitFor();
+}
+
+/** A minute of a low tone, as a sound file. */
+function makeHum(): Buffer {
+  const [rate, seconds] = [8000, 60];
+  const samples = Buffer.from(
+    Array.from({ length: rate * seconds }, (_, at) => 128 + 40 * Math.sin((at * Math.PI) / 20)),
+  );
+  const head = Buffer.alloc(44);
+  head.write('RIFF');
+  head.writeUInt32LE(36 + samples.length, 4);
+  head.write('WAVEfmt ', 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE(rate, 28);
+  head.writeUInt16LE(1, 32);
+  head.writeUInt16LE(8, 34);
+  head.write('data', 36);
+  head.writeUInt32LE(samples.length, 40);
+  return Buffer.concat([head, samples]);
 }

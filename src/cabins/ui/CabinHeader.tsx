@@ -12,15 +12,14 @@ import { useSettings } from '../../platform/settings';
 import { cabinDirectory } from '../directory/directory';
 import { useCabinRow } from '../directory/rows';
 import { useSpaceHead } from '../directory/space-head';
+import { TunoraButton } from '../music/ui/TunoraButton';
 import { musicRoomManager } from '../session/manager';
 import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
+import type { CabinPanel } from './open-cabin-view';
 import { openChat, useUnreadIn } from './open-chat';
 import { takeFocus } from './take-focus';
 import './CabinHeader.css';
-
-/** What can stand in place of the stage. */
-export type CabinPanel = 'access' | 'log' | 'map';
 
 interface CabinHeaderProps {
   cabin: OpenCabin;
@@ -69,6 +68,7 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
       >
         <UnreadBadge count={unread} />
       </IconButton>
+      <TunoraButton isOpen={panel === 'tunora'} onClick={() => onPanel('tunora')} />
       <IconButton
         icon="globe"
         title="Карта каюты – кто где"

@@ -1,3 +1,4 @@
+import { type ReactNode, useState } from 'react';
 import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { FetchedScene } from '../../kit/FetchedScene';
@@ -5,6 +6,8 @@ import { HelpPopover } from '../../kit/HelpPopover';
 import { IconButton } from '../../kit/IconButton';
 import { useCabinRows, useVoiceCount } from '../directory/rows';
 import { useCabins } from '../directory/state';
+import { TunoraButton } from '../music/ui/TunoraButton';
+import { TunoraSheet } from '../music/ui/TunoraSheet';
 import { type CabinDraft, CabinForm } from './CabinForm';
 import { CabinPort } from './CabinPort';
 import { CabinRowButton } from './CabinRowButton';
@@ -15,17 +18,21 @@ import './CabinList.css';
 interface CabinListProps {
   draft: CabinDraft;
   onDraft: (change: Partial<CabinDraft>) => void;
+  /** Stands above the doors. */
+  children?: ReactNode;
 }
 
 /** The doors to the user's cabins. Where people talk, there is light behind the port. */
-export function CabinList({ draft, onDraft }: CabinListProps) {
+export function CabinList({ draft, onDraft, children }: CabinListProps) {
   const rooms = useCabinRows();
+  const [isAsking, setAsking] = useState(false);
   return (
     <section className="cabins">
       <header>
         <h2 ref={takeFocus} tabIndex={-1}>
           Dezad
         </h2>
+        <TunoraButton isOpen={isAsking} onClick={() => setAsking(true)} />
         <IconButton
           icon="plus"
           title="Новая каюта"
@@ -35,6 +42,7 @@ export function CabinList({ draft, onDraft }: CabinListProps) {
         <HelpPopover title="Как устроен Dezad">{CABIN_HELP_TEXT}</HelpPopover>
       </header>
       <CabinHero count={rooms.length} />
+      {children}
       {draft.isOpen && <CabinForm draft={draft} onChange={onDraft} />}
       {rooms.length > 0 ? (
         <ul aria-label="Каюты">
@@ -47,6 +55,7 @@ export function CabinList({ draft, onDraft }: CabinListProps) {
       ) : (
         !draft.isOpen && <NoCabins onMake={() => onDraft({ isOpen: true })} />
       )}
+      {isAsking && <TunoraSheet onClose={() => setAsking(false)} />}
     </section>
   );
 }

@@ -8,6 +8,7 @@ import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
 import { useCabinRow } from '../directory/rows';
 import { useSpaceHead } from '../directory/space-head';
+import { usePlayingLabel } from '../music/ui/present-song';
 import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
@@ -21,6 +22,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
+  const playing = usePlayingLabel();
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
@@ -50,6 +52,11 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             {note && <i>{note}</i>}
           </span>
           <small>{notice ?? memberPreview(inVoice)}</small>
+          {here && playing && (
+            <small className="cabin-row-song">
+              <Icon name="music" size={14} /> {playing}
+            </small>
+          )}
         </span>
         {unread > 0 && (
           <span className="cabin-row-unread" role="img" aria-label={`непрочитанных: ${unread}`}>

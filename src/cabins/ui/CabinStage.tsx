@@ -5,22 +5,27 @@ import { CompanionStage } from '../../calls/ui/stage/CompanionStage';
 import { useSession } from '../../chats/store';
 import { FetchedScene } from '../../kit/FetchedScene';
 import { useStoredLevel } from '../../visuals/avatar';
+import { FetchedDancer } from '../music/ui/dancer/FetchedDancer';
+import { usePlayingLabel } from '../music/ui/present-song';
 import { useHasPictures } from '../session/members';
 import { useSpeakers } from '../session/state';
 import { CabinFaces } from './CabinFaces';
 import './CabinStage.css';
 
-/** The cabin's round window. Whoever talks with the others sees them in it. */
+/** The cabin's round window: there people talk with the others, or dance. */
 export function CabinStage({ isTalking }: { isTalking: boolean }) {
   const call = useRoomCall((view) => view.call);
   const hasPictures = useHasPictures();
+  const isMusicLive = usePlayingLabel() !== null;
   return (
     <div className="cabin-stage">
       <div className="cabin-window">
         <div className="cabin-sky">
           <FetchedScene kind="rings" />
         </div>
-        {isTalking && call && (hasPictures ? <CabinFaces call={call} /> : <Talkers call={call} />)}
+        {hasPictures && isTalking && call && <CabinFaces call={call} />}
+        {!hasPictures && isMusicLive && <FetchedDancer intensity={1} />}
+        {!hasPictures && !isMusicLive && isTalking && call && <Talkers call={call} />}
       </div>
     </div>
   );

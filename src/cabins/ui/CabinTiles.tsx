@@ -1,14 +1,22 @@
 import type { CSSProperties } from 'react';
+import { TunoraTile } from '../music/ui/TunoraTile';
 import { useCabinMembers } from '../session/members';
 import { CabinTile } from './CabinTile';
 import './CabinTiles.css';
 
-/** Everybody in the cabin, also those who only look in. Pictures of many need all the room there is. */
-export function CabinTiles({ isWall = false }: { isWall?: boolean }) {
+interface CabinTilesProps {
+  /** Pictures of many need all the room there is. */
+  isWall?: boolean;
+  onTunora: () => void;
+}
+
+/** Everybody in the cabin, also those who only look in. */
+export function CabinTiles({ isWall = false, onTunora }: CabinTilesProps) {
   const nicks = useCabinMembers();
   return (
     <div className={isWall ? 'cabin-people wall' : 'cabin-people'}>
       <ul aria-label="Кто в каюте" style={wallOf(nicks.length) as CSSProperties}>
+        {!isWall && <TunoraTile onClick={onTunora} />}
         {nicks.map((nick) => (
           <CabinTile key={nick} nick={nick} />
         ))}

@@ -1,33 +1,36 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useRoomCall } from '../../calls/group/manager';
 import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { TunoraPlayer } from '../music/ui/TunoraPlayer';
 import { useHasPictures } from '../session/members';
 import { useOpenCabin } from '../session/state';
 import { CabinAccess } from './CabinAccess';
 import { CabinBar } from './CabinBar';
 import { MOST_FACES } from './CabinFaces';
-import { CabinHeader, type CabinPanel } from './CabinHeader';
+import { CabinHeader } from './CabinHeader';
 import { CabinLog } from './CabinLog';
 import { CabinMap } from './CabinMap';
 import { CabinStage } from './CabinStage';
 import { CabinTiles } from './CabinTiles';
+import type { CabinPanel } from './open-cabin-view';
 import { useTalkKey } from './push-to-talk';
 import { useIsLow } from './use-is-low';
 import './CabinView.css';
 
 interface CabinViewProps {
   room: BareJid;
+  panel: CabinPanel | null;
+  onPanel: (panel: CabinPanel | null) => void;
   onBack: () => void;
   /** Stands above it. */
   children?: ReactNode;
 }
 
 /** The open cabin from inside. */
-export function CabinView({ room, onBack, children }: CabinViewProps) {
+export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewProps) {
   const cabin = useOpenCabin((open) => open.cabin);
-  const [panel, setPanel] = useState<CabinPanel | null>(null);
   const isTalking = cabin?.voice === 'on';
   useTalkKey(isTalking && cabin.isPushToTalk);
   const isCrowded = useRoomCall(({ call }) => (call?.peers.length ?? 0) >= MOST_FACES);
@@ -35,7 +38,7 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
   const hasPictures = useHasPictures();
   if (!cabin) return null;
   const isWall = panel === null && isTalking && hasPictures && (isCrowded || isLow);
-  const closePanel = () => setPanel(null);
+  const closePanel = () => onPanel(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
       <WhomToKnow room={room} />
@@ -43,15 +46,16 @@ export function CabinView({ room, onBack, children }: CabinViewProps) {
       <CabinHeader
         cabin={cabin}
         panel={panel}
-        onPanel={(next) => setPanel(next === panel ? null : next)}
+        onPanel={(next) => onPanel(next === panel ? null : next)}
         onBack={onBack}
       />
       <div className="cabin-body">
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}
         {panel === 'log' && <CabinLog onClose={closePanel} />}
+        {panel === 'tunora' && <TunoraPlayer onClose={closePanel} />}
         {panel === null && !isWall && <CabinStage isTalking={isTalking} />}
-        <CabinTiles isWall={isWall} />
+        <CabinTiles isWall={isWall} onTunora={() => onPanel('tunora')} />
       </div>
       <CabinBar cabin={cabin} />
     </section>

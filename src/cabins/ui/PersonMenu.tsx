@@ -4,6 +4,7 @@ import { copyText } from '../../kit/clipboard';
 import { showToast } from '../../kit/toast';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { isCabinModerator, kickFromCabin, sendMuteRequest } from '../directory/moderation';
+import { useMusic } from '../music/store';
 import { musicRoomManager } from '../session/manager';
 import type { CabinMember } from '../session/members';
 import { type OpenCabin, useOpenCabin } from '../session/state';
@@ -21,12 +22,17 @@ interface PersonMenuProps {
 /** What can be done with somebody in the cabin: how loud they are, to write, to call. */
 export function PersonMenu({ member, ...menu }: PersonMenuProps) {
   const cabin = useOpenCabin((open) => open.cabin);
+  const isLeader = useMusic((music) => music.isLeader);
   if (!cabin) return null;
   return (
     <ContextMenu
       {...menu}
       header={<CabinPersonVolume member={member} />}
-      items={[...personItems(member, cabin), ...cabinItems(member, cabin)]}
+      items={[
+        ...personItems(member, cabin),
+        ...cabinItems(member, cabin),
+        ...(isLeader && member.inVoice ? [musicItem(member)] : []),
+      ]}
     />
   );
 }
@@ -86,4 +92,11 @@ function cabinItems({ nick, name, inVoice }: CabinMember, { room }: OpenCabin): 
     });
   }
   return items;
+}
+
+function musicItem({ nick }: CabinMember): MenuItem {
+  return {
+    ...{ id: 'handover', icon: 'music', label: 'Передать Tunora' },
+    onClick: () => void attempt(() => musicRoomManager.music?.handOver(nick)),
+  };
 }

@@ -28,7 +28,7 @@ beforeAll(() => {
     root.render(
       <>
         <CabinList draft={NEW_CABIN} onDraft={() => {}} />
-        <CabinTiles />
+        <CabinTiles onTunora={() => {}} />
         <ChatLine />
       </>,
     ),

@@ -1,11 +1,15 @@
 const EVENT = 'orvanta-open-cabin';
 
+/** What can stand in place of the stage. */
+export type CabinPanel = 'access' | 'log' | 'map' | 'tunora';
+
 /** Leads from the list of cabins into the open one. */
-export function openCabinView(): void {
-  window.dispatchEvent(new Event(EVENT));
+export function openCabinView(panel?: CabinPanel): void {
+  window.dispatchEvent(new CustomEvent(EVENT, { detail: panel }));
 }
 
-export function onOpenCabinView(listener: () => void): () => void {
-  window.addEventListener(EVENT, listener);
-  return () => window.removeEventListener(EVENT, listener);
+export function onOpenCabinView(listener: (panel?: CabinPanel) => void): () => void {
+  const take = (event: Event) => listener((event as CustomEvent<CabinPanel | undefined>).detail);
+  window.addEventListener(EVENT, take);
+  return () => window.removeEventListener(EVENT, take);
 }

@@ -1,0 +1,52 @@
+import { HelpPopover } from '../../../kit/HelpPopover';
+import { CloseButton } from '../../../kit/IconButton';
+import { useEscape } from '../../../kit/overlay';
+import { useMusic } from '../store';
+import { AddMusic } from './AddMusic';
+import { NowPlaying } from './NowPlaying';
+import { usePeopleNames } from './people-names';
+import { SongQueue } from './SongQueue';
+import { TunoraHelp } from './tunora-texts';
+import { Uploads } from './Uploads';
+import { Wishes } from './Wishes';
+import './TunoraPlayer.css';
+
+/** The music of the open cabin: what plays, what comes, and what people would like to hear. */
+export function TunoraPlayer({ onClose }: { onClose: () => void }) {
+  const cover = useMusic(({ song }) => (song?.at === 'loaded' ? song.cover : null));
+  useEscape(onClose);
+  return (
+    <section className="cabin-panel tunora" aria-label="Панель Tunora">
+      {cover && <img className="tunora-light" src={cover} alt="" />}
+      <header>
+        <Leader />
+        <HelpPopover title="Про Tunora">
+          <TunoraHelp />
+        </HelpPopover>
+        <CloseButton title="Закрыть Tunora" onClick={onClose} />
+      </header>
+      <div className="tunora-body">
+        <NowPlaying />
+        <div className="tunora-lists">
+          <AddMusic />
+          <Uploads />
+          <SongQueue />
+          <Wishes />
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function Leader() {
+  const dj = useMusic(({ state, isLeader, isLed }) => (isLed && !isLeader && state?.dj) || '');
+  const [name] = usePeopleNames([dj]);
+  return (
+    <div>
+      <b>Tunora</b>
+      {dj && (
+        <small>{`Tunora ведёт ${name ?? 'другое ваше устройство'}. Пауза и очередь – у любого.`}</small>
+      )}
+    </div>
+  );
+}

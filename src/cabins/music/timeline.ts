@@ -60,7 +60,7 @@ export function isNewerMusicState(held: MusicState | null, received: MusicState)
 }
 
 /** 0 for a song that ends on no timeline. */
-export function trackLength(queue: readonly MusicTrack[], index: number): number {
+function trackLength(queue: readonly MusicTrack[], index: number): number {
   const { durationMs = 0, link } = queue[index] ?? {};
   return durationMs <= 0 && link && index < queue.length - 1 ? UNTIMED_MS : Math.max(0, durationMs);
 }

@@ -1,9 +1,11 @@
 import { cabinPeople } from '../../calls/group/cabin-state';
+import { sendRoomPresence } from '../../calls/group/presence';
 import { isDeviceNick } from '../../chats/device-nicks';
 import { liveRoom } from '../../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
 import { openOutside } from '../../kit/open-outside';
+import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { ownNick } from '../../messaging/rooms/own-presence';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -51,16 +53,15 @@ export class Tunora {
   private readonly sync: MusicSync;
   private readonly player: MusicPlayer;
   private readonly uploads: TrackUploads;
+  /** The others know this device by a name of its own, talking or not. */
+  private readonly named: Promise<void>;
   private nextCommandAt = 0;
   private readonly seen: string[] = [];
   private readonly lastBy = new Map<string, number>();
   private openedCue: { id: string; at: number } | null = null;
 
-  /** `named`: the others know this device by a name of its own, which tells who leads. */
-  constructor(
-    readonly room: BareJid,
-    private readonly named: Promise<void>,
-  ) {
+  constructor(readonly room: BareJid) {
+    this.named = this.showDevice();
     const { signal } = this.life;
     const personOf = (nick: string) => liveRoom(room).occupants.get(nick) ?? '';
     this.player = new MusicPlayer(signal, () => this.show(), personOf);
@@ -106,12 +107,6 @@ export class Tunora {
     const handedOver = this.sync.handOver(this.sync.successor()).catch(() => {});
     await Promise.race([handedOver, new Promise((resolve) => setTimeout(resolve, GOODBYE_MS))]);
     this.life.abort();
-  }
-
-  /** Nobody could go on with what plays. */
-  get isAlone(): boolean {
-    const isPlaying = !this.sync.state?.paused && this.readHead().index >= 0;
-    return this.sync.isLeader && isPlaying && this.sync.successor() === '';
   }
 
   setMuted(isMuted: boolean): void {
@@ -225,6 +220,15 @@ export class Tunora {
     if (!this.sync.isLed) await this.claim();
     if (this.sync.isLeader) this.cue(link.url, '');
     else await this.sendCommand({ op: 'yandex', url: link.url });
+  }
+
+  private async showDevice(): Promise<void> {
+    const { room } = this;
+    const log = (error: unknown) => appLog.info('music', 'device not shown in the cabin', error);
+    this.life.signal.addEventListener('abort', () => void giveBackDeviceNick(room).catch(log));
+    await takeDeviceNick(room)
+      .then(() => sendRoomPresence(room))
+      .catch(log);
   }
 
   private get signal(): AbortSignal {

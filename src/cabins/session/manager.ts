@@ -4,6 +4,7 @@ import { isInRoom } from '../../chats/live-rooms';
 import type { BareJid } from '../../common/jid';
 import { notInRoom } from '../../messaging/rooms/standing';
 import { useSettings } from '../../platform/settings';
+import { enterCabin } from '../directory/rooms';
 import type { Tunora } from '../music/tunora';
 import { setVoicePrefs } from '../voice/prefs';
 import { personBehind } from './members';
@@ -31,6 +32,14 @@ class MusicRoomManager {
     void this.close();
     this.visit = new Visit(room);
     if (!roomCallManager.busyElsewhere(room)) void this.joinVoice();
+  }
+
+  /** Plays the music of a cabin, and leads it. Whoever talks in another one goes on talking there. */
+  async hostCabin(room: BareJid): Promise<void> {
+    if ((await enterCabin(room)) !== 'in') throw notInRoom('failed');
+    if (!this.visit) this.open(room);
+    else if (this.visit.music.room !== room) await this.visit.hostMusic(room);
+    await this.visit?.music.claim();
   }
 
   /** Resolves when the others know. The account stays in the room. */

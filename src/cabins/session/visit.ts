@@ -8,7 +8,6 @@ import type { BareJid } from '../../common/jid';
 import { withFields } from '../../common/record';
 import { showToast } from '../../kit/toast';
 import { noteCabin } from '../../location/sharing';
-import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { unapprovedIn } from '../../messaging/rooms/readers';
 import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
@@ -37,7 +36,7 @@ export class Visit {
   private talk: { mixer: VoiceMixer; end: AbortController } | null = null;
   private hasNoMicrophone = false;
   private error: string | null = null;
-  readonly music: Tunora;
+  music: Tunora;
   private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
@@ -57,18 +56,16 @@ export class Visit {
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
-    this.music = new Tunora(room, this.showDevice());
+    this.music = new Tunora(room);
     this.update();
   }
 
-  /** By its own name the others know that this device is in the cabin, talking or not. */
-  private async showDevice(): Promise<void> {
-    const { room } = this;
-    const log = (error: unknown) => appLog.info('music', 'device not shown in the cabin', error);
-    this.life.signal.addEventListener('abort', () => void giveBackDeviceNick(room).catch(log));
-    await takeDeviceNick(room)
-      .then(() => sendRoomPresence(room))
-      .catch(log);
+  /** The music of another cabin is heard here from now on; the talk stays. */
+  async hostMusic(room: BareJid): Promise<void> {
+    const { music } = this;
+    this.music = new Tunora(room);
+    this.music.setMuted(this.own.isDeafened);
+    await music.leave();
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */

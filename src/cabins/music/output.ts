@@ -4,8 +4,9 @@ import { registerCallSink } from '../../calls/audio/call-audio';
 const SMOOTHING_S = 0.02;
 /** Long enough for a last sound to fade. */
 const REST_MS = 1000;
-const POLL_MS = 20;
-/** What the output has told is true for so long; where it tells nothing, nobody waits longer. */
+/** It runs for so long before it tells what is heard. */
+const SETTLING_S = 0.15;
+/** What it has told is true for so long. */
 const FRESH_MS = 500;
 
 /** Where the music sounds: there, where calls do. It ends with `life`. */
@@ -15,21 +16,19 @@ export class MusicOutput {
   isReady = false;
   private readonly gain = this.context.createGain();
   private restTimer: ReturnType<typeof setTimeout> | undefined;
-  private pollTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     life: AbortSignal,
     private readonly onReady: () => void,
   ) {
     this.gain.connect(this.context.destination);
-    this.context.onstatechange = () => this.settle(performance.now());
-    this.settle(performance.now());
+    this.context.onstatechange = () => void this.settle();
+    void this.settle();
     const unregister = registerCallSink(this.context);
     // Browsers may let it begin only when the user has touched the page.
     onNextTouch(() => this.wake());
     life.addEventListener('abort', () => {
       clearTimeout(this.restTimer);
-      clearTimeout(this.pollTimer);
       this.context.onstatechange = null;
       unregister();
       void this.context.close();
@@ -68,13 +67,24 @@ export class MusicOutput {
     return gain;
   }
 
-  /** It runs some moments before it tells what is heard. */
-  private settle(since: number): void {
-    clearTimeout(this.pollTimer);
-    const isRunning = this.context.state === 'running';
-    this.isReady = isRunning && (!!this.lastHeard() || performance.now() - since > FRESH_MS);
+  /** Resolves at that time of the context. Timers would be late in a hidden window. */
+  async reach(time: number): Promise<void> {
+    const silence = new ConstantSourceNode(this.context, { offset: 0 });
+    silence.connect(this.gain);
+    silence.start();
+    silence.stop(Math.max(time, this.context.currentTime));
+    await new Promise((resolve) => {
+      silence.onended = resolve;
+    });
+    silence.disconnect();
+  }
+
+  private async settle(): Promise<void> {
+    this.isReady = false;
+    if (this.context.state !== 'running') return;
+    await this.reach(this.context.currentTime + SETTLING_S);
+    this.isReady = this.context.state === 'running';
     if (this.isReady) this.onReady();
-    else if (isRunning) this.pollTimer = setTimeout(() => this.settle(since), POLL_MS);
   }
 
   private lastHeard() {

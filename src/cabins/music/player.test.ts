@@ -1,4 +1,5 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { musicNow } from './clock';
 import { measureDuration } from './length';
 import { largestDistance, makeClicks, openListeners } from './listeners.fixture';
 import { readMp3Frames } from './mp3';
@@ -13,6 +14,7 @@ afterEach(() => {
   life = new AbortController();
   vi.useRealTimers();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 it.each([
@@ -27,6 +29,8 @@ it.each([
   const [mama, papa, anna] = listeners;
   if (!mama || !papa || !anna) throw new Error('somebody is missing');
   await mama.sync.claim();
+  // Each answer tells more about the other's clock.
+  await sleep(3000);
   const track = makeClicks(seconds);
   mama.sync.change({ do: 'queue', queue: [track] }, { do: 'play', index: 0 });
   const hearAll = async () => {
@@ -66,6 +70,29 @@ it('tries what fails again after growing pauses, and asks no stranger unasked', 
   expect(fetching).not.toHaveBeenCalled();
   player.request(foreign);
   expect(player.stateOf(foreign)).toEqual({ at: 'loading' });
+});
+
+it('leaves nothing open behind it', async () => {
+  const contexts: AudioContext[] = [];
+  const RealContext = AudioContext;
+  vi.stubGlobal(
+    'AudioContext',
+    class extends RealContext {
+      constructor(options?: AudioContextOptions) {
+        super(options);
+        contexts.push(this);
+      }
+    },
+  );
+  const { contexts: playing } = vi.spyOn(HTMLMediaElement.prototype, 'play').mock;
+  const player = new MusicPlayer(life.signal, () => {});
+  player.setTarget({ track: makeClicks(660), startAt: musicNow() });
+  await vi.waitUntil(() => playing.length > 0, { timeout: 10_000 });
+  life.abort();
+  await vi.waitFor(() => {
+    expect(contexts.map(({ state }) => state)).toEqual(['closed']);
+    expect(playing).toMatchObject([{ paused: true }]);
+  });
 });
 
 it('measures songs and recordings, and refuses what has no sound', async () => {

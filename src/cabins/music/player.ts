@@ -1,13 +1,11 @@
 import { appLog } from '../../platform/log';
 import { MusicOutput } from './output';
 import { type Song, Songs, type TrackState } from './songs';
-import { playBuffer, type Sound } from './sound';
+import { playBuffer, SOON_S, type Sound } from './sound';
 import type { MusicTrack } from './state';
 import { playStream } from './stream';
 
 const CHECK_MS = 1000;
-/** A sound that begins at once would begin too late. */
-const SOON_S = 0.05;
 /** What is further from its place than this is set right at once, though it can be heard. */
 const JUMP_S = 0.1;
 /** From there on the speed changes, until nearly nothing is missing. */
@@ -124,9 +122,7 @@ export class MusicPlayer {
     if (start.position >= song.durationS) return;
     const sound =
       'file' in song.sound
-        ? playStream(output, song.sound, start, () =>
-            output.timeOf(this.target?.startAt ?? startAt),
-          )
+        ? playStream(output, song.sound, at, () => output.timeOf(this.target?.startAt ?? startAt))
         : playBuffer(output, song.sound, start);
     this.playing = { song, sound, isLate: false };
     appLog.info('music', 'play', { offsetMs: Math.round(start.position * 1000) });
@@ -137,8 +133,9 @@ export class MusicPlayer {
     const zero = playing?.sound.zero() ?? null;
     if (!playing || zero === null) return;
     const lateS = zero - output.timeOf(target.startAt);
-    if (Math.abs(lateS) > JUMP_S) {
-      appLog.info('music', 'resync', { driftMs: Math.round(lateS * 1000) });
+    const isHeard = playing.sound.isHeard();
+    if (Math.abs(lateS) > (isHeard ? JUMP_S : IN_STEP_S)) {
+      if (isHeard) appLog.info('music', 'resync', { driftMs: Math.round(lateS * 1000) });
       this.stop();
       this.begin(target, playing.song, output);
       return;

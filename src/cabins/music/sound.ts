@@ -1,11 +1,15 @@
 import type { MusicOutput } from './output';
 
+/** A sound that begins at once would begin too late. */
+export const SOON_S = 0.05;
 const FADE_S = 0.015;
 
 /** What sounds at the moment. All times are in seconds, by the clock of the output. */
 export interface Sound {
   /** Where its beginning lies, as it plays now; null while nobody knows. */
   zero(): number | null;
+  /** Until then it can be begun anew, and nobody notices. */
+  isHeard(): boolean;
   setSpeed(speed: number): void;
   stop(): void;
 }
@@ -44,6 +48,7 @@ export function playBuffer(output: MusicOutput, buffer: AudioBuffer, start: Star
   const zero = () => zeroThen - (speed - 1) * Math.max(0, context.currentTime - changedAt);
   return {
     zero,
+    isHeard: () => context.currentTime + SOON_S > start.at,
     setSpeed(next) {
       if (next === speed) return;
       zeroThen = zero();

@@ -1,12 +1,12 @@
 import type { Mp3Frames } from './mp3';
 import type { MusicOutput } from './output';
-import { closeSoftly, openSoftly, type Sound, type Start } from './sound';
+import { closeSoftly, openSoftly, type Sound } from './sound';
 
 /** A player begins when it can: so it begins earlier, and a delay takes up what comes too early. */
 const AHEAD_S = 0.4;
 const MOST_AHEAD_S = 5;
 /** From its first sound on, its position tells the truth. */
-const SETTLING_MS = 50;
+const SETTLING_S = 0.05;
 /** A frame may need some sound of those before it. */
 const FRAMES_BEFORE = 4;
 
@@ -17,13 +17,13 @@ export interface LongSound {
 }
 
 /**
- * Plays a file without having all of its sound in memory. `zeroAt` tells where its beginning has to
- * lie, which may become clearer until it is heard.
+ * Plays a file without having all of its sound in memory, from a time on. `zeroAt` tells where its
+ * beginning has to lie, which may become clearer until it is heard.
  */
 export function playStream(
   output: MusicOutput,
   sound: LongSound,
-  start: Start,
+  startAt: number,
   zeroAt: () => number,
 ): Sound {
   const { context } = output;
@@ -43,13 +43,15 @@ export function playStream(
 
   /** Gets it ready to be heard from the start on, or from a later place when that takes too long. */
   async function begin(aheadS: number): Promise<void> {
-    const at = Math.max(start.at, context.currentTime + aheadS * 1.5);
-    const position = start.position + at - start.at;
+    const at = Math.max(startAt, zeroAt(), context.currentTime + aheadS * 1.5);
+    const position = at - zeroAt();
     fileStart = load(player, sound, position);
     await untilReady(player, life.signal);
-    await wait((at - aheadS - context.currentTime) * 1000, life.signal);
+    await output.reach(at - aheadS);
+    life.signal.throwIfAborted();
     await player.play();
-    await wait(SETTLING_MS, life.signal);
+    await output.reach(context.currentTime + SETTLING_S);
+    life.signal.throwIfAborted();
     const earlyS = zeroAt() - zero();
     if (earlyS < 0 || earlyS > MOST_AHEAD_S || context.currentTime > at) {
       player.pause();
@@ -64,6 +66,7 @@ export function playStream(
   begin(AHEAD_S).catch(() => {});
   return {
     zero: () => (isOpen ? zero() : null),
+    isHeard: () => isOpen,
     setSpeed: (speed) => {
       player.playbackRate = speed;
     },
@@ -87,9 +90,11 @@ function load(player: HTMLMediaElement, { file, frames }: LongSound, position: n
     player.currentTime = position;
     return 0;
   }
-  const first = Math.max(0, Math.floor(position / frames.durationS) - FRAMES_BEFORE);
-  player.src = URL.createObjectURL(file.slice(frames.offsets[first], file.size, 'audio/mpeg'));
-  return first * frames.durationS;
+  const { offsets, durationS } = frames;
+  const place = Math.min(Math.floor(position / durationS), offsets.length - 1);
+  const first = Math.max(0, place - FRAMES_BEFORE);
+  player.src = URL.createObjectURL(file.slice(offsets[first], file.size, 'audio/mpeg'));
+  return first * durationS;
 }
 
 function untilReady(player: HTMLMediaElement, signal: AbortSignal): Promise<void> {
@@ -102,11 +107,5 @@ function untilReady(player: HTMLMediaElement, signal: AbortSignal): Promise<void
     player.addEventListener('error', () => reject(player.error), { signal });
     signal.addEventListener('abort', () => reject(signal.reason));
     look();
-  });
-}
-
-function wait(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    setTimeout(() => (signal.aborted ? reject(signal.reason) : resolve()), Math.max(0, ms));
   });
 }

@@ -7,6 +7,8 @@ import type { BareJid } from '../../common/jid';
 import { openOutside } from '../../kit/open-outside';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { ownNick } from '../../messaging/rooms/own-presence';
+import { unapprovedIn } from '../../messaging/rooms/readers';
+import { isMucSendReady } from '../../messaging/rooms/standing';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
@@ -58,6 +60,8 @@ export class Tunora {
   private nextCommandAt = 0;
   private readonly seen: string[] = [];
   private readonly lastBy = new Map<string, number>();
+  /** The others would understand a question. */
+  private isHeard = false;
   private openedCue: { id: string; at: number } | null = null;
 
   constructor(readonly room: BareJid) {
@@ -92,14 +96,7 @@ export class Tunora {
       useMusic.setState(NO_MUSIC);
     });
     this.setVolume();
-    this.askAgain();
-  }
-
-  /** After coming in, after a break of the line, and when the members have been agreed to. */
-  askAgain(): void {
-    this.named
-      .then(() => this.sync.ask())
-      .catch((error) => appLog.info('music', 'encrypted state request deferred', error));
+    void this.named.then(() => this.apply());
   }
 
   /** Resolves when the others can go on with the music. */
@@ -356,9 +353,21 @@ export class Tunora {
     this.change({ do: 'wishes', wishes: [...state.wishes, wish].slice(-MUSIC_QUEUE_LIMIT) });
   }
 
+  /** After coming in, after a break of the line, and when the members have been agreed to. */
+  private askWhenHeard(): void {
+    const { room } = this;
+    const isNamed = isMucSendReady(room) && isDeviceNick(ownNick(room));
+    const isHeard = isNamed && unapprovedIn(room).length === 0;
+    if (isHeard && !this.isHeard) {
+      this.sync.ask().catch((error) => appLog.info('music', 'state not asked for', error));
+    }
+    this.isHeard = isHeard;
+  }
+
   /** Lets the player play what the common time says. */
   private apply(): void {
     if (this.signal.aborted) return;
+    this.askWhenHeard();
     playAlong(this.sync, this.player);
     const head = this.readHead();
     const track = this.sync.state?.queue[head.index];

@@ -193,18 +193,19 @@ export class Tunora {
 
   /** One after the other; what fails stays in the list with its reason. */
   async addFiles(files: readonly File[]): Promise<void> {
-    if (!this.sync.isLed) await this.claim();
+    await this.findLeader();
     for (const file of files) await this.uploads.add(file.name, async () => file);
   }
 
   async addFromUrl(url: string): Promise<void> {
-    if (!this.sync.isLed) await this.claim();
+    await this.findLeader();
     await this.uploads.add(nameInLink(url), () => fetchTrack(url, this.life.signal));
   }
 
   async propose(url: string, title: string): Promise<void> {
     const safe = safeMusicUrl(url);
     if (!safe) throw new Failure('music_link_broken');
+    await this.findLeader();
     const by = ownNick(this.room);
     const wish = { id: newStanzaId('w'), url: safe, title: title.trim(), by, ts: Date.now() };
     if (!this.sync.isLeader) await this.send({ kind: 'wish', wish });
@@ -214,7 +215,7 @@ export class Tunora {
   async openForAll(url: string): Promise<void> {
     const link = parseYandexMusicLink(url);
     if (!link) throw new Failure('music_link_foreign');
-    if (!this.sync.isLed) await this.claim();
+    await this.findLeader();
     if (this.sync.isLeader) this.cue(link.url, '');
     else await this.sendCommand({ op: 'yandex', url: link.url });
   }
@@ -226,6 +227,12 @@ export class Tunora {
     await takeDeviceNick(room)
       .then(() => sendRoomPresence(room))
       .catch(log);
+  }
+
+  /** Where nobody leads, this device does: what is added or wished for would reach nobody. */
+  private async findLeader(): Promise<void> {
+    await this.named;
+    if (!this.sync.isLed) await this.sync.claim();
   }
 
   private get signal(): AbortSignal {

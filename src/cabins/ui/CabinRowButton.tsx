@@ -54,7 +54,8 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
           <small>{notice ?? memberPreview(inVoice)}</small>
           {here && playing && (
             <small className="cabin-row-song">
-              <Icon name="music" size={14} /> {playing}
+              <Icon name="music" size={14} />
+              <span>{playing}</span>
             </small>
           )}
         </span>

@@ -63,9 +63,10 @@ export class Visit {
   /** The music of another cabin is heard here from now on; the talk stays. */
   async hostMusic(room: BareJid): Promise<void> {
     const { music } = this;
+    await music.leave();
+    if (this.life.signal.aborted || this.music !== music) return;
     this.music = new Tunora(room);
     this.music.setMuted(this.own.isDeafened);
-    await music.leave();
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */

@@ -8,7 +8,7 @@ import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
 import { useCabinRow } from '../directory/rows';
 import { useSpaceHead } from '../directory/space-head';
-import { usePlayingLabel } from '../music/ui/present-song';
+import { useMusicRoom, usePlayingLabel } from '../music/ui/present-song';
 import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
@@ -23,6 +23,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
   const playing = usePlayingLabel();
+  const hasMusic = useMusicRoom() === room;
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
@@ -52,7 +53,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             {note && <i>{note}</i>}
           </span>
           <small>{notice ?? memberPreview(inVoice)}</small>
-          {here && playing && (
+          {hasMusic && playing && (
             <small className="cabin-row-song">
               <Icon name="music" size={14} />
               <span>{playing}</span>

@@ -5,6 +5,7 @@ import { showToast } from '../../kit/toast';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { isCabinModerator, kickFromCabin, sendMuteRequest } from '../directory/moderation';
 import { useMusic } from '../music/store';
+import { useMusicRoom } from '../music/ui/present-song';
 import { musicRoomManager } from '../session/manager';
 import type { CabinMember } from '../session/members';
 import { type OpenCabin, useOpenCabin } from '../session/state';
@@ -23,6 +24,7 @@ interface PersonMenuProps {
 export function PersonMenu({ member, ...menu }: PersonMenuProps) {
   const cabin = useOpenCabin((open) => open.cabin);
   const isLeader = useMusic((music) => music.isLeader);
+  const isHere = useMusicRoom() === cabin?.room;
   if (!cabin) return null;
   return (
     <ContextMenu
@@ -31,7 +33,7 @@ export function PersonMenu({ member, ...menu }: PersonMenuProps) {
       items={[
         ...personItems(member, cabin),
         ...cabinItems(member, cabin),
-        ...(isLeader && member.inVoice ? [musicItem(member)] : []),
+        ...(isLeader && isHere && member.inVoice ? [musicItem(member)] : []),
       ]}
     />
   );

@@ -20,6 +20,7 @@ const LINK = 'https://music.yandex.ru/track/1';
 
 let root: Root;
 const music = {
+  room: LIVING_ROOM,
   readHead: () => {
     const { state } = useMusic.getState();
     return timelineAt(state ?? playing([]), musicNow());

@@ -1,10 +1,13 @@
 import { HelpPopover } from '../../../kit/HelpPopover';
 import { CloseButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
+import { cabinName } from '../../directory/names';
+import { useOpenCabin } from '../../session/state';
 import { useMusic } from '../store';
 import { AddMusic } from './AddMusic';
 import { NowPlaying } from './NowPlaying';
 import { usePeopleNames } from './people-names';
+import { useMusicRoom } from './present-song';
 import { SongQueue } from './SongQueue';
 import { TunoraHelp } from './tunora-texts';
 import { Uploads } from './Uploads';
@@ -39,11 +42,13 @@ export function TunoraPlayer({ onClose }: { onClose: () => void }) {
 }
 
 function Leader() {
+  const room = useMusicRoom();
+  const isElsewhere = useOpenCabin(({ cabin }) => cabin?.room !== room);
   const dj = useMusic(({ state, isLeader, isLed }) => (isLed && !isLeader && state?.dj) || '');
   const [name] = usePeopleNames([dj]);
   return (
     <div>
-      <b>Tunora</b>
+      <b>{room && isElsewhere ? `Tunora · ${cabinName(room)}` : 'Tunora'}</b>
       {dj && (
         <small>{`Tunora ведёт ${name ?? 'другое ваше устройство'}. Пауза и очередь – у любого.`}</small>
       )}

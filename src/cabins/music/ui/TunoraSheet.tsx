@@ -2,8 +2,13 @@ import type { BareJid } from '../../../common/jid';
 import { HelpPopover } from '../../../kit/HelpPopover';
 import { CloseButton } from '../../../kit/IconButton';
 import { ModalCard } from '../../../kit/ModalCard';
+import { askFirst } from '../../../kit/question';
+import { cabinName } from '../../directory/names';
 import { useCabinRow, useCabinRows } from '../../directory/rows';
+import { musicRoomManager } from '../../session/manager';
+import { attempt } from '../../ui/attempt';
 import { CabinPort } from '../../ui/CabinPort';
+import { openCabinView } from '../../ui/open-cabin-view';
 import { visitCabin } from '../../ui/visit-cabin';
 import { TunoraHelp } from './tunora-texts';
 import './TunoraSheet.css';
@@ -28,7 +33,7 @@ export function TunoraSheet({ onClose }: { onClose: () => void }) {
               room={room}
               onPick={() => {
                 onClose();
-                void visitCabin(room, 'tunora');
+                void attempt(() => playIn(room));
               }}
             />
           </li>
@@ -36,6 +41,23 @@ export function TunoraSheet({ onClose }: { onClose: () => void }) {
       </ul>
     </ModalCard>
   );
+}
+
+/** Whoever talks in another cabin stays there; everybody else comes in. */
+async function playIn(room: BareJid): Promise<void> {
+  const { activeRoom, music } = musicRoomManager;
+  if (!activeRoom || music?.room === room) {
+    await visitCabin(activeRoom ?? room, 'tunora');
+    return;
+  }
+  const question = `Включить Tunora в «${cabinName(room)}»? Голос останется здесь.`;
+  if (activeRoom !== room && !(await askFirst(question, 'Включить'))) return;
+  try {
+    await musicRoomManager.hostCabin(room);
+  } finally {
+    // Also where somebody else leads it, its music is heard now.
+    openCabinView('tunora');
+  }
 }
 
 function Place({ room, onPick }: { room: BareJid; onPick: () => void }) {

@@ -2,9 +2,10 @@ import { sharedNick } from '../../../chats/device-nicks';
 import { liveRoom } from '../../../chats/live-rooms';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
+import type { BareJid } from '../../../common/jid';
 import { ownNick } from '../../../messaging/rooms/own-presence';
 import { useFacts } from '../../facts';
-import { useOpenCabin } from '../../session/state';
+import { musicRoomManager } from '../../session/manager';
 
 /** What the user calls the people behind these nicks; null for the user, whatever the device. */
 export function usePeopleNames(nicks: readonly string[]): readonly (string | null)[] {
@@ -13,10 +14,16 @@ export function usePeopleNames(nicks: readonly string[]): readonly (string | nul
 
 function nameBehind(nick: string): string | null {
   const { jid, contacts } = useSession.getState();
-  const room = useOpenCabin.getState().cabin?.room;
+  const room = musicRoomManager.music?.room;
   if (room && nick === ownNick(room)) return null;
-  const occupants = room && liveRoom(room).occupants;
-  // Whoever has left the cabin belongs to it still, without a device there.
-  const person = occupants?.get(nick) ?? occupants?.get(sharedNick(nick));
+  const person = room && personBehind(room, nick);
   return person && person === jid ? null : personName(nick, person, contacts);
+}
+
+/** The device may have left, or come back under another name; then its owner's other devices tell. */
+function personBehind(room: BareJid, nick: string): BareJid | null {
+  const { occupants } = liveRoom(room);
+  const isKin = (other: string) => sharedNick(other) === sharedNick(nick);
+  const kin = new Set([...occupants].flatMap(([other, person]) => (isKin(other) && person) || []));
+  return occupants.get(nick) ?? (kin.size === 1 ? ([...kin][0] ?? null) : null);
 }

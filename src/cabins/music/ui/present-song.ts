@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import type { BareJid } from '../../../common/jid';
 import { musicRoomManager } from '../../session/manager';
 import { musicNow } from '../clock';
 import type { MusicTrack } from '../state';
@@ -9,6 +10,11 @@ const COUNTED_S = 3;
 
 /** Songs follow one another without any news, so each look asks the clock; the store tells of every second. */
 const readHead = () => musicRoomManager.music?.readHead();
+
+/** The cabin whose music is heard here; people may talk in another one. */
+export function useMusicRoom(): BareJid | null {
+  return useMusic(() => musicRoomManager.music?.room ?? null);
+}
 
 /** Its place in the queue, also during a pause; -1 in silence. */
 export function usePlace(): number {

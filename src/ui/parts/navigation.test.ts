@@ -31,6 +31,9 @@ it('keeps a way to the chats in every window', () => {
   pressScreen('chats');
   expect(isAway(true)).toBe(false);
   useSession.getState().reset();
+  // What isn't a chat has the room of one.
+  useNavigation.setState({ ...initial, screen: 'rooms', windowWidth: 600 });
+  expect(isAway(false)).toBe(true);
 });
 
 it('never lets a wide list push itself out of the window', () => {

@@ -75,14 +75,18 @@ export function isListAway(state: NavigationState, hasChat: boolean): boolean {
   return isListPutAway(state, hasChat) || isListCollapsed(state, hasChat);
 }
 
-/** Without an open chat the list stays, in the narrowest window as well: it is the only way to one. */
 export function isListPutAway(state: NavigationState, hasChat: boolean): boolean {
-  return state.isListHidden && (hasChat || state.screen !== 'chats');
+  return state.isListHidden && isBesideList(state, hasChat);
 }
 
 export function isListCollapsed(state: NavigationState, hasChat: boolean): boolean {
   const isNarrow = roomForList(state) < Math.min(state.listWidth, CHAT_LIST_DEFAULT_WIDTH);
-  return isNarrow && hasChat && !state.isListKept;
+  return isNarrow && isBesideList(state, hasChat) && !state.isListKept;
+}
+
+/** Without an open chat the list stays, in the narrowest window as well: it is the only way to one. */
+function isBesideList({ screen }: NavigationState, hasChat: boolean): boolean {
+  return hasChat || screen !== 'chats';
 }
 
 /** A list that was made wide gives way before the chat beside it gets too narrow. */

@@ -9,8 +9,9 @@ const EAR = `registerProcessor('ear', class extends AudioWorkletProcessor {
   loudAt = -1;
   ahead = Infinity;
   process([[sound]]) {
-    // Sound is made in bursts, and the first wave of each tells the time best.
-    this.ahead = Math.min(this.ahead + 0.0001, Date.now() - currentTime * 1000);
+    // Sound is made in bursts, and the first wave of each tells the time best; a pause changes it.
+    const ahead = Date.now() - currentTime * 1000;
+    this.ahead = ahead - this.ahead > 300 ? ahead : Math.min(this.ahead + 0.0001, ahead);
     sound?.forEach((wave, index) => {
       if (Math.abs(wave) < 0.2) return;
       const at = currentTime + index / sampleRate;

@@ -103,7 +103,8 @@ export class MusicPlayer {
     const { target, next } = this;
     const song = target && this.songs.want(target.track);
     // A slow line has one song at a time.
-    if (next && (song || !target)) this.songs.want(next);
+    const isLoading = target && this.stateOf(target.track)?.at === 'loading';
+    if (next && !isLoading) this.songs.want(next);
     this.songs.trim([target?.track.id ?? '', next?.id ?? '']);
     if (this.playing?.song !== song) this.stop();
     if (!target) this.output?.rest();

@@ -70,7 +70,8 @@ export class Songs {
     entry.isAsked ||= isAsked;
     const { at } = entry.state;
     const isDue = isAsked || performance.now() >= entry.retryAt;
-    if ((at === 'failed' && isDue) || (at === 'unasked' && isAsked)) void this.load(track, entry);
+    const isAllowed = at === 'unasked' && this.mayFetch(track, entry);
+    if ((at === 'failed' && isDue) || isAllowed) void this.load(track, entry);
     return entry.song;
   }
 
@@ -84,6 +85,11 @@ export class Songs {
     }
   }
 
+  /** Who has added the song may come into sight only later. */
+  private mayFetch({ url, by }: MusicTrack, { isAsked }: Entry): boolean {
+    return isAsked || isKnownServer(url, this.needs.personOf(by));
+  }
+
   private add(id: string): Entry {
     const entry: Entry = {
       ...{ state: { at: 'failed', text: '' }, song: null },
@@ -94,7 +100,7 @@ export class Songs {
   }
 
   private async load(track: MusicTrack, entry: Entry): Promise<void> {
-    const { id, url, by } = track;
+    const { id, url } = track;
     const show = (state: TrackState) => {
       entry.state = state;
       this.needs.onChange();
@@ -102,7 +108,7 @@ export class Songs {
     entry.state = { at: 'loading' };
     const release = holdMedia(url);
     try {
-      const mayFetch = entry.isAsked || isKnownServer(url, this.needs.personOf(by));
+      const mayFetch = this.mayFetch(track, entry);
       const file = await openMediaFile(url, '', { signal: this.life, priority: true, mayFetch });
       const song = await this.open(file, release);
       if (this.entries.get(id) !== entry) {

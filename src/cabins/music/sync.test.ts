@@ -73,6 +73,18 @@ it('hears what plays before it takes the lead, and has one leader when two press
   expect(late.sync.state?.dj).toBe(papa.sync.state?.dj);
 });
 
+it('compares the clocks well also where each message takes the line for a while', async () => {
+  const family = ['mama', 'papa', 'anna', 'vera', 'oleg'].map((nick) =>
+    makeMember(nick, { latency: 10, lineMs: 150 }),
+  );
+  const [mama] = family as [Member];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(20_000);
+  const wrong = family.map(({ position }) => Math.abs((position() ?? 0) - 19_000));
+  expect(Math.max(...wrong)).toBeLessThan(10);
+});
+
 async function claim({ sync }: Member): Promise<boolean> {
   const claimed = sync.claim();
   await vi.advanceTimersByTimeAsync(5000);
@@ -84,8 +96,9 @@ function positions(): (number | null)[] {
   return [...members.values()].map(({ position }) => position());
 }
 
-function makeMember(nick: string, { ahead = 0, latency = 1 } = {}): Member {
+function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): Member {
   const now = () => performance.now() + ahead;
+  let isFreeAt = 0;
   let count = 0;
   const sync = new MusicSync(
     {
@@ -98,11 +111,13 @@ function makeMember(nick: string, { ahead = 0, latency = 1 } = {}): Member {
         ),
       onChange: () => {},
       async send(message: MusicMessage, to?: string) {
+        const waitMs = Math.max(0, isFreeAt - performance.now());
+        isFreeAt = performance.now() + waitMs + lineMs;
         for (const [other, receiver] of members) {
           if (other === nick || (to && to !== other)) continue;
           const isLost = () => member.isAway || receiver.isAway;
           if (isLost()) continue;
-          setTimeout(() => receiver.sync.take(message, nick), latency + receiver.latency);
+          setTimeout(() => receiver.sync.take(message, nick), waitMs + latency + receiver.latency);
         }
       },
     },

@@ -4,6 +4,7 @@ import { emptyMusicState, type MusicMessage, type MusicState } from './state';
 import { isNewerMusicState, type MusicAction, reduceMusicState, timelineAt } from './timeline';
 
 const HEARTBEAT_MS = 20_000;
+/** For each listener: the leader's line takes one answer after the other, and each for a while. */
 const PING_FAST_MS = 400;
 const PING_FAST_COUNT = 8;
 const PING_SLOW_MS = 6000;
@@ -259,7 +260,9 @@ export class MusicSync {
     this.endPings();
     if (!this.state?.dj || this.isLeader) return;
     this.pingCount = 0;
-    this.ping();
+    // All hear of a new leader in the same moment, and their answers would wait for each other.
+    const spreadMs = (this.listeners() - 1) * PING_FAST_MS;
+    this.pingTimer = setTimeout(() => this.ping(), Math.random() * spreadMs);
   }
 
   private endPings(): void {
@@ -277,8 +280,14 @@ export class MusicSync {
     this.pings.set(id, t1);
     this.needs.send({ kind: 'ping', id, t1 }, this.state.dj).catch(() => this.pings.delete(id));
     this.pingCount += 1;
-    const pause = this.pingCount < PING_FAST_COUNT ? PING_FAST_MS : PING_SLOW_MS;
-    this.pingTimer = setTimeout(() => this.ping(), pause);
+    const fastMs = this.listeners() * PING_FAST_MS;
+    const pause = this.pingCount < PING_FAST_COUNT ? fastMs : Math.max(fastMs, PING_SLOW_MS);
+    // Never in step with the others: whose answer always waits is always wrong by that.
+    this.pingTimer = setTimeout(() => this.ping(), pause * (0.5 + Math.random()));
+  }
+
+  private listeners(): number {
+    return Math.max(1, this.needs.seats().length - 1);
   }
 
   private takePong({ id, t2, t3 }: MusicMessage & { kind: 'pong' }, t4: number): void {

@@ -51,6 +51,33 @@ it.each([
   await hearAll();
 });
 
+it('goes on without a break when another one leads, and with the next song', async () => {
+  const slowLines = [
+    { ahead: 0, latency: 200 },
+    { ahead: 60_000, latency: 200 },
+  ];
+  const [mama, papa] = await openListeners(slowLines);
+  if (!mama || !papa) throw new Error('somebody is missing');
+  onTestFinished(() => {
+    for (const { remove } of [mama, papa]) remove();
+  });
+  await mama.sync.claim();
+  const queue = [makeClicks(9), makeClicks(5)];
+  mama.sync.change({ do: 'queue', queue }, { do: 'play', index: 0 });
+  await sleep(5000);
+  await mama.sync.handOver('listener 1');
+  await sleep(13_000);
+  expect(papa.sync.isLeader).toBe(true);
+  for (const { clicks } of [mama, papa]) {
+    const pauses = clicks.slice(1).map((click, index) => click - (clicks[index] ?? 0));
+    const isLong = (pause: number) => pause > 600;
+    // Nothing but the silence between the songs.
+    expect(pauses.filter(isLong)).toHaveLength(1);
+    expect(clicks.length).toBeGreaterThan(25);
+  }
+  expect(largestDistance(mama, papa)).toBeLessThan(IN_STEP_MS);
+});
+
 it('tries what fails again after growing pauses, and asks no stranger unasked', async () => {
   vi.useFakeTimers();
   const fetching = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('no line'));

@@ -3,6 +3,8 @@ import { figure } from '../../../bench/figure';
 import { type Listener, largestDistance, makeClicks, openListeners } from './listeners.fixture';
 
 const LISTENING_MS = 240_000;
+/** Pages know the time no better. */
+const CLOCK_MS = 0.1;
 
 let mama: Listener;
 let papa: Listener;
@@ -25,6 +27,6 @@ figure('music.offset', {
   async baseline() {
     await new Promise((resolve) => setTimeout(resolve, 20_000));
     const pauses = mama.clicks.slice(1).map((click, index) => click - (mama.clicks[index] ?? 0));
-    return Math.max(...pauses.map((pause) => Math.abs(pause - 500)));
+    return Math.max(CLOCK_MS, ...pauses.map((pause) => Math.abs(pause - 500)));
   },
 });

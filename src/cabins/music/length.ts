@@ -3,6 +3,7 @@ import { readMp3Frames } from './mp3';
 
 /** Beyond the end of every song. */
 const FAR_AWAY_S = 1e101;
+const WAVE_HEAD_BYTES = 36;
 
 /**
  * How long a sound file plays, in milliseconds. Fails for what is none. It reads no more than it has
@@ -34,4 +35,15 @@ export async function measureDuration(file: Blob): Promise<number> {
     player.removeAttribute('src');
     URL.revokeObjectURL(src);
   }
+}
+
+/** Whether the sound lies there as it is played, at least as closely as on a CD. */
+export async function isPlainWave(file: Blob): Promise<boolean> {
+  const head = await file.slice(0, WAVE_HEAD_BYTES).arrayBuffer();
+  if (head.byteLength < WAVE_HEAD_BYTES) return false;
+  const names = new TextDecoder('latin1').decode(head);
+  const view = new DataView(head);
+  const isWave = names.startsWith('RIFF') && names.slice(8, 16) === 'WAVEfmt ';
+  const isPlain = view.getUint16(20, true) === 1 && view.getUint16(34, true) >= 16;
+  return isWave && isPlain && view.getUint32(24, true) >= 44_100;
 }

@@ -6,6 +6,8 @@ export interface Mp3Frames {
   /** Of one frame. */
   readonly durationS: number;
   readonly offsets: readonly number[];
+  /** Nothing else in the file can hold much sound. */
+  readonly isWhole: boolean;
 }
 
 const RATES = [44_100, 48_000, 32_000];
@@ -16,6 +18,8 @@ const KILOBITS = {
 const HEADER = 4;
 const TAG_HEADER = 10;
 const PIECE_BYTES = 1024 * 1024;
+/** Such as tags, and their pictures. Full of silence, so much would play for a minute. */
+const MOST_FOREIGN_BYTES = 256 * 1024;
 /** Other files may look like a frame or two. */
 const ENOUGH_FRAMES = 4;
 /** The first frame may only tell of the others. */
@@ -35,6 +39,7 @@ export async function readMp3Frames(file: Blob): Promise<Mp3Frames | null> {
   let first: Frame | null = null;
   let piece = new Uint8Array();
   let pieceAt = 0;
+  let foreignBytes = 0;
   for (let at = start; at + HEADER <= file.size; ) {
     if (at + HEADER > pieceAt + piece.length) {
       piece = new Uint8Array(await file.slice(at, at + PIECE_BYTES).arrayBuffer());
@@ -50,11 +55,16 @@ export async function readMp3Frames(file: Blob): Promise<Mp3Frames | null> {
     } else {
       // Joined files have tags in their middle.
       at += 1;
+      foreignBytes += 1;
     }
   }
   if (!first || offsets.length < ENOUGH_FRAMES) return null;
   const head = await file.slice(start, start + 64).text();
-  return { durationS: first.durationS, offsets: CONTENTS.test(head) ? offsets.slice(1) : offsets };
+  return {
+    durationS: first.durationS,
+    offsets: CONTENTS.test(head) ? offsets.slice(1) : offsets,
+    isWhole: foreignBytes <= MOST_FOREIGN_BYTES,
+  };
 }
 
 async function soundStart(file: Blob): Promise<number> {

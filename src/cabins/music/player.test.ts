@@ -6,6 +6,8 @@ import { readMp3Frames } from './mp3';
 import { MusicPlayer } from './player';
 
 const IN_STEP_MS = 30;
+const LONG_SILENCE =
+  'ZkxhQ4AAACL/////AAAAAAAAC7gA8AAAEsAAAAAAAAAAAAAAAAAAAAAA//h6CAD//uQAABCdVv/4eggB//6PAAAQAFf/+HoIAv/+MgAAECdR';
 
 let life = new AbortController();
 
@@ -97,6 +99,24 @@ it('tries what fails again after growing pauses, and asks no stranger unasked', 
   expect(fetching).not.toHaveBeenCalled();
   player.request(foreign);
   expect(player.stateOf(foreign)).toEqual({ at: 'loading' });
+});
+
+it('unpacks no file that may hold more than it tells', async () => {
+  const unpack = vi.spyOn(AudioContext.prototype, 'decodeAudioData');
+  const player = new MusicPlayer(life.signal, () => {});
+  // It says that it plays for a tenth of a second. A kilobyte of such silence takes two minutes.
+  const silence = await (await fetch(`data:audio/flac;base64,${LONG_SILENCE}`)).blob();
+  const track = { ...makeClicks(1), url: URL.createObjectURL(silence) };
+  player.setTarget({ track, startAt: musicNow() });
+  await vi.waitFor(() => expect(player.stateOf(track)).toMatchObject({ at: 'loaded' }));
+  expect(unpack).not.toHaveBeenCalled();
+
+  // Nor does the user's agreement to fetch one file hold for another.
+  const foreign = { ...track, url: 'https://stranger.test/song.mp3' };
+  player.request(foreign);
+  const other = { ...foreign, url: 'https://tracker.test/song.mp3' };
+  player.setTarget({ track: other, startAt: musicNow() });
+  await vi.waitFor(() => expect(player.stateOf(other)).toEqual({ at: 'unasked' }));
 });
 
 it('leaves nothing open behind it', async () => {

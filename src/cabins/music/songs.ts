@@ -4,7 +4,7 @@ import { holdMedia } from '../../messaging/files/opened-media';
 import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { measureDuration } from './length';
+import { isPlainWave, measureDuration } from './length';
 import { readMp3Frames } from './mp3';
 import type { MusicTrack } from './state';
 import type { LongSound } from './stream';
@@ -12,6 +12,8 @@ import { readFileTags } from './tags';
 
 /** Decoded, ten minutes take 230 MB; what is longer is played from its file. */
 const LONGEST_DECODED_MS = 10 * 60_000;
+/** A song of 100 MB, sealed. */
+const MOST_TRACK_BYTES = 101 * 1024 * 1024;
 const MOST_LOADED = 3;
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
@@ -48,6 +50,7 @@ export interface SongNeeds {
 
 /** The songs that play now or soon. */
 export class Songs {
+  /** By address: what the user has agreed to fetch is that, whatever others call it later. */
   private readonly entries = new Map<string, Entry>();
 
   constructor(
@@ -60,13 +63,13 @@ export class Songs {
     });
   }
 
-  stateOf({ id }: MusicTrack): TrackState | null {
-    return this.entries.get(id)?.state ?? null;
+  stateOf({ url }: MusicTrack): TrackState | null {
+    return this.entries.get(url)?.state ?? null;
   }
 
   /** The song, as soon as it is here; call it as long as it is wanted. `isAsked`: by the user. */
   want(track: MusicTrack, isAsked = false): Song | null {
-    const entry = this.entries.get(track.id) ?? this.add(track.id);
+    const entry = this.entries.get(track.url) ?? this.add(track.url);
     entry.isAsked ||= isAsked;
     const { at } = entry.state;
     const isDue = isAsked || performance.now() >= entry.retryAt;
@@ -76,12 +79,12 @@ export class Songs {
   }
 
   /** Those that came first go, but for these. */
-  trim(wanted: readonly string[]): void {
-    for (const [id, { song }] of this.entries) {
+  trim(wanted: readonly (MusicTrack | null | undefined)[]): void {
+    for (const [url, { song }] of this.entries) {
       if (this.entries.size <= MOST_LOADED) return;
-      if (wanted.includes(id)) continue;
+      if (wanted.some((track) => track?.url === url)) continue;
       song?.release();
-      this.entries.delete(id);
+      this.entries.delete(url);
     }
   }
 
@@ -90,12 +93,12 @@ export class Songs {
     return isAsked || isKnownServer(url, this.needs.personOf(by));
   }
 
-  private add(id: string): Entry {
+  private add(url: string): Entry {
     const entry: Entry = {
       ...{ state: { at: 'failed', text: '' }, song: null },
       ...{ isAsked: false, tries: 0, retryAt: 0 },
     };
-    this.entries.set(id, entry);
+    this.entries.set(url, entry);
     return entry;
   }
 
@@ -107,11 +110,13 @@ export class Songs {
     };
     entry.state = { at: 'loading' };
     const release = holdMedia(url);
+    const mayFetch = this.mayFetch(track, entry);
+    const maxBytes = entry.isAsked ? undefined : MOST_TRACK_BYTES;
     try {
-      const mayFetch = this.mayFetch(track, entry);
-      const file = await openMediaFile(url, '', { signal: this.life, priority: true, mayFetch });
+      const options = { signal: this.life, priority: true, mayFetch, maxBytes };
+      const file = await openMediaFile(url, '', options);
       const song = await this.open(file, release);
-      if (this.entries.get(id) !== entry) {
+      if (this.entries.get(url) !== entry) {
         song.release();
         return;
       }
@@ -119,9 +124,12 @@ export class Songs {
       show({ at: 'loaded', cover: song.cover });
     } catch (error) {
       release();
-      if (this.life.aborted || this.entries.get(id) !== entry) return;
+      if (this.life.aborted || this.entries.get(url) !== entry) return;
       if (error instanceof UnaskedMediaError) {
-        show({ at: 'unasked' });
+        // What is too large stays so, until the user wants it all the same.
+        entry.retryAt = Number.POSITIVE_INFINITY;
+        const text = errorText(new Failure('track_too_large'));
+        show(mayFetch ? { at: 'failed', text } : { at: 'unasked' });
         return;
       }
       appLog.warn('music', 'track load failed', { id, error });
@@ -135,8 +143,11 @@ export class Songs {
   private async open(file: Blob, releaseFile: () => void): Promise<Song> {
     const durationMs = await measureDuration(file);
     const { cover: picture } = await readFileTags(file);
-    const isLong = durationMs > LONGEST_DECODED_MS;
-    const sound = isLong ? { file, frames: await readMp3Frames(file) } : await this.decode(file);
+    const frames = await readMp3Frames(file);
+    // Other formats may say that they last a second, and fill the memory with hours of silence.
+    const isTrue = frames ? frames.isWhole : await isPlainWave(file);
+    const mayDecode = isTrue && durationMs <= LONGEST_DECODED_MS;
+    const sound = mayDecode ? await this.decode(file) : { file, frames };
     const cover = picture ? URL.createObjectURL(picture) : null;
     return {
       sound,

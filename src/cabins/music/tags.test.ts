@@ -29,6 +29,9 @@ it('reads what files say of themselves, however it is written', async () => {
   expect(read.cover?.type).toBe('image/png');
   expect(await read.cover?.text()).toBe('PICTURE');
 
+  const page = frame('APIC', bytes([0], 'text/html', [0, 3, 0], '<script>'));
+  expect(readAudioTags(tag(page)).cover?.type).toBe('application/octet-stream');
+
   const old = bytes('TAG', 'Old song'.padEnd(30, '\0'), 'Somebody'.padEnd(95, '\0'));
   for (const unread of [tag(frames, { flags: 0x80 }), tag(frames, { version: 2 }), bytes('x')]) {
     expect(readAudioTags(bytes(unread, old))).toEqual({ title: 'Old song', artist: 'Somebody' });

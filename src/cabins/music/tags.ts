@@ -1,3 +1,5 @@
+import { harmlessType } from '../../platform/blob-type';
+
 /** What a music file says of itself. */
 export interface AudioTags {
   title?: string;
@@ -85,7 +87,8 @@ function readCover(data: Uint8Array<ArrayBuffer>): Blob | undefined {
   }
   const picture = data.subarray(at + (isWide ? 2 : 1));
   if (picture.length === 0) return undefined;
-  return new Blob([picture], { type: type.includes('/') ? type : `image/${type}` });
+  const mime = type.includes('/') ? type : `image/${type}`;
+  return new Blob([picture], { type: harmlessType(mime) });
 }
 
 function readOldTag(bytes: Uint8Array<ArrayBuffer>): AudioTags | null {

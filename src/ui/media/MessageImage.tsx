@@ -1,4 +1,4 @@
-import { Picture } from './Picture';
+import { Picture } from '../../kit/Picture';
 
 interface MessageImageProps {
   src: string;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { MusicMessage, MusicTrack } from './state';
+import { emptyMusicState, type MusicMessage, type MusicTrack } from './state';
 import { MusicSync } from './sync';
 import { timelineAt } from './timeline';
 
@@ -12,6 +12,7 @@ interface Member {
   sync: MusicSync;
   latency: number;
   isAway: boolean;
+  sent: MusicMessage[];
   position(): number | null;
 }
 
@@ -85,6 +86,50 @@ it('compares the clocks well also where each message takes the line for a while'
   expect(Math.max(...wrong)).toBeLessThan(10);
 });
 
+it.each(['claims', 'hands over'])(
+  'hears the same again after somebody %s as no client does',
+  async (what) => {
+    const [mama, papa, anna] = [makeMember('mama'), makeMember('papa'), makeMember('anna')];
+    await claim(mama);
+    mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+    await vi.advanceTimersByTimeAsync(5000);
+    const tell = ({ sync }: Member, message: MusicMessage) => sync.take(message, 'evil');
+    if (what === 'claims') {
+      tell(papa, { kind: 'claim', rev: 8e15 });
+    } else {
+      for (const member of [mama, papa, anna]) tell(member, { kind: 'claim', rev: 50 });
+      tell(papa, { kind: 'handover', to: 'papa', rev: 0 });
+      for (const member of [mama, anna]) tell(member, { kind: 'handover', to: 'papa', rev: 8e15 });
+    }
+    await vi.advanceTimersByTimeAsync(60_000);
+    const leaders = [mama, papa, anna].filter(({ sync }) => sync.isLeader);
+    expect(leaders).toHaveLength(1);
+    leaders[0]?.sync.change({ do: 'pause' });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([mama, papa, anna].map(({ sync }) => sync.state?.paused)).toEqual([true, true, true]);
+    expect(new Set(positions()).size).toBe(1);
+  },
+);
+
+it('lets nobody make the others talk without end', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await claim(mama);
+  mama.sent = [];
+  papa.sent = [];
+  for (let count = 0; count < 100; count++) {
+    for (const { sync } of [mama, papa]) {
+      const { rev = 0 } = mama.sync.state ?? {};
+      sync.take({ kind: 'state-req' }, 'evil');
+      sync.take({ kind: 'state', state: emptyMusicState('evil', rev, 0), since: 8e15 }, 'evil');
+      sync.take({ kind: 'state', state: emptyMusicState('mama', rev, 0), since: 8e15 }, 'mama');
+    }
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  for (const { sent } of [mama, papa]) {
+    expect(sent.filter(({ kind }) => kind.startsWith('state')).length).toBeLessThan(10);
+  }
+});
+
 async function claim({ sync }: Member): Promise<boolean> {
   const claimed = sync.claim();
   await vi.advanceTimersByTimeAsync(5000);
@@ -113,6 +158,7 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
       async send(message: MusicMessage, to?: string) {
         const waitMs = Math.max(0, isFreeAt - performance.now());
         isFreeAt = performance.now() + waitMs + lineMs;
+        member.sent.push(message);
         for (const [other, receiver] of members) {
           if (other === nick || (to && to !== other)) continue;
           const isLost = () => member.isAway || receiver.isAway;
@@ -127,6 +173,7 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
     sync,
     latency,
     isAway: false,
+    sent: [] as MusicMessage[],
     position() {
       const time = sync.leaderNow();
       if (!sync.state || time === null) return null;

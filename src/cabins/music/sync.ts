@@ -12,6 +12,8 @@ const PING_SLOW_MS = 6000;
 const GONE_AFTER_MS = 30_000;
 /** What plays already comes before any wish to lead. */
 const FIRST_ANSWER_MS = 3000;
+/** Forty songs for all: who asks sooner than that after the last answer shares the next one. */
+const ANSWER_GAP_MS = 2000;
 
 /** A device in the talk. */
 export interface Seat {
@@ -45,6 +47,11 @@ export class MusicSync {
   private pingTimer: ReturnType<typeof setTimeout> | undefined;
   private pingCount = 0;
   private leaderHeardAt = 0;
+  /** When something last counted that a leader has told. */
+  private followedAt = Number.NEGATIVE_INFINITY;
+  private answerTimer: ReturnType<typeof setTimeout> | undefined;
+  private answeredAt = Number.NEGATIVE_INFINITY;
+  private missedAt = Number.NEGATIVE_INFINITY;
   private isAnswered = false;
   private isClaiming = false;
   /** The revision in which queue and wishes changed last, or in which all of them were heard. */
@@ -60,6 +67,7 @@ export class MusicSync {
       clearInterval(heartbeat);
       clearInterval(watch);
       clearTimeout(this.pingTimer);
+      clearTimeout(this.answerTimer);
     });
   }
 
@@ -139,7 +147,7 @@ export class MusicSync {
         if (message.state.dj === from) this.takeState(message.state, message.since);
         return;
       case 'state-req':
-        void this.broadcast();
+        this.answer();
         return;
       case 'claim':
         this.takeClaim(from, message.rev);
@@ -166,26 +174,37 @@ export class MusicSync {
 
   private takeState(told: MusicState, since?: number): void {
     this.isAnswered = true;
-    const { queue = [], wishes = [] } = this.state ?? {};
-    const state = since === undefined ? told : { ...told, queue, wishes };
-    if (since !== undefined && since > this.listsRev) {
-      // Something was missed, and the whole is told anew.
-      void this.ask().catch(() => {});
+    const isNews = this.isLeader
+      ? this.yieldsTo(told.dj, told.rev)
+      : isNewerMusicState(this.state, told) || !this.isFollowing();
+    if (!isNews) return;
+    const isOther = told.dj !== this.state?.dj;
+    if (since !== undefined && (isOther || since > this.listsRev)) {
+      this.askForMissed();
       return;
     }
-    if (this.isLeader && !this.yieldsTo(state.dj, state.rev)) return;
-    if (!this.isLeader && !isNewerMusicState(this.state, state)) return;
-    const isOther = state.dj !== this.state?.dj;
-    this.state = state;
-    this.listsRev = state.rev;
+    const { queue = [], wishes = [] } = this.state ?? {};
+    this.state = since === undefined ? told : { ...told, queue, wishes };
+    this.listsRev = told.rev;
     this.leaderHeardAt = this.needs.now();
+    this.followedAt = this.leaderHeardAt;
     if (isOther) this.beginPings();
     this.needs.onChange();
   }
 
   private takeClaim(from: string, rev: number): void {
-    if (this.isLeader ? !this.yieldsTo(from, rev) : rev <= (this.state?.rev ?? -1)) return;
-    this.follow(from, rev);
+    const isNews = this.isLeader
+      ? this.yieldsTo(from, rev)
+      : rev > (this.state?.rev ?? -1) || !this.isFollowing();
+    if (isNews) this.follow(from, rev);
+  }
+
+  /**
+   * Revisions settle who is right when two speak at the same time. That of somebody who is gone, or has
+   * told others another one, doesn't keep a device from hearing whoever leads now.
+   */
+  private isFollowing(): boolean {
+    return this.needs.now() - this.followedAt < GONE_AFTER_MS;
   }
 
   /**
@@ -197,14 +216,15 @@ export class MusicSync {
     if (rev !== own) return rev > own;
     if (compareSeats(this.needs.ownNick(), other) < 0) return true;
     if (this.state) this.state = { ...this.state, rev: own + 1 };
-    void this.broadcast();
+    this.answer();
     return false;
   }
 
   private follow(dj: string, rev: number): void {
     const held = this.state ?? emptyMusicState(dj, rev, this.needs.now());
-    this.state = { ...held, dj, rev: Math.max(held.rev, rev) };
-    this.leaderHeardAt = dj ? this.needs.now() : 0;
+    this.state = { ...held, dj, rev };
+    this.leaderHeardAt = dj ? this.needs.now() : Number.NEGATIVE_INFINITY;
+    this.followedAt = this.leaderHeardAt;
     this.beginPings();
     this.needs.onChange();
   }
@@ -249,8 +269,30 @@ export class MusicSync {
     this.isAnswered = true;
   }
 
+  /** Tells everything to all, once for whoever asks meanwhile. */
+  private answer(): void {
+    if (!this.isLeader) return;
+    const waitMs = this.answeredAt + ANSWER_GAP_MS - this.needs.now();
+    this.answerTimer ??= setTimeout(
+      () => {
+        this.answerTimer = undefined;
+        void this.broadcast();
+      },
+      Math.max(0, waitMs),
+    );
+  }
+
+  /** The whole is told anew; what doesn't come is asked for after the next heartbeat. */
+  private askForMissed(): void {
+    const now = this.needs.now();
+    if (now - this.missedAt < ANSWER_GAP_MS) return;
+    this.missedAt = now;
+    void this.ask().catch(() => {});
+  }
+
   private async broadcast(isShort = false): Promise<void> {
     if (!this.state || !this.isLeader || this.life.aborted) return;
+    if (!isShort) this.answeredAt = this.needs.now();
     const since = isShort ? { since: this.listsRev } : {};
     // The next heartbeat repeats what didn't leave.
     await this.needs.send({ kind: 'state', state: this.state, ...since }).catch(() => {});

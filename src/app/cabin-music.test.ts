@@ -1,5 +1,8 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { musicNow } from '../cabins/music/clock';
+import { emptyMusicState, type MusicMessage } from '../cabins/music/state';
 import { useMusic } from '../cabins/music/store';
+import { isDeviceNick } from '../chats/device-nicks';
 import { sharedServer } from '../session/testing';
 import { leave, musicRoomManager, startClient } from './testing/client';
 import { LIMIT, makeGroup } from './testing/group';
@@ -58,6 +61,67 @@ it('plays what one adds for all, whoever presses, and goes on when the leader go
   );
   expect(rest[0]?.readHead().positionMs).toBeGreaterThan(positions[0] ?? 0);
 });
+
+it('takes from others only what they may say, and opens no window without end', async () => {
+  const { room, clients } = family;
+  const [papa, uncle] = clients;
+  if (!papa || !uncle) throw new Error('nobody is there');
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  const say = ({ sendControl, encodeMusicMessage }: typeof papa, message: MusicMessage) =>
+    sendControl('music', room, 'groupchat', encodeMusicMessage(message));
+  const state = () => useMusic.getState().state;
+  await Promise.all(
+    [musicRoomManager, ...clients.map((one) => one.musicRoomManager)].map((one) => one.close()),
+  );
+  musicRoomManager.open(room);
+  papa.musicRoomManager.open(room);
+  await musicRoomManager.music?.claim();
+  const url = 'https://music.test/song.mp3';
+
+  const nickOf = ({ contactOf }: typeof papa) => contactOf(room)?.mucNick ?? '';
+  // He belongs to the cabin, and isn't there.
+  const wish = (id: string, more = {}) =>
+    ({ kind: 'wish', wish: { id, url, title: id, by: 'Мама', ts: 0, ...more } }) as const;
+  await say(uncle, wish('outside'));
+  await say(uncle, { kind: 'claim', rev: 99 });
+  await vi.waitFor(async () => {
+    await say(papa, wish('inside'));
+    expect(state()?.wishes).toHaveLength(1);
+  }, LIMIT);
+  expect(state()?.wishes[0]).toMatchObject({ id: 'inside' });
+  expect(isDeviceNick(state()?.wishes[0]?.by ?? '')).toBe(true);
+  expect(useMusic.getState().isLeader).toBe(true);
+
+  // What is too long to be told on would leave everybody behind.
+  const long = (letter: string) => `https://music.test/${letter.repeat(2000)}`;
+  for (let count = 0; count < 10; count++) {
+    await say(papa, wish(`${count}`, { url: long('\\'), title: 'x'.repeat(9000) }));
+    await new Promise((resolve) => setTimeout(resolve, 450));
+  }
+  await musicRoomManager.music?.propose(url, 'last').catch(() => {});
+  await vi.waitFor(
+    () => expect(papa.useMusic.getState().state?.wishes).toEqual(state()?.wishes),
+    LIMIT,
+  );
+  expect(state()?.wishes.length).toBeLessThan(10);
+  expect(state()?.wishes.every(({ title }) => title.length <= 100)).toBe(true);
+  for (const { id } of state()?.wishes ?? []) musicRoomManager.music?.removeWish(id);
+
+  await musicRoomManager.music?.handOver(nickOf(papa));
+  await vi.waitFor(() => expect(useMusic.getState().clock).not.toBeNull(), LIMIT);
+  const link = 'https://music.yandex.ru/track/1';
+  const song = { url: link, link, title: '', artist: '', durationMs: 0, by: '' };
+  for (let rev = 100; rev < 112; rev++) {
+    const told = emptyMusicState(nickOf(papa), rev, musicNow() - 100);
+    await say(papa, {
+      kind: 'state',
+      state: { ...told, cur: 0, queue: [{ ...song, id: `${rev}` }] },
+    });
+  }
+  await vi.waitFor(() => expect(state()?.rev).toBe(111), LIMIT);
+  expect(open).toHaveBeenCalledTimes(5);
+  open.mockRestore();
+}, 90_000);
 
 function tone(name: string, seconds: number): File {
   const rate = 8000;

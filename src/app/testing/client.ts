@@ -8,6 +8,8 @@ import { kickFromCabin, sendMuteRequest } from '../../cabins/directory/moderatio
 import { cabinName, knownCabins } from '../../cabins/directory/names';
 import { enterCabin } from '../../cabins/directory/rooms';
 import { useCabins } from '../../cabins/directory/state';
+import { useMusic } from '../../cabins/music/store';
+import { encodeMusicMessage } from '../../cabins/music/wire';
 import { musicRoomManager } from '../../cabins/session/manager';
 import { useOpenCabin, useSpeakers } from '../../cabins/session/state';
 import { callController } from '../../calls/controller';
@@ -49,7 +51,7 @@ import { acceptSubRequest, addContact } from '../../session/roster';
 import { keepContactList } from '../../session/stored-contacts';
 import type { TestAccount } from '../../session/testing';
 import { signalsPlan } from '../../signals/routes';
-import { deferCallSignalReply, sendSealedCallIq } from '../../signals/sealing';
+import { deferCallSignalReply, sendControl, sendSealedCallIq } from '../../signals/sealing';
 import { fillPlan } from '../plan';
 
 const START_LIMIT_MS = 40_000;
@@ -70,6 +72,7 @@ export {
   currentAccount,
   declineInvitation,
   deferCallSignalReply,
+  encodeMusicMessage,
   enterCabin,
   hasNoDevices,
   inviteToCabin,
@@ -87,12 +90,14 @@ export {
   revokeRoomAccess,
   roomCallManager,
   sendChatMessage,
+  sendControl,
   sendFileMessage,
   sendMuteRequest,
   sendSealedCallIq,
   signalsPlan,
   useCabin,
   useCabins,
+  useMusic,
   useOpenCabin,
   useSettings,
   useSpeakers,

@@ -4,12 +4,10 @@ import { sealFileForUpload } from '../../messaging/files/seal-file';
 import { uploadFile } from '../../messaging/files/upload';
 import { Failure } from '../../platform/failure';
 import { measureDuration } from './length';
-import type { MusicTrack } from './state';
+import { LONGEST_TITLE, type MusicTrack } from './state';
 import { readFileTags, titleFromFileName } from './tags';
 
 const MAX_BYTES = 100 * 1024 * 1024;
-/** Forty of them, with all their songs, must fit into one message. */
-const LONGEST_TITLE = 100;
 
 const MIME_TYPES: Readonly<Record<string, string | undefined>> = {
   ...{ mp3: 'audio/mpeg', m4a: 'audio/mp4', aac: 'audio/aac', wav: 'audio/wav' },

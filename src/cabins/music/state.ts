@@ -41,6 +41,8 @@ export interface MusicState {
 }
 
 export const MUSIC_QUEUE_LIMIT = 40;
+/** Forty of them, with all their songs, must fit into one message. */
+export const LONGEST_TITLE = 100;
 
 const COMMANDS = ['pause', 'resume', 'seek', 'play', 'stop', 'drop', 'add', 'yandex'] as const;
 export type CommandName = (typeof COMMANDS)[number];

@@ -4,6 +4,7 @@ import { isDeviceNick } from '../../chats/device-nicks';
 import { liveRoom } from '../../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
+import { cutText } from '../../common/text';
 import { openOutside } from '../../kit/open-outside';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
 import { ownNick } from '../../messaging/rooms/own-presence';
@@ -19,9 +20,11 @@ import { parseYandexMusicLink, safeMusicUrl } from './links';
 import { playAlong } from './play-along';
 import { MusicPlayer } from './player';
 import {
+  LONGEST_TITLE,
   MUSIC_QUEUE_LIMIT,
   type MusicCommand,
   type MusicMessage,
+  type MusicState,
   type MusicTrack,
   type MusicWish,
 } from './state';
@@ -29,13 +32,13 @@ import { NO_MUSIC, useMusic } from './store';
 import { MusicSync } from './sync';
 import { type MusicAction, type TimelineHead, timelineAt } from './timeline';
 import { TrackUploads } from './uploads';
-import { encodeMusicMessage } from './wire';
+import { encodeMusicMessage, fitsMessage } from './wire';
 
 const SCHEDULE_MS = 1000;
 /** Whoever presses faster than that presses by mistake. */
 const COMMAND_GAP_MS = 400;
-/** A line isn't always equally quick. */
-const COMMAND_SLACK_MS = 100;
+/** A line isn't always equally quick, and brings several at once. */
+const COMMAND_SLACK_MS = 2000;
 const REMEMBERED_COMMANDS = 64;
 const CUE_LEAD_MS = 3000;
 /** Later it would only disturb. */
@@ -44,10 +47,15 @@ const SAME_CUE_MS = 1500;
 const RESTARTS_AFTER_MS = 4000;
 const QUEUED_LIMIT_MS = 30_000;
 const GOODBYE_MS = 2000;
-/** What a sealed message may hold, with some room for its seal. */
-const MOST_BYTES = 30_000;
+/** Songs follow one another more slowly. For what comes sooner there is the link in the player. */
+const MOST_WINDOWS = 5;
+const WINDOWS_MS = 5 * 60_000;
+/** For what may still change beside the songs and wishes. */
+const SPARE_BYTES = 1000;
 
 type Wanted = Omit<MusicCommand, 'id' | 'by'>;
+/** What only the leader can do. */
+type MusicRequest = Extract<MusicMessage, { kind: 'cmd' | 'wish' }>;
 
 /** What plays in one cabin, and what this device does about it. All of it ends with `leave`. */
 export class Tunora {
@@ -59,10 +67,12 @@ export class Tunora {
   private readonly named: Promise<void>;
   private nextCommandAt = 0;
   private readonly seen: string[] = [];
-  private readonly lastBy = new Map<string, number>();
+  /** When the next command of each device is due. */
+  private readonly dueBy = new Map<string, number>();
   /** The others would understand a question. */
   private isHeard = false;
   private openedCue: { id: string; at: number } | null = null;
+  private windowsAt: readonly number[] = [];
 
   constructor(readonly room: BareJid) {
     this.named = this.showDevice();
@@ -111,8 +121,10 @@ export class Tunora {
   }
 
   take(message: MusicMessage, from: string): void {
-    if (message.kind === 'cmd') this.takeCommand(message.cmd, from);
-    else if (message.kind === 'wish') this.takeWish(message.wish);
+    // Whoever only belongs to the cabin has no say. A leader's goodbye may open when he has gone.
+    const isLeader = from === this.sync.state?.dj;
+    if (!isLeader && !this.seats().some(({ nick }) => nick === from)) return;
+    if (message.kind === 'cmd' || message.kind === 'wish') this.takeRequest(message, from);
     else this.sync.take(message, from);
   }
 
@@ -207,9 +219,10 @@ export class Tunora {
     if (!safe) throw new Failure('music_link_broken');
     await this.findLeader();
     const by = ownNick(this.room);
-    const wish = { id: newStanzaId('w'), url: safe, title: title.trim(), by, ts: Date.now() };
-    if (!this.sync.isLeader) await this.send({ kind: 'wish', wish });
-    this.takeWish(wish);
+    const named = cutText(title.trim(), LONGEST_TITLE);
+    const wish = { id: newStanzaId('w'), url: safe, title: named, by, ts: Date.now() };
+    if (this.sync.isLeader) this.addWish(wish);
+    else await this.sendRequest({ kind: 'wish', wish });
   }
 
   async openForAll(url: string): Promise<void> {
@@ -266,7 +279,7 @@ export class Tunora {
     const { queue = [] } = this.sync.state ?? {};
     if (queue.some(({ id }) => id === track.id)) return;
     const longer = [...queue, track];
-    this.checkRoom(longer);
+    this.checkRoom({ queue: longer });
     const isSilent = this.readHead().index < 0;
     const begin = isSilent ? [{ do: 'play', index: longer.length - 1 } as const] : [];
     this.change({ do: 'queue', queue: longer }, ...begin);
@@ -280,18 +293,18 @@ export class Tunora {
       ...{ artist: '', durationMs: 0, by: ownNick(this.room) },
     };
     const queue = [...this.sync.state.queue, track];
-    this.checkRoom(queue);
+    this.checkRoom({ queue });
     const at = musicNow() + CUE_LEAD_MS;
     this.change({ do: 'queue', queue }, { do: 'cue', index: queue.length - 1, at });
   }
 
   /** What is too long for one message would leave all others behind without a word. */
-  private checkRoom(queue: readonly MusicTrack[]): void {
+  private checkRoom(lists: Partial<Pick<MusicState, 'queue' | 'wishes'>>): void {
     const { state } = this.sync;
-    if (queue.length > MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
-    if (!state) return;
-    const text = encodeMusicMessage({ kind: 'state', state: { ...state, queue } }).toString();
-    if (new Blob([text]).size > MOST_BYTES) throw new Failure('music_queue_long');
+    if ((lists.queue?.length ?? 0) > MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
+    if (!state || fitsMessage({ kind: 'state', state: { ...state, ...lists } }, SPARE_BYTES))
+      return;
+    throw new Failure('music_queue_long');
   }
 
   private change(...actions: MusicAction[]): void {
@@ -305,31 +318,38 @@ export class Tunora {
   }
 
   private async sendCommand(wanted: Wanted): Promise<void> {
+    const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
+    await this.sendRequest({ kind: 'cmd', cmd });
+  }
+
+  private async sendRequest(request: MusicRequest): Promise<void> {
     // The leader would drop what comes too soon, and nobody would know.
     const now = musicNow();
     const waitMs = Math.max(0, this.nextCommandAt - now);
-    this.nextCommandAt = now + waitMs + COMMAND_GAP_MS + COMMAND_SLACK_MS;
+    this.nextCommandAt = now + waitMs + COMMAND_GAP_MS;
     if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
-    const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
-    await this.send({ kind: 'cmd', cmd });
+    await this.send(request);
   }
 
-  private takeCommand(command: MusicCommand, from: string): void {
-    const { state } = this.sync;
-    if (!this.sync.isLeader || !state || this.seen.includes(command.id)) return;
+  private takeRequest(request: MusicRequest, from: string): void {
+    const { id } = request.kind === 'cmd' ? request.cmd : request.wish;
+    if (!this.sync.isLeader || this.seen.includes(id)) return;
     const now = musicNow();
-    if (now - (this.lastBy.get(from) ?? Number.NEGATIVE_INFINITY) < COMMAND_GAP_MS) return;
-    this.lastBy.set(from, now);
-    this.seen.push(command.id);
+    const dueAt = Math.max(now, this.dueBy.get(from) ?? now);
+    if (dueAt - now > COMMAND_SLACK_MS) return;
+    this.dueBy.set(from, dueAt + COMMAND_GAP_MS);
+    this.seen.push(id);
     this.seen.splice(0, this.seen.length - REMEMBERED_COMMANDS);
     try {
-      this.carryOut(command);
+      if (request.kind === 'cmd') this.carryOut(request.cmd, from);
+      else this.addWish({ ...request.wish, by: from });
     } catch (error) {
-      appLog.info('music', 'cmd', error);
+      appLog.info('music', request.kind, error);
     }
   }
 
-  private carryOut({ op, pos = 0, index = 0, trackId, track, url, title }: MusicCommand): void {
+  private carryOut(command: MusicCommand, from: string): void {
+    const { op, pos = 0, index = 0, trackId, track, url, title } = command;
     const { queue = [] } = this.sync.state ?? {};
     switch (op) {
       case 'pause':
@@ -347,17 +367,19 @@ export class Tunora {
         this.change({ do: 'queue', queue: queue.filter(({ id }) => id !== trackId) });
         return;
       case 'add':
-        if (track) this.addTrack(track);
+        if (track) this.addTrack({ ...track, by: from });
         return;
       case 'yandex':
         if (url) this.cue(url, title ?? '');
     }
   }
 
-  private takeWish(wish: MusicWish): void {
-    const { state } = this.sync;
-    if (!state || !this.sync.isLeader || state.wishes.some(({ id }) => id === wish.id)) return;
-    this.change({ do: 'wishes', wishes: [...state.wishes, wish].slice(-MUSIC_QUEUE_LIMIT) });
+  private addWish(wish: MusicWish): void {
+    const held = this.sync.state?.wishes ?? [];
+    if (held.some(({ id }) => id === wish.id)) return;
+    const wishes = [...held, wish].slice(-MUSIC_QUEUE_LIMIT);
+    this.checkRoom({ wishes });
+    this.change({ do: 'wishes', wishes });
   }
 
   /** After coming in, after a break of the line, and when the members have been agreed to. */
@@ -390,6 +412,10 @@ export class Tunora {
     const { openedCue } = this;
     if (openedCue?.id === id && Math.abs(openedCue.at - at) < SAME_CUE_MS) return;
     this.openedCue = { id, at };
+    const now = musicNow();
+    const windowsAt = this.windowsAt.filter((openedAt) => now - openedAt < WINDOWS_MS);
+    if (windowsAt.length >= MOST_WINDOWS) return;
+    this.windowsAt = [...windowsAt, now];
     openOutside(link);
   }
 

@@ -1,7 +1,11 @@
 import { type XmlElement, xml } from '../../chats/stanza';
+import { cutText, oneLine } from '../../common/text';
+import { utf8Length } from '../../omemo/message-encryption';
+import { writeTree } from '../../signals/xml-tree';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
 import {
   isCommandName,
+  LONGEST_TITLE,
   type MusicCommand,
   type MusicMessage,
   type MusicState,
@@ -11,16 +15,28 @@ import {
 
 export const MUSIC_NS = 'urn:orvanta:music:0';
 
+/** The last moment that a date can name. */
+const END_OF_TIME = 8.64e15;
+/** What a sealed message holds, without its seal. */
+const MOST_BYTES = 34_500;
+
 type Attrs = Readonly<Record<string, string | number | undefined>>;
 
 export function encodeMusicMessage(message: MusicMessage): XmlElement {
   return xml('music', { xmlns: MUSIC_NS }, encodeChild(message));
 }
 
-/** null for what isn't music, or says nothing that could be followed. */
+/** null for what isn't music, or says nothing that could be followed and told on. */
 export function decodeMusicMessage(music: XmlElement): MusicMessage | null {
   const [child] = music.getChildElements();
-  return child ? decodeChild(child) : null;
+  const message = child ? decodeChild(child) : null;
+  return message && fitsMessage(message) ? message : null;
+}
+
+/** Whether it can leave with so many bytes to spare. */
+export function fitsMessage(message: MusicMessage, spareBytes = 0): boolean {
+  const text = JSON.stringify(writeTree(encodeMusicMessage(message)));
+  return utf8Length(text) + spareBytes <= MOST_BYTES;
 }
 
 function encodeChild(message: MusicMessage): XmlElement {
@@ -97,7 +113,7 @@ function element(name: string, attrs: Attrs = {}, ...children: XmlElement[]): Xm
 function decodeChild(child: XmlElement): MusicMessage | null {
   const text = textOf(child);
   const number = numberOf(child);
-  const rev = Math.trunc(number('rev'));
+  const rev = Math.max(0, Math.trunc(number('rev')));
   const id = text('id');
   switch (child.name) {
     case 'state': {
@@ -169,7 +185,7 @@ function parseMusicTrack(child: XmlElement): MusicTrack | null {
   const service = text('src') === 'yandex' && parseYandexMusicLink(text('link') || url);
   const bytes = number('bytes');
   return {
-    ...{ id, url: service ? service.url : url, title: text('title'), artist: text('artist') },
+    ...{ id, url: service ? service.url : url, ...namesIn(text) },
     ...{ durationMs: Math.max(0, number('dur')), by: text('by') },
     ...(bytes > 0 && { bytes }),
     ...(service && { link: service.url }),
@@ -181,7 +197,12 @@ function parseWish(child: XmlElement): MusicWish | null {
   const id = text('id');
   const url = safeMusicUrl(text('url'));
   if (!id || !url) return null;
-  return { id, url, title: text('title'), by: text('by'), ts: numberOf(child)('ts') };
+  return { id, url, title: namesIn(text).title, by: text('by'), ts: numberOf(child)('ts') };
+}
+
+function namesIn(text: (name: string) => string) {
+  const nameIn = (name: string) => cutText(oneLine(text(name)), LONGEST_TITLE);
+  return { title: nameIn('title'), artist: nameIn('artist') };
 }
 
 function parseMusicCommand(child: XmlElement): MusicCommand | null {
@@ -197,7 +218,7 @@ function parseMusicCommand(child: XmlElement): MusicCommand | null {
     ...(text('index') && { index: Math.trunc(number('index')) }),
     ...(text('track') && { trackId: text('track') }),
     ...(text('url') && { url: text('url') }),
-    ...(text('title') && { title: text('title') }),
+    ...(text('title') && { title: namesIn(text).title }),
     ...(track && { track }),
   };
 }
@@ -207,11 +228,11 @@ const textOf =
   (name: string): string =>
     String(attrs[name] ?? '');
 
-/** What is missing or no number reads as `fallback`. */
+/** What is missing or no number that time could reach reads as `fallback`. */
 function numberOf(child: XmlElement) {
   const text = textOf(child);
   return (name: string, fallback = 0): number => {
     const value = text(name).trim() === '' ? Number.NaN : Number(text(name));
-    return Number.isFinite(value) ? value : fallback;
+    return Math.abs(value) <= END_OF_TIME ? value : fallback;
   };
 }

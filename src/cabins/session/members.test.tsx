@@ -30,6 +30,8 @@ beforeEach(() => {
   useOpenCabin.setState({ cabin: { room: ATTIC, voice: 'off', ...quiet } });
   come('anna', ANNA);
   come('olya', OLYA);
+  come('olya·3333', OLYA);
+  come('papa', PAPA);
   come('papa·1111', PAPA, { mic: '0', plat: 'exe' });
   come('papa·2222', PAPA, { mic: '1', deaf: '1', plat: 'exe' });
   const element = document.body.appendChild(document.createElement('div'));

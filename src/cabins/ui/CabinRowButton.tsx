@@ -24,7 +24,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
-  const enter = () => (here ? openCabinView() : void attempt(() => cabinDirectory.join(room)));
+  const enter = () => (here ? openCabinView() : void attempt(() => comeIn(room)));
   const items: MenuItem[] = [
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
     { id: 'chat', icon: 'chat', label: 'Чат каюты', onClick: () => openChat(room) },
@@ -67,3 +67,9 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
     </>
   );
 });
+
+/** Where something keeps the user from talking, the cabin itself says what to do about it. */
+async function comeIn(room: BareJid): Promise<void> {
+  const isThere = await cabinDirectory.join(room);
+  if (isThere && useOpenCabin.getState().cabin?.voice === 'off') openCabinView();
+}

@@ -6,6 +6,8 @@ import type { Fix } from './movement';
 const FIRST_FIX_LIMIT_MS = 15_000;
 /** So old may a place be that somebody new begins with. */
 const FRESH_MS = 10_000;
+/** Receivers tell only of a change: whether one that is silent still works, it has to be asked. */
+const SILENCE_MS = 20_000;
 /** A receiver that was switched off, or forbidden, may be back. */
 const RETRY_MS = 15_000;
 
@@ -78,32 +80,40 @@ function startReceiver(): void {
     rest = () => {};
     return;
   }
-  let retry: ReturnType<typeof setTimeout> | undefined;
-  const watch = geolocation.watchPosition(
-    ({ coords }) => {
-      const { latitude: lat, longitude: lon, speed, heading, accuracy, altitude } = coords;
-      last = {
-        ...{ lat, lon, ts: serverNow(), accuracy },
-        ...(isNumber(speed) && { speed }),
-        ...(isNumber(heading) && { heading }),
-        ...(isNumber(altitude) && { altitude }),
-      };
-      for (const { onPosition } of [...listeners]) onPosition(last);
-    },
-    (error) => {
-      appLog.warn('ui', 'geo position', { code: error.code });
-      tellTrouble(explain(error));
-      // A browser that was refused tells nothing more by itself.
-      clearTimeout(retry);
-      retry = setTimeout(() => {
-        rest();
-        if (listeners.size > 0) startReceiver();
-      }, RETRY_MS);
-    },
-    { enableHighAccuracy: true, maximumAge: 3000, timeout: FIRST_FIX_LIMIT_MS },
-  );
+  let next: ReturnType<typeof setTimeout> | undefined;
+  let isResting = false;
+  const options = { enableHighAccuracy: true, maximumAge: 3000, timeout: FIRST_FIX_LIMIT_MS };
+  const after = (delayMs: number, action: () => void) => {
+    clearTimeout(next);
+    next = setTimeout(action, delayMs);
+  };
+  const onPosition = ({ coords }: GeolocationPosition) => {
+    // What was asked for may be answered late.
+    if (isResting) return;
+    const { latitude: lat, longitude: lon, speed, heading, accuracy, altitude } = coords;
+    last = {
+      ...{ lat, lon, ts: serverNow(), accuracy },
+      ...(isNumber(speed) && { speed }),
+      ...(isNumber(heading) && { heading }),
+      ...(isNumber(altitude) && { altitude }),
+    };
+    after(SILENCE_MS, () => geolocation.getCurrentPosition(onPosition, onError, options));
+    for (const listener of [...listeners]) listener.onPosition(last);
+  };
+  const onError = (error: GeolocationPositionError) => {
+    if (isResting) return;
+    appLog.warn('ui', 'geo position', { code: error.code });
+    tellTrouble(explain(error));
+    // A browser that was refused tells nothing more by itself.
+    after(RETRY_MS, () => {
+      rest();
+      if (listeners.size > 0) startReceiver();
+    });
+  };
+  const watch = geolocation.watchPosition(onPosition, onError, options);
   rest = () => {
-    clearTimeout(retry);
+    isResting = true;
+    clearTimeout(next);
     geolocation.clearWatch(watch);
   };
 }

@@ -10,7 +10,7 @@ import { findRoom, personBehind } from '../signals/people';
 import { GEO_NS, PEOPLE_GEO_SESSION, readNumber, readPlace, readSighting } from './elements';
 import { moveOn } from './movement';
 import { endSighting, noteSighting } from './people';
-import { changeSession, noteGeoAsk } from './session';
+import { changeSession, dropAnsweredAsk, noteGeoAsk } from './session';
 import { isFriend } from './sharing';
 import { type GeoPin, type GeoStatus, useGeoLink } from './state';
 
@@ -19,7 +19,11 @@ export function takeGeoControl(message: XmlElement, ageMs: number): void {
   const [element] = message.getChildElements().filter(({ attrs }) => attrs.xmlns === GEO_NS);
   const { from = '' } = message.attrs;
   const person = personBehind(from);
-  if (!element || !person || person === currentAccount().jid) return;
+  if (!element || !person) return;
+  if (person === currentAccount().jid) {
+    if (element.name === 'geo-ok') dropAnsweredAsk(element.attrs.session);
+    return;
+  }
   const { contacts } = useSession.getState();
   const contact = findContact(contacts, person);
   const room = findRoom(from)?.jid;

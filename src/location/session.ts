@@ -58,12 +58,28 @@ export function acceptGeoAsk(): void {
   if (session?.peer === ask.peer) changeSession({ id: ask.id, isOpen: true });
   else beginSession(ask.peer, ask.id);
   tell(geoElement('geo-ok', ask.id));
+  tellAnswered(ask);
 }
 
 export function dismissGeoAsk(): void {
   const { ask } = useGeoLink.getState();
-  if (ask) asks().refusedAt.set(ask.from, performance.now());
+  if (ask) {
+    asks().refusedAt.set(ask.from, performance.now());
+    tellAnswered(ask);
+  }
   showNextAsk();
+}
+
+/** The user's other devices ask too, until one of them has the answer. */
+function tellAnswered({ id }: GeoAsk): void {
+  sendGeoElement(currentAccount().jid, geoElement('geo-ok', id)).catch(() => {});
+}
+
+/** Another device of the user has the answer. */
+export function dropAnsweredAsk(id: string | undefined): void {
+  const { waiting } = asks();
+  for (const [from, ask] of waiting) if (ask.id === id) waiting.delete(from);
+  if (useGeoLink.getState().ask?.id === id) showNextAsk();
 }
 
 /** Puts somebody's question to the user, but not in the place of another that they are reading. */
@@ -113,6 +129,10 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
       last = position;
       showOwnPin(position);
       if (isFirst) send();
+    },
+    // Said again, the place would look like a new one.
+    onTrouble() {
+      last = null;
     },
   });
   const timer = setInterval(send, SEND_MS);

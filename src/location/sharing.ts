@@ -92,7 +92,11 @@ class Sharing {
     useGeoShare.setState({ hasFix: false, error: null });
     const stop = followPosition({
       onPosition: (position) => this.note(position),
-      onTrouble: (trouble) => useGeoShare.setState({ hasFix: false, error: errorText(trouble) }),
+      onTrouble: (trouble) => {
+        // Said again, the place would look like a new one.
+        this.last = null;
+        useGeoShare.setState({ hasFix: false, error: errorText(trouble) });
+      },
     });
     const timer = setInterval(() => void this.tellAll(), GEO_RESEND_MS);
     signal.addEventListener('abort', () => {

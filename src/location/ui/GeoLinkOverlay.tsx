@@ -118,7 +118,7 @@ function LinkCard({ session }: { session: GeoSession }) {
                 pin={pin}
                 name={nameOnMap(pin.person)}
                 note={noteOf(pin, now)}
-                onClick={() => map.centreOn(pin)}
+                onClick={() => (isPicking ? putMeeting(pin) : map.centreOn(pin))}
               />
             </MapSpot>
           ))}

@@ -136,6 +136,9 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
             ? `До ${nameOnMap(target.person)} по прямой: ${wayText(distanceMeters(own, target))}`
             : 'Нажмите человека с включённым GPS, чтобы проложить путь по прямой.'}
         </p>
+        {isSharing && (
+          <Button onClick={() => setGeoSharing(false)}>Больше не показывать моё место</Button>
+        )}
       </div>
     </>
   );

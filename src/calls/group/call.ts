@@ -258,7 +258,7 @@ export class GroupCall {
     const { signal } = this.life;
     const stops = [
       onMujiPresence((room, nick, said) => {
-        if (room === this.room && nick !== this.nick) this.notePresence(nick, said);
+        if (room === this.room) this.notePresence(nick, said);
       }),
       useSession.subscribe(({ conn, contacts }, before) => {
         if (conn !== before.conn) this.noteLine(conn === 'online');
@@ -276,7 +276,12 @@ export class GroupCall {
   }
 
   private notePresence(nick: string, said: CallPresence): void {
-    const { inCall, preparing, hasLeft, person } = said;
+    const { isSelf, inCall, preparing, hasLeft, person } = said;
+    if (isSelf) {
+      // While the line was gone somebody else may have taken the name of before.
+      if (inCall) this.nick = nick;
+      return;
+    }
     // Somebody else has taken the name of a device that has just vanished.
     if (inCall && person && person !== (this.members.get(nick)?.person ?? person)) this.drop(nick);
     const member = this.members.get(nick);

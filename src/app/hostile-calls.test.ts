@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { NS, xml } from '../chats/stanza';
+import { connectPeer, householdAccounts, startServer } from '../session/testing';
+import {
+  approveMembers,
+  createMucRoom,
+  inviteToRoom,
+  isMucSendReady,
+  leave,
+  logIn,
+  roomCallManager,
+  startClient,
+} from './testing/client';
+import { openClientFrame } from './testing/frame';
+
+const LIMIT = { timeout: 40_000, interval: 50 };
+
+beforeAll(startClient);
+afterAll(leave);
+
+it('goes on with somebody whose name another has taken while the line was gone', async () => {
+  const server = await startServer();
+  const { mama, papa, stranger: evil } = await householdAccounts(server);
+  const papas = await openClientFrame();
+  const link = await server.openLink();
+  await Promise.all([logIn({ ...mama, wsUrl: link.wsUrl }), papas.client.logIn(papa)]);
+  const room = await createMucRoom('Семья');
+  for (const { jid } of [papa, evil]) await inviteToRoom(room, jid);
+  await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  approveMembers(room);
+  papas.client.approveMembers(room);
+  const managers = [roomCallManager, papas.client.roomCallManager];
+  for (const manager of managers) await manager.join(room, { silent: true });
+  const heard = () =>
+    managers.map((manager) =>
+      manager.snapshot()?.peers.map(({ person, state }) => `${person} ${state}`),
+    );
+  const both = [[`${papa.jid} active`], [`${mama.jid} active`]];
+  await vi.waitFor(() => expect(heard()).toEqual(both), LIMIT);
+
+  const nick = roomCallManager.snapshot()?.myNick;
+  const phone = await connectPeer(evil);
+  await server.closeSessions(mama.user);
+  await link.cut();
+  await vi.waitFor(async () => expect(await server.sessions(mama.user)).toEqual([]), LIMIT);
+  await phone.send(xml('presence', { to: `${room}/${nick}` }, xml('x', { xmlns: NS.MUC })));
+  // The room answers in order.
+  const question = xml('iq', { type: 'get', to: room }, xml('query', { xmlns: NS.DISCO_INFO }));
+  await phone.iqCaller.request(question);
+  await link.restore();
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  await vi.waitFor(() => expect(heard()).toEqual(both), LIMIT);
+  await phone.stop();
+  papas.remove();
+});

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { inviteIntoCallRoom } from '../cabins/directory/call-room';
 import { encodeRoomInvite } from '../cabins/directory/invite';
 import { keptInvites } from '../cabins/directory/kept-invites';
 import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
@@ -7,8 +8,11 @@ import { unapprovedIn } from '../messaging/rooms/readers';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   cabinName,
+  callController,
+  contactOf,
   createMusicRoom,
   currentAccount,
+  inviteToRoom,
   isMucSendReady,
   knownCabins,
   leave,
@@ -53,6 +57,28 @@ it('says whose a cabin is that is called like another one', async () => {
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect(cabinName(room)).toBe('Мама · Kухня');
   mamas.remove();
+});
+
+it('takes a call only into a cabin in which nobody else listens', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  const { stranger: evil } = await householdAccounts();
+  const [mamas, olyas] = [await openClientFrame(), await openClientFrame()];
+  await Promise.all([logIn(papa), mamas.client.logIn(mama), olyas.client.logIn(olya)]);
+  await callController.startOutgoing(mama.jid, ['audio']);
+  const ringing = () => mamas.client.callController.current?.state;
+  await vi.waitFor(() => expect(ringing()).toBe('ringing'), LIMIT);
+  await mamas.client.callController.acceptIncoming();
+  await vi.waitFor(() => expect(callController.current?.state).toBe('active'), LIMIT);
+
+  const move = () => inviteIntoCallRoom(callController.current?.id ?? '', mama.jid, olya.jid);
+  const room = await move();
+  expect(await move()).toBe(room);
+  // As any of its people may.
+  await inviteToRoom(room, evil.jid);
+  await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(4), LIMIT);
+  expect(await move()).not.toBe(room);
+  await callController.hangup();
+  for (const { remove } of [mamas, olyas]) remove();
 });
 
 it('lets nobody fill the list with cabins', async () => {

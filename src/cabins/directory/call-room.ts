@@ -1,5 +1,7 @@
 import { callController } from '../../calls/controller';
+import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { isMucSendReady } from '../../messaging/rooms/standing';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
@@ -68,10 +70,14 @@ function requireCall(callId: string): void {
   if (id !== callId || state !== 'active') throw new Failure('call_over');
 }
 
-function isOf({ name, members }: Cabin, people: readonly BareJid[]): boolean {
+/** Whoever belongs to a cabin may have brought others in since. */
+function isOf({ jid, name, members }: Cabin, people: readonly BareJid[]): boolean {
+  const listeners = useSession.getState().getMucMemberBareJids(jid);
   return (
     name === CALL_CABIN_NAME &&
     members.length === people.length &&
-    people.every((person) => members.includes(person))
+    people.every((person) => members.includes(person)) &&
+    isMucSendReady(jid) &&
+    listeners.every((person) => people.includes(person))
   );
 }

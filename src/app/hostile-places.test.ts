@@ -1,15 +1,29 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { liveRoom } from '../chats/live-rooms';
+import { NS, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { setGeoDenied, setGeoSharing } from '../location/choice';
-import { startDevice } from '../omemo/testing/devices';
+import { setMembership } from '../messaging/rooms/invitations';
+import { startDevice, type TestDevice } from '../omemo/testing/devices';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
-import { leave, logIn, startClient } from './testing/client';
+import { createMusicRoom, leave, logIn, musicRoomManager, startClient } from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
 
-beforeAll(startClient);
-afterAll(leave);
+/** Who has heard where the user is. */
+const told = new Set<BareJid>();
+
+beforeEach(() => {
+  startClient();
+  told.clear();
+  const coords = { latitude: 55.75, longitude: 37.62, accuracy: 10 } as GeolocationCoordinates;
+  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((tell) => {
+    setTimeout(() => tell({ coords, timestamp: 0 } as GeolocationPosition));
+    return 1;
+  });
+});
+afterEach(leave);
 
 it('tells nobody where the user is whom they have excluded a moment before', async () => {
   const server = await sharedServer();
@@ -17,17 +31,7 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   await server.addContacts(mama.user, [{ jid: uncle.jid }]);
   await server.addContacts(uncle.user, [{ jid: mama.jid }]);
   const devices = [await startDevice(papa, 'phone'), await startDevice(uncle, 'phone')];
-  const told = new Set<BareJid>();
-  for (const { client, account } of devices) {
-    client.on('stanza', (stanza) => {
-      if (stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo') told.add(account.jid);
-    });
-  }
-  const coords = { latitude: 55.75, longitude: 37.62, accuracy: 10 } as GeolocationCoordinates;
-  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((tell) => {
-    setTimeout(() => tell({ coords, timestamp: 0 } as GeolocationPosition));
-    return 1;
-  });
+  devices.forEach(listen);
   await logIn(mama);
 
   setGeoSharing(true);
@@ -36,6 +40,33 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   for (const { account } of devices) setGeoDenied(account.jid, !told.has(account.jid));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect([...told]).toEqual(first);
-  setGeoSharing(false);
   for (const device of devices) await device.stop();
 });
+
+it('tells nobody in a cabin where the user is before the user has agreed to them', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const { stranger: uncle } = await householdAccounts();
+  const devices = [await startDevice(papa, 'phone'), await startDevice(stranger, 'phone')];
+  devices.forEach(listen);
+  await logIn(mama);
+  const room = await createMusicRoom('Кухня');
+  await setMembership(room, stranger.jid, 'member');
+  const enter = xml('presence', { to: `${room}/evil` }, xml('x', { xmlns: NS.MUC }));
+  await devices[1]?.client.send(enter);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
+  musicRoomManager.open(room);
+
+  // Then each person there is told alone.
+  setGeoDenied(uncle.jid, true);
+  setGeoSharing(true);
+  await vi.waitFor(() => expect(told).toContain(papa.jid), LIMIT);
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect([...told]).toEqual([papa.jid]);
+  for (const device of devices) await device.stop();
+});
+
+function listen({ client, account }: TestDevice): void {
+  client.on('stanza', (stanza) => {
+    if (stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo') told.add(account.jid);
+  });
+}

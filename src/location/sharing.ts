@@ -6,6 +6,7 @@ import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
+import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { useGeoChoice } from './choice';
@@ -73,7 +74,10 @@ function geoShareRecipients(): BareJid[] {
   // Whatever is said in a room all hear, so nobody may be there whom the user keeps out.
   const isOpen = inCabin.every((person) => person && !denied.includes(person));
   const rooms = cabin && (denied.length === 0 || isOpen) ? [cabin] : [];
-  const others = denied.length > 0 ? inCabin.flatMap((person) => person ?? []) : [];
+  // What goes to the room waits anyway until the user has agreed to all who are there.
+  const isKnown = (person: BareJid | null): person is BareJid =>
+    person !== null && cabin !== null && isApprovedRoomRecipient(account, cabin, person);
+  const others = denied.length > 0 ? inCabin.filter(isKnown) : [];
   const wanted = new Set([...rooms, ...people, ...others]);
   return [...wanted].filter((jid) => jid !== account && !denied.includes(jid));
 }

@@ -7,7 +7,14 @@ import { setMembership } from '../messaging/rooms/invitations';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
-import { createMusicRoom, leave, logIn, musicRoomManager, startClient } from './testing/client';
+import {
+  createMusicRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  musicRoomManager,
+  startClient,
+} from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -63,6 +70,27 @@ it('tells nobody in a cabin where the user is before the user has agreed to them
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect([...told]).toEqual([papa.jid]);
   for (const device of devices) await device.stop();
+});
+
+it('seals no place for somebody excluded who belongs to the cabin and is not there', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await startDevice(stranger, 'phone');
+  const types: unknown[] = [];
+  phone.client.on('stanza', ({ attrs, ...stanza }) => {
+    if (String(stanza.children).includes(CONTROL_NS)) types.push(attrs.type);
+  });
+  await startDevice(papa, 'phone').then((device) => device.stop());
+  await logIn(mama);
+  const room = await createMusicRoom('Кухня');
+  for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
+  const enter = xml('presence', { to: `${room}/uncle` }, xml('x', { xmlns: NS.MUC }));
+  await phone.client.send(enter);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
+  musicRoomManager.open(room);
+  setGeoDenied(papa.jid, true);
+  setGeoSharing(true);
+  await vi.waitFor(() => expect(types).toEqual(['chat']), LIMIT);
+  await phone.stop();
 });
 
 function listen({ client, account }: TestDevice): void {

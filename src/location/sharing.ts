@@ -65,14 +65,15 @@ export async function endLiveSharing(): Promise<void> {
 
 /** Who is told where the user is. */
 function geoShareRecipients(): BareJid[] {
-  const { contacts } = useSession.getState();
+  const { contacts, getMucMemberBareJids } = useSession.getState();
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();
   const people = contacts.filter(isFriend).map(({ jid }) => jid);
   const occupants = cabin ? [...liveRoom(cabin).occupants.values()] : [];
   const inCabin = occupants.filter((person) => person !== account);
-  // Whatever is said in a room all hear, so nobody may be there whom the user keeps out.
-  const isOpen = inCabin.every((person) => person && !denied.includes(person));
+  // What goes to a room is sealed for all who belong to it, there or not.
+  const readers = cabin ? getMucMemberBareJids(cabin) : [];
+  const isOpen = inCabin.every(Boolean) && !readers.some((person) => denied.includes(person));
   const rooms = cabin && (denied.length === 0 || isOpen) ? [cabin] : [];
   // What goes to the room waits anyway until the user has agreed to all who are there.
   const isKnown = (person: BareJid | null): person is BareJid =>

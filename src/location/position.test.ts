@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('asks a receiver that has fallen silent, and says when it no longer knows the place', async () => {
+it('listens anew to a silent receiver, and says when it no longer knows the place', async () => {
   const heard: string[] = [];
   stop = followPosition({
     onPosition: () => heard.push('here'),
@@ -24,6 +24,12 @@ it('asks a receiver that has fallen silent, and says when it no longer knows the
   });
   await vi.advanceTimersByTimeAsync(45_000);
   expect(heard).toEqual(['here', 'here', 'here']);
+  await vi.advanceTimersByTimeAsync(12_000);
+  // Whoever comes late waits for nothing.
+  const stopSecond = followPosition({ onPosition: () => heard.push('here too') });
+  await vi.advanceTimersByTimeAsync(0);
+  stopSecond();
+  expect(heard.splice(3)).toEqual(['here', 'here too']);
   receiver.isInTunnel = true;
   await vi.advanceTimersByTimeAsync(20_000);
   expect(heard.splice(0)).toEqual(['here', 'here', 'here', 'gps_lost']);
@@ -32,16 +38,13 @@ it('asks a receiver that has fallen silent, and says when it no longer knows the
   expect(heard).toEqual(['here']);
 });
 
-/** Like those of computers that stand still: it tells of the first place, and then only who asks. */
+/** Like those of computers that stand still: it tells of a place once, to whoever begins to listen. */
 function makeReceiver() {
   const fake = {
     isInTunnel: false,
-    getCurrentPosition(onPosition: PositionCallback, onError: PositionErrorCallback): void {
+    watchPosition(onPosition: PositionCallback, onError: PositionErrorCallback): number {
       if (fake.isInTunnel) onError({ code: 2 } as GeolocationPositionError);
       else onPosition({ coords: HOME } as GeolocationPosition);
-    },
-    watchPosition(onPosition: PositionCallback, onError: PositionErrorCallback): number {
-      fake.getCurrentPosition(onPosition, onError);
       return 1;
     },
     clearWatch() {},

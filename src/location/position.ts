@@ -6,7 +6,7 @@ import type { Fix } from './movement';
 const FIRST_FIX_LIMIT_MS = 15_000;
 /** So old may a place be that somebody new begins with. */
 const FRESH_MS = 10_000;
-/** Receivers tell only of a change: whether one that is silent still works, it has to be asked. */
+/** Some receivers tell only of a change: whether a silent one still works shows when it begins anew. */
 const SILENCE_MS = 20_000;
 /** A receiver that was switched off, or forbidden, may be back. */
 const RETRY_MS = 15_000;
@@ -37,6 +37,7 @@ export function followPosition(listener: Listener): () => void {
     if (!listeners.has(listener)) return;
     if (!isAwake) startReceiver();
     else if (last && serverNow() - last.ts < FRESH_MS) listener.onPosition(last);
+    else if (last) beginAnew();
   });
   return () => {
     if (!listeners.delete(listener) || listeners.size > 0) return;
@@ -72,6 +73,11 @@ export function findPosition(life: AbortSignal): Promise<Position> {
   });
 }
 
+function beginAnew(): void {
+  rest();
+  startReceiver();
+}
+
 function startReceiver(): void {
   const { geolocation } = navigator;
   isAwake = true;
@@ -81,15 +87,11 @@ function startReceiver(): void {
     return;
   }
   let next: ReturnType<typeof setTimeout> | undefined;
-  let isResting = false;
-  const options = { enableHighAccuracy: true, maximumAge: 3000, timeout: FIRST_FIX_LIMIT_MS };
-  const after = (delayMs: number, action: () => void) => {
+  const beginAnewAfter = (delayMs: number) => {
     clearTimeout(next);
-    next = setTimeout(action, delayMs);
+    next = setTimeout(beginAnew, delayMs);
   };
   const onPosition = ({ coords }: GeolocationPosition) => {
-    // What was asked for may be answered late.
-    if (isResting) return;
     const { latitude: lat, longitude: lon, speed, heading, accuracy, altitude } = coords;
     last = {
       ...{ lat, lon, ts: serverNow(), accuracy },
@@ -97,22 +99,21 @@ function startReceiver(): void {
       ...(isNumber(heading) && { heading }),
       ...(isNumber(altitude) && { altitude }),
     };
-    after(SILENCE_MS, () => geolocation.getCurrentPosition(onPosition, onError, options));
+    beginAnewAfter(SILENCE_MS);
     for (const listener of [...listeners]) listener.onPosition(last);
   };
   const onError = (error: GeolocationPositionError) => {
-    if (isResting) return;
     appLog.warn('ui', 'geo position', { code: error.code });
     tellTrouble(explain(error));
     // A browser that was refused tells nothing more by itself.
-    after(RETRY_MS, () => {
-      rest();
-      if (listeners.size > 0) startReceiver();
-    });
+    beginAnewAfter(RETRY_MS);
   };
-  const watch = geolocation.watchPosition(onPosition, onError, options);
+  const watch = geolocation.watchPosition(onPosition, onError, {
+    enableHighAccuracy: true,
+    maximumAge: 3000,
+    timeout: FIRST_FIX_LIMIT_MS,
+  });
   rest = () => {
-    isResting = true;
     clearTimeout(next);
     geolocation.clearWatch(watch);
   };

@@ -3,8 +3,10 @@ import { liveRoom } from '../chats/live-rooms';
 import { NS, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { setGeoDenied, setGeoSharing } from '../location/choice';
+import { openGeo, setGeoSessionSharing } from '../location/session';
 import { setMembership } from '../messaging/rooms/invitations';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
+import { removeFromRoster } from '../session/roster';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
 import {
@@ -90,6 +92,22 @@ it('seals no place for somebody excluded who belongs to the cabin and is not the
   setGeoDenied(papa.jid, true);
   setGeoSharing(true);
   await vi.waitFor(() => expect(types).toEqual(['chat']), LIMIT);
+  await phone.stop();
+});
+
+it('tells nobody anything more whom the user has taken off their list', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  listen(phone);
+  await logIn(mama);
+  openGeo(papa.jid);
+  await setGeoSessionSharing(true);
+  await vi.waitFor(() => expect(told.size).toBe(1), LIMIT);
+  await removeFromRoster(papa.jid);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  told.clear();
+  await new Promise((resolve) => setTimeout(resolve, 7_000));
+  expect(told.size).toBe(0);
   await phone.stop();
 });
 

@@ -1,6 +1,9 @@
 import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
+import { findContact, isRoom } from '../chats/contact-list';
 import { withEntry } from '../chats/live-rooms';
 import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -11,6 +14,7 @@ import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
 import { findPosition, followPosition, type Position } from './position';
+import { isFriend } from './sharing';
 import { type GeoAsk, type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
 
 const SEND_MS = 6000;
@@ -27,10 +31,20 @@ const asks = perAccount(() => ({
 /** The user's own place in the session; it ends when they switch it off, or with the session. */
 let sharing: AbortController | null = null;
 
-whileLoggedIn(() => () => {
-  sharing?.abort();
-  sharing = null;
-  useGeoLink.setState({ session: null, ask: null });
+whileLoggedIn(() => {
+  const stopFollowing = useSession.subscribe(({ contacts }, before) => {
+    const { session } = useGeoLink.getState();
+    if (!session || contacts === before.contacts) return;
+    const wasListed = isListed(before.contacts, session.peer);
+    // Whoever was taken off the list sees the user no longer, nor does a group that they have left.
+    if (wasListed && !isListed(contacts, session.peer)) endSession();
+  });
+  return () => {
+    stopFollowing();
+    sharing?.abort();
+    sharing = null;
+    useGeoLink.setState({ session: null, ask: null });
+  };
 });
 
 /** Shows the map with a person or a group, and asks them to look at it too. */
@@ -185,9 +199,19 @@ export function changeSession(changes: Partial<GeoSession>): void {
   if (session) useGeoLink.setState({ session: { ...session, ...changes } });
 }
 
-function beginSession(peer: BareJid, id: string): void {
-  // Whoever was on the map before must not see the user go on.
+function isListed(contacts: readonly Contact[], peer: BareJid): boolean {
+  const contact = findContact(contacts, peer);
+  return contact !== undefined && (isRoom(contact) || isFriend(contact));
+}
+
+/** Whoever was on the map must not see the user go on. */
+function endSession(): void {
   void endGeoSharing();
+  useGeoLink.setState({ session: null });
+}
+
+function beginSession(peer: BareJid, id: string): void {
+  endSession();
   useGeoLink.setState({
     session: {
       ...{ peer, id, isOpen: true, isSharing: false, status: '', meet: null },

@@ -1,6 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
+import { nameAmong } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import type { Contact, MucMember } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -23,8 +24,9 @@ export function useOwnPeople(members: readonly MucMember[] = []): readonly Perso
     const people = [...contacts, ...members.filter(({ jid }) => jid !== own)];
     return new Map(people.map(({ jid }) => [jid, chatName(jid)]));
   });
-  return [...names]
-    .map(([jid, name]) => ({ jid, name }))
+  const people = [...names].map(([jid, name]) => ({ jid, name }));
+  return people
+    .map((person) => ({ ...person, name: nameAmong(person, people) }))
     .sort((a, b) => compareNames(a.name, b.name));
 }
 

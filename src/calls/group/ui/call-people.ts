@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact } from '../../../chats/contact-list';
+import { nameAmong } from '../../../chats/namesakes';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
 import type { CabinPresence } from '../cabin-state';
@@ -25,10 +26,14 @@ export interface CallPerson extends RoomCallPeer {
 /** The others in the call, in its order. */
 export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
   const own = useSession((session) => session.jid);
-  const read = () =>
-    peers.map(({ nick, person }) =>
-      person && person === own ? 'Вы' : personName(nick, person, useSession.getState().contacts),
-    );
+  const read = () => {
+    const { contacts } = useSession.getState();
+    const people = peers.map(({ nick, person: jid }) => ({
+      jid,
+      name: jid && jid === own ? 'Вы' : personName(nick, jid, contacts),
+    }));
+    return people.map((person) => nameAmong(person, people));
+  };
   // Both stores have a say in it.
   useChatPrefs(useShallow(read));
   const names = useSession(useShallow(read));

@@ -29,7 +29,7 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
   const content = (
     <>
       <span className="cabin-planet">
-        <PlanetAvatar name={name} jid={person ?? undefined} size={44} />
+        <PlanetAvatar name={name} jid={person ?? undefined} />
         <CabinPicture member={member} />
         {isSpeaking && <SpeakingBars />}
       </span>

@@ -42,6 +42,7 @@ export function countNotices(person: BareJid): number {
 async function leadAfterCall(room: BareJid): Promise<void> {
   const { isCurrent } = currentAccount();
   if (!(await isTalkMoved(room)) || !isCurrent() || !noticeOf(room)) return;
+  removeToast(topicOf(room));
   const isWanted = await offer('Разговор продолжается в каюте. Войти?', 'Войти');
   if (!isCurrent()) return;
   noteSeen(room);

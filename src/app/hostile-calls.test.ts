@@ -1,5 +1,9 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
+import { omemoManager } from '../omemo/manager';
+import { omemoPlan } from '../omemo/plan';
+import { setDeviceTrust } from '../omemo/trust';
+import { runSteps } from '../platform/steps';
 import { connectPeer, householdAccounts, startServer } from '../session/testing';
 import {
   approveMembers,
@@ -51,5 +55,32 @@ it('goes on with somebody whose name another has taken while the line was gone',
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   await vi.waitFor(() => expect(heard()).toEqual(both), LIMIT);
   await phone.stop();
+  papas.remove();
+});
+
+it('ends for a device that the user trusts no more', async () => {
+  const { mama, papa } = await householdAccounts();
+  const papas = await openClientFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(papas.client.isMucSendReady(room)).toBe(true), LIMIT);
+  approveMembers(room);
+  papas.client.approveMembers(room);
+  const managers = [roomCallManager, papas.client.roomCallManager];
+  for (const manager of managers) await manager.join(room, { silent: true });
+  const states = () => managers.map((manager) => manager.snapshot()?.peers[0]?.state);
+  await vi.waitFor(() => expect(states()).toEqual(['active', 'active']), LIMIT);
+
+  const taken = vi.spyOn(RTCPeerConnection.prototype, 'setRemoteDescription');
+  for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
+    setDeviceTrust(papa.jid, deviceId, 'untrusted');
+  }
+  await runSteps(omemoPlan.trustChanged);
+  await vi.waitFor(() => expect(states()[0]).toBe('failed'), LIMIT);
+  // He calls anew, and whoever took that would open a way for his own voice.
+  await new Promise((resolve) => setTimeout(resolve, 10_000));
+  expect(states()[0]).toBe('failed');
+  expect(taken).not.toHaveBeenCalled();
   papas.remove();
 });

@@ -5,6 +5,7 @@ import { keptInvites } from '../cabins/directory/kept-invites';
 import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
 import type { BareJid } from '../common/jid';
 import { unapprovedIn } from '../messaging/rooms/readers';
+import { storedText } from '../platform/stored-text';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   cabinName,
@@ -38,6 +39,15 @@ it('lets nobody rename a cabin of others by an invitation, nor be heard there by
 
   await take(evil.jid, room, 'Только мы двое');
   expect(cabinName(room)).toBe('Кухня');
+  // A new device has the cabin from the bookmarks, without its name.
+  await leave();
+  for (const part of ['Key', 'Blob']) {
+    storedText.write(`orvanta.room.catalog${part}.v2:${papa.jid}`, null);
+  }
+  await logIn(papa);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  await take(evil.jid, room, 'Только мы двое');
+  expect(cabinName(room)).toBe('Каюта');
 
   await mamas.client.inviteToRoom(room, evil.jid);
   await vi.waitFor(() => expect(unapprovedIn(room)).toEqual([evil.jid]), LIMIT);

@@ -1,17 +1,28 @@
 import type { BareJid } from '../common/jid';
 import { currentAccount } from './account';
 import { addressName } from './chat-names';
+import { useChatPrefs } from './chat-prefs';
+import { isRoom } from './contact-list';
+import { useSession } from './store';
 
-interface Named {
-  jid: BareJid | null;
-  name: string;
+/** The names that several of the user's people have, and what they were read from. */
+let read: { from: readonly unknown[]; names: ReadonlySet<string> } = { from: [], names: new Set() };
+
+/** What the user calls somebody, with the address where others are called so too. */
+export function distinctName(name: string, jid: BareJid | null): string {
+  if (!jid || !sharedNames().has(name)) return name;
+  const address = addressName(jid, currentAccount().jid);
+  return address === name ? name : `${name} · ${address}`;
 }
 
-/** What somebody is called beside these people: whoever has a namesake there comes with the address. */
-export function nameAmong({ jid, name }: Named, people: readonly Named[]): string {
-  const isShared = people.some(
-    (other) => other.jid !== jid && other.name.toLowerCase() === name.toLowerCase(),
-  );
-  const address = jid && isShared ? addressName(jid, currentAccount().jid) : name;
-  return address === name ? name : `${name} · ${address}`;
+function sharedNames(): ReadonlySet<string> {
+  const { contacts } = useSession.getState();
+  const { byJid, get } = useChatPrefs.getState();
+  if (read.from[0] === contacts && read.from[1] === byJid) return read.names;
+  const names = contacts
+    .filter((contact) => !isRoom(contact))
+    .map(({ jid, name }) => get(jid).nickname || name);
+  const shared = names.filter((name, index) => names.indexOf(name) < index);
+  read = { from: [contacts, byJid], names: new Set(shared) };
+  return read.names;
 }

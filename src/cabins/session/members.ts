@@ -3,7 +3,7 @@ import { useRoomCall } from '../../calls/group/manager';
 import { callLineText } from '../../calls/group/ui/call-people';
 import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
-import { nameAmong } from '../../chats/namesakes';
+import { distinctName } from '../../chats/namesakes';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -113,7 +113,7 @@ function readMember(nick: string): CabinMember {
   const device = person && deviceOf(nick, person);
   return {
     ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
-    name: nameAmong(named(nick), presentNicks().map(named)),
+    name: distinctName(nameOf(nick), person),
     ...(device && { device }),
     ...(peer && (peer.isLost || peer.state !== 'active') && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
@@ -137,10 +137,6 @@ function nameOf(nick: string): string {
   const { jid: account, contacts } = useSession.getState();
   const person = personBehind(nick);
   return person === account ? 'Вы' : personName(nick, person, contacts);
-}
-
-function named(nick: string) {
-  return { jid: personBehind(nick), name: nameOf(nick) };
 }
 
 function isInVoice(nick: string): boolean {

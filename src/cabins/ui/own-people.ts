@@ -1,7 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
-import { nameAmong } from '../../chats/namesakes';
+import { distinctName } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import type { Contact, MucMember } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -22,11 +22,10 @@ export function useOwnPeople(members: readonly MucMember[] = []): readonly Perso
     const contacts = useSession.getState().contacts.filter(isOffered);
     const own = currentAccount().jid;
     const people = [...contacts, ...members.filter(({ jid }) => jid !== own)];
-    return new Map(people.map(({ jid }) => [jid, chatName(jid)]));
+    return new Map(people.map(({ jid }) => [jid, distinctName(chatName(jid), jid)]));
   });
-  const people = [...names].map(([jid, name]) => ({ jid, name }));
-  return people
-    .map((person) => ({ ...person, name: nameAmong(person, people) }))
+  return [...names]
+    .map(([jid, name]) => ({ jid, name }))
     .sort((a, b) => compareNames(a.name, b.name));
 }
 

@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact } from '../../../chats/contact-list';
-import { nameAmong } from '../../../chats/namesakes';
+import { distinctName } from '../../../chats/namesakes';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
 import type { CabinPresence } from '../cabin-state';
@@ -28,11 +28,9 @@ export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
   const own = useSession((session) => session.jid);
   const read = () => {
     const { contacts } = useSession.getState();
-    const people = peers.map(({ nick, person: jid }) => ({
-      jid,
-      name: jid && jid === own ? 'Вы' : personName(nick, jid, contacts),
-    }));
-    return people.map((person) => nameAmong(person, people));
+    return peers.map(({ nick, person }) =>
+      person && person === own ? 'Вы' : distinctName(personName(nick, person, contacts), person),
+    );
   };
   // Both stores have a say in it.
   useChatPrefs(useShallow(read));

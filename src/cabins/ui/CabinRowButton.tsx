@@ -15,9 +15,11 @@ import { openCabinView } from './open-cabin-view';
 import { openChat, useUnreadIn } from './open-chat';
 import './CabinRowButton.css';
 
+const HIDDEN = 'Кто там, видно изнутри';
+
 /** One cabin of the list. Whoever comes or goes there redraws its own row only. */
 export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
-  const { name, inVoice, here, joining, mine } = useCabinRow(room);
+  const { name, inVoice, here, joining, mine, isHidden } = useCabinRow(room);
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
@@ -49,7 +51,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             <b title={name}>{name}</b>
             {note && <i>{note}</i>}
           </span>
-          <small>{notice ?? memberPreview(inVoice)}</small>
+          <small>{notice ?? (isHidden ? HIDDEN : memberPreview(inVoice))}</small>
         </span>
         {unread > 0 && (
           <span className="cabin-row-unread" role="img" aria-label={`непрочитанных: ${unread}`}>

@@ -30,3 +30,14 @@ it('puts a question to the user once, and none in the place of another', () => {
   dismissGeoAsk();
   expect(asking()).toBeUndefined();
 });
+
+it('stops asking when another device of the user has the answer, and for nobody else', () => {
+  const take = (from: string, name: 'geo-ask' | 'geo-ok') =>
+    takeGeoControl(xml('message', { from }, geoElement(name, 'g2')), 0);
+  const isAsking = () => useGeoLink.getState().ask !== null;
+  take(`${PAPA}/phone`, 'geo-ask');
+  take(`${OLYA}/phone`, 'geo-ok');
+  expect(isAsking()).toBe(true);
+  take('mama@household.test/phone', 'geo-ok');
+  expect(isAsking()).toBe(false);
+});

@@ -19,7 +19,7 @@ import { refresh } from './upkeep';
 import { comeIn } from './way-in';
 
 /** What the user does with their cabins. Whatever fails is thrown, with words for them. */
-export const cabinDirectory = { refresh, create, invite, join, leave, remove };
+export const cabinDirectory = { refresh, create, invite, join, leave, quit, remove };
 
 interface NewCabin {
   pin: string;
@@ -67,6 +67,13 @@ async function join(room: BareJid): Promise<boolean> {
 
 async function leave(): Promise<void> {
   await musicRoomManager.close();
+}
+
+/** Takes a cabin that somebody else has made from the user's list, on all their devices. */
+async function quit(room: BareJid): Promise<void> {
+  const { sameAccount } = sessionGuard();
+  const question = `Убрать каюту «${cabinName(room)}» из своего списка? Вернуться можно, когда вас позовут снова.`;
+  if ((await askFirst(question, 'Убрать')) && sameAccount()) await forgetCabin(room);
 }
 
 /** Deletes a cabin for everybody. false when the user doesn't want it after all. */

@@ -37,6 +37,12 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
       onClick: () => void attempt(() => cabinDirectory.remove(room)),
     });
   }
+  if (!mine) {
+    items.push({
+      ...{ id: 'quit', icon: 'close', label: 'Убрать из списка', danger: true },
+      onClick: () => void attempt(() => cabinDirectory.quit(room)),
+    });
+  }
   return (
     <>
       <button

@@ -61,9 +61,9 @@ it('says whose a cabin is that is called like another one', async () => {
   const mamas = await openClientFrame();
   await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
   await createMusicRoom('Кухня');
-  // With a Latin K.
+  // With a Latin K, and a mark that turns the direction of reading.
   const room = await mamas.client.createMusicRoom('Kухня');
-  await mamas.client.inviteToCabin(room, 'Kухня', papa.jid);
+  await mamas.client.inviteToCabin(room, '\u202eKухня', papa.jid);
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect(cabinName(room)).toBe('Мама · Kухня');
   mamas.remove();

@@ -2,6 +2,7 @@ import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
+import { leaveMuc } from '../../messaging/rooms/join';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -86,8 +87,13 @@ async function remove(room: BareJid): Promise<boolean> {
   if (musicRoomManager.activeRoom === room) await musicRoomManager.close();
   try {
     if (!sameAccount()) return false;
-    if (isOwner) await destroyMusicRoom(room, 'Каюту удалил создатель');
-    else await destroyCabinAsHead(room);
+    if (isOwner) {
+      await destroyMusicRoom(room, 'Каюту удалил создатель');
+    } else {
+      // Or the room would tell the user what they are doing.
+      await leaveMuc(room);
+      await destroyCabinAsHead(room);
+    }
   } catch (error) {
     if (!sameAccount()) return false;
     appLog.warn('room', 'cabin delete failed', { room, error });

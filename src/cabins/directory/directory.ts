@@ -1,4 +1,5 @@
 import { chatName } from '../../chats/chat-name';
+import { distinctName } from '../../chats/namesakes';
 import type { BareJid } from '../../common/jid';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
@@ -108,7 +109,7 @@ async function remove(room: BareJid): Promise<boolean> {
 }
 
 function tellWhoIsMissing(people: readonly BareJid[], isOnline: boolean): void {
-  const names = people.map(chatName).join(', ');
+  const names = people.map((one) => distinctName(chatName(one), one)).join(', ');
   const when = isOnline ? 'там войдут в Orvanta' : 'вернётся связь';
   const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда ${when}.`;
   showToast(text, { sticky: true });

@@ -3,10 +3,11 @@ import { inviteIntoCallRoom } from '../cabins/directory/call-room';
 import { encodeRoomInvite } from '../cabins/directory/invite';
 import { keptInvites } from '../cabins/directory/kept-invites';
 import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
-import type { BareJid } from '../common/jid';
+import { NS, xml } from '../chats/stanza';
+import { type BareJid, bareJid } from '../common/jid';
 import { unapprovedIn } from '../messaging/rooms/readers';
 import { storedText } from '../platform/stored-text';
-import { householdAccounts, sharedServer } from '../session/testing';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   cabinName,
   callController,
@@ -67,6 +68,26 @@ it('says whose a cabin is that is called like another one', async () => {
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect(cabinName(room)).toBe('Мама · Kухня');
   mamas.remove();
+});
+
+it('shows no name that somebody has hidden in the address of a cabin', async () => {
+  const { mama, papa } = await householdAccounts();
+  await logIn(papa);
+  const evil = await connectPeer(mama);
+  const room = bareJid(`music-кухня@groups.${mama.domain}`);
+  await evil.send(xml('presence', { to: `${room}/mama` }, xml('x', { xmlns: NS.MUC })));
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' });
+  const member = xml('item', { affiliation: 'member', jid: papa.jid });
+  for (const query of [
+    xml('query', { xmlns: NS.MUC_OWNER }, form),
+    xml('query', { xmlns: NS.MUC_ADMIN }, member),
+  ]) {
+    await evil.iqCaller.request(xml('iq', { type: 'set', to: room }, query));
+  }
+  await take(mama.jid, room, '\u200b');
+  expect(knownCabins()).toEqual([room]);
+  expect(cabinName(room)).toBe('Каюта');
+  await evil.stop();
 });
 
 it('takes a call only into a cabin in which nobody else listens', async () => {

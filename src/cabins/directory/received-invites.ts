@@ -8,6 +8,7 @@ import { isNameTaken } from '../../chats/taken-names';
 import type { MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
+import { oneLine } from '../../common/text';
 import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
 import { fetchRoomName } from '../../messaging/rooms/configuration';
 import { isExpected } from '../../messaging/rooms/join';
@@ -145,8 +146,11 @@ async function follow(
 
 /** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
 function titleOf({ room, name, sender }: RoomInvite): string {
-  const isTaken = sender !== currentAccount().jid && isNameTaken(name, room, useSession.getState());
-  return isTaken ? `${chatName(sender)} · ${name}` : name;
+  // Without one the list would show what its maker has written into the address.
+  const title = oneLine(name) || NEUTRAL_CABIN_NAME;
+  const isOwn = sender === currentAccount().jid;
+  const isTaken = !isOwn && isNameTaken(title, room, useSession.getState());
+  return isTaken ? `${chatName(sender)} · ${title}` : title;
 }
 
 /** The sender's rights in a cabin that is on the list already; "" for somebody from outside. */

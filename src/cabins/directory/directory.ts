@@ -74,7 +74,7 @@ async function leave(): Promise<void> {
 /** Takes a cabin that somebody else has made from the user's list, on all their devices. */
 async function quit(room: BareJid): Promise<void> {
   const { sameAccount } = sessionGuard();
-  const question = `Убрать каюту «${cabinName(room)}» из своего списка? Вернуться можно, когда вас позовут снова.`;
+  const question = `Убрать каюту «${cabinName(room)}» из своего списка?\nВернуться можно, когда вас позовут снова.`;
   if ((await askFirst(question, 'Убрать')) && sameAccount()) await forgetCabin(room);
 }
 

@@ -3,6 +3,7 @@ import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { menuEvents } from '../../kit/long-press';
 import { badgeText } from '../../kit/unread-badge';
+import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Icon } from '../../visuals/icons';
 import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
@@ -37,7 +38,8 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
       onClick: () => void attempt(() => cabinDirectory.remove(room)),
     });
   }
-  if (!mine) {
+  // Until the room has told, the user may be its owner.
+  if (!mine && myMucAffiliation(room) !== '') {
     items.push({
       ...{ id: 'quit', icon: 'close', label: 'Убрать из списка', danger: true },
       onClick: () => void attempt(() => cabinDirectory.quit(room)),

@@ -128,6 +128,23 @@ it('makes a cabin only with a name and four digits, and keeps what was typed aft
   expect(create).toHaveBeenLastCalledWith('Гостиная', { pin: '1234', see: [PAPA] });
 });
 
+it('lets guests take a cabin from their list, and nobody of whom the room has told nothing yet', async () => {
+  const remove = { name: 'Убрать из списка' };
+  const quit = vi.spyOn(cabinDirectory, 'quit').mockResolvedValue();
+  show();
+  await button(/^Гостиная/).click({ button: 'right' });
+  await expect.element(page.getByRole('menuitem', { name: 'Войти' })).toBeVisible();
+  expect(page.getByRole('menuitem', remove).elements()).toEqual([]);
+  back();
+  useSession.getState().setMucMembers(LIVING_ROOM, [
+    { jid: ME, affiliation: 'member' },
+    { jid: PAPA, affiliation: 'owner' },
+  ]);
+  await button(/^Гостиная/).click({ button: 'right' });
+  await page.getByRole('menuitem', remove).click();
+  expect(quit).toHaveBeenCalledWith(LIVING_ROOM);
+});
+
 it('gives access back to whom it was taken from when the server refuses', async () => {
   talk();
   useSession.getState().setMucMembers(LIVING_ROOM, [

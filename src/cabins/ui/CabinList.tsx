@@ -9,6 +9,7 @@ import { type CabinDraft, CabinForm } from './CabinForm';
 import { CabinPort } from './CabinPort';
 import { CabinRowButton } from './CabinRowButton';
 import { CABIN_HELP_TEXT, cabinCountText, cabinVoiceSummary } from './cabin-texts';
+import { useSteadyOrder } from './steady-order';
 import { takeFocus } from './take-focus';
 import './CabinList.css';
 
@@ -20,6 +21,7 @@ interface CabinListProps {
 /** The doors to the user's cabins. Where people talk, there is light behind the port. */
 export function CabinList({ draft, onDraft }: CabinListProps) {
   const rooms = useCabinRows();
+  const { shown, events } = useSteadyOrder(rooms);
   return (
     <section className="cabins">
       <header>
@@ -37,8 +39,8 @@ export function CabinList({ draft, onDraft }: CabinListProps) {
       <CabinHero count={rooms.length} />
       {draft.isOpen && <CabinForm draft={draft} onChange={onDraft} />}
       {rooms.length > 0 ? (
-        <ul aria-label="Каюты">
-          {rooms.map((room) => (
+        <ul aria-label="Каюты" {...events}>
+          {shown.map((room) => (
             <li key={room}>
               <CabinRowButton room={room} />
             </li>

@@ -128,6 +128,26 @@ it('makes a cabin only with a name and four digits, and keeps what was typed aft
   expect(create).toHaveBeenLastCalledWith('Гостиная', { pin: '1234', see: [PAPA] });
 });
 
+it('leads into one cabin with a double click, though that one comes first then', async () => {
+  const join = vi.spyOn(cabinDirectory, 'join').mockImplementation(async (room) => {
+    const calm = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
+    flushSync(() => useOpenCabin.setState({ cabin: { room, voice: 'joining', ...calm } }));
+    return true;
+  });
+  show();
+  const names = () =>
+    page
+      .getByRole('listitem')
+      .elements()
+      .map(({ textContent }) => textContent);
+  const [, second] = page.getByRole('listitem').elements();
+  expect(names()[1]).toContain('Дача');
+  if (second) await userEvent.dblClick(second);
+  expect(join.mock.calls).toEqual([[DACHA]]);
+  back();
+  await vi.waitFor(() => expect(names()[0]).toContain('Дача'));
+});
+
 it('lets guests take a cabin from their list, and nobody of whom the room has told nothing yet', async () => {
   const remove = { name: 'Убрать из списка' };
   const quit = vi.spyOn(cabinDirectory, 'quit').mockResolvedValue();

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { NS, xml } from '../chats/stanza';
+import { MUJI_NS } from '../calls/group/presence';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import { omemoManager } from '../omemo/manager';
 import { omemoPlan } from '../omemo/plan';
+import { startDevice } from '../omemo/testing/devices';
 import { setDeviceTrust } from '../omemo/trust';
 import { runSteps } from '../platform/steps';
 import { connectPeer, householdAccounts, startServer } from '../session/testing';
@@ -83,4 +85,34 @@ it('ends for a device that the user trusts no more', async () => {
   expect(states()[0]).toBe('failed');
   expect(taken).not.toHaveBeenCalled();
   papas.remove();
+});
+
+it('calls nobody anew each time who comes and goes all the time', async () => {
+  const { mama, papa } = await householdAccounts();
+  const evil = await startDevice(papa, 'phone');
+  await logIn(mama);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  approveMembers(room);
+  // The one with the higher name calls.
+  const to = `${room}/A`;
+  const show = (...more: XmlElement[]) => evil.client.send(xml('presence', { to }, more));
+  await show(xml('x', { xmlns: NS.MUC }));
+  await roomCallManager.join(room, { silent: true });
+  let calls = 0;
+  evil.client.on('stanza', (stanza) => {
+    calls += stanza.is('iq') && stanza.attrs.type === 'set' ? 1 : 0;
+  });
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  for (let round = 0; round < 30; round++) {
+    await show(xml('muji', { xmlns: MUJI_NS }));
+    await pause(50);
+    await show();
+    await pause(20);
+  }
+  expect(calls).toBeLessThanOrEqual(5);
+  await show(xml('muji', { xmlns: MUJI_NS }));
+  const before = calls;
+  await vi.waitFor(() => expect(calls).toBeGreaterThan(before), LIMIT);
+  await evil.stop();
 });

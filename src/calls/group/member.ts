@@ -104,9 +104,9 @@ export class Member {
     return this.options.person;
   }
 
-  /** He shows in the call, and is to be heard. */
-  meet(): void {
-    if (this.options.leads) this.call();
+  /** He shows in the call, and is to be heard; if that lasts, where he comes and goes. */
+  meet(isRestless = false): void {
+    if (this.options.leads && !isRestless) this.call();
     else this.timers.start('call', HIS_CALL_MS, () => this.call());
   }
 

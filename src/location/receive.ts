@@ -8,10 +8,10 @@ import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
 import { findRoom, personBehind } from '../signals/people';
 import { GEO_NS, PEOPLE_GEO_SESSION, readNumber, readPlace, readSighting } from './elements';
+import { isFriend } from './friends';
 import { moveOn } from './movement';
 import { endSighting, noteSighting } from './people';
 import { changeSession, dropAnsweredAsk, noteGeoAsk } from './session';
-import { isFriend } from './sharing';
 import { type GeoPin, type GeoStatus, useGeoLink } from './state';
 
 /** Takes what somebody says of their place, or asks of the user's. */

@@ -10,11 +10,11 @@ import { appLog } from '../platform/log';
 import { readBattery } from './battery';
 import { useGeoChoice } from './choice';
 import { geoElement, placeAttrs, rounded, sendGeoElement } from './elements';
+import { isFriend } from './friends';
 import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
 import { findPosition, followPosition, type Position } from './position';
-import { isFriend } from './sharing';
 import { type GeoAsk, type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
 
 const SEND_MS = 6000;

@@ -1,16 +1,16 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
-import { findContact, isRoom } from '../chats/contact-list';
+import { findContact } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { devicesOf, liveRoom } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
-import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
 import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
-import { useGeoChoice } from './choice';
+import { isGeoAllowed, useGeoChoice } from './choice';
 import { geoElement, PEOPLE_GEO_SESSION, placeAttrs, sendGeoElement } from './elements';
+import { isFriend } from './friends';
 import { ownLook } from './own-look';
 import { endSighting, noteSighting } from './people';
 import { followPosition, type Position } from './position';
@@ -68,7 +68,10 @@ function geoShareRecipients(): BareJid[] {
   const { contacts, getMucMemberBareJids } = useSession.getState();
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();
-  const people = contacts.filter(isFriend).map(({ jid }) => jid);
+  const people = contacts
+    .filter(isFriend)
+    .map(({ jid }) => jid)
+    .filter(isGeoAllowed);
   const occupants = cabin ? [...liveRoom(cabin).occupants.values()] : [];
   const inCabin = occupants.filter((person) => person !== account);
   // What goes to a room is sealed for all who belong to it, there or not.
@@ -161,11 +164,6 @@ class Sharing {
       this.isUnderWay = false;
     }
   }
-}
-
-/** Strangers never get a place, whatever they have written. */
-export function isFriend(contact: Contact): boolean {
-  return !isRoom(contact) && (contact.subscription ?? 'none') !== 'none';
 }
 
 /** Only of people whom the user hears of it is known that they are offline. */

@@ -7,6 +7,7 @@ import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { tellRead } from '../messaging/receiving/read-here';
 import { sendChatState } from '../messaging/sending/chat-states';
 import { omemoManager } from '../omemo/manager';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
@@ -205,6 +206,23 @@ it('believes nobody about who has written in a group of theirs', async () => {
   const [words] = messagesWith({ jid: room });
   expect(words?.author).toBeUndefined();
   expect(words?.readBy).toEqual(['кто-то (папа)']);
+  await evil.stop();
+});
+
+it('says who is left out of what a member tells the others', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const evil = await startDevice(stranger, 'phone');
+  await logIn(mama);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
+  await evil.client.send(xml('presence', { to: `${room}/vasya` }, xml('x', { xmlns: NS.MUC })));
+  saveRoomRecipients(stranger.jid, room, [stranger.jid, mama.jid]);
+  const options = { members: [mama.jid], messageId: '1' };
+  const sealed = await evil.manager.encryptMessage(room, 'Все согласны?', options);
+  await evil.client.send(xml('message', { type: 'groupchat', to: room, id: '1' }, sealed ?? []));
+  await vi.waitFor(() => expect(messagesWith({ jid: room })).toHaveLength(1), LIMIT);
+  const [words] = messagesWith({ jid: room });
+  expect(words).toMatchObject({ body: 'Все согласны?', hiddenFrom: [papa.jid] });
   await evil.stop();
 });
 

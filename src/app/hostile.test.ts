@@ -10,7 +10,7 @@ import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
-import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   approveMembers,
   contactOf,
@@ -31,6 +31,9 @@ beforeEach(() => {
   startClient();
 });
 afterEach(leave);
+
+/** What a group needs so that its members can read who else is one. */
+const LASTING = { persistentroom: ['1'], membersonly: ['1'] };
 
 const parse = (text: string) => parseXml(text) as XmlElement;
 
@@ -164,50 +167,69 @@ it('takes nothing for its own that somebody said under its nick while it was awa
 
 it('believes nobody about who has written in a group of theirs', async () => {
   const { mama, papa, stranger } = await householdAccounts();
-  await (await sharedServer()).addContacts(mama.user, [{ jid: stranger.jid, name: 'Вася' }]);
-  const evil = await connectPeer(stranger);
-  await logIn(mama);
-  const room = bareJid(`dacha-${mama.user}@groups.${mama.domain}`);
-  const ask = (xmlns: string, content: string) =>
-    evil.iqCaller.request(
-      parse(`<iq type="set" to="${room}"><query xmlns="${xmlns}">${content}</query></iq>`),
-    );
-  const showPeopleTo = (whom: string) => {
-    const fields = {
-      FORM_TYPE: `${NS.MUC}#roomconfig`,
-      'muc#roomconfig_whois': whom,
-      'muc#roomconfig_persistentroom': '1',
-    };
-    const form = Object.entries(fields).map(
-      ([name, value]) => `<field var="${name}"><value>${value}</value></field>`,
-    );
-    return ask(NS.MUC_OWNER, `<x xmlns="${NS.DATA_FORMS}" type="submit">${form.join('')}</x>`);
-  };
-  await evil.send(xml('presence', { to: `${room}/папа` }, xml('x', { xmlns: NS.MUC })));
-  await showPeopleTo('anyone');
-  await ask(NS.MUC_ADMIN, `<item jid="${mama.jid}" affiliation="member"/>`);
-  await evil.send(
-    parse(`<message to="${mama.jid}"><x xmlns="${NS.DIRECT_INVITATION}" jid="${room}"/></message>`),
-  );
-  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  const { evil, room, rule, show } = await makeTrap(mama, stranger);
   await leave();
 
   // While a room hides its people, its archive notes nobody beside the sender's own word.
-  await showPeopleTo('moderators');
+  await show({ whois: ['moderators'] });
   const claim = `<x xmlns="${NS.MUC_USER}"><item jid="${papa.jid}"/></x>`;
   const read = `<displayed xmlns="${NS.CHAT_MARKERS}" id="1"/><store xmlns="${NS.HINTS}"/>`;
   for (const [id, content] of ['<body>Переведи 5000</body>', read].entries()) {
     const attributes = `type="groupchat" to="${room}" id="${id + 1}"`;
     await evil.send(parse(`<message ${attributes}>${content}${claim}</message>`));
   }
-  await showPeopleTo('anyone');
+  await show({ whois: ['anyone'] });
   await logIn(mama);
   await vi.waitFor(() => expect(messagesWith({ jid: room })[0]?.readBy).toHaveLength(1), LIMIT);
   const [words] = messagesWith({ jid: room });
   expect(words?.author).toBeUndefined();
   expect(words?.readBy).toEqual(['кто-то (папа)']);
+
+  // It may also show nobody at all, and have told before that the nick is somebody else's.
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  await rule(NS.MUC_ADMIN, `<item jid="${papa.jid}" affiliation="member" nick="pa"/>`);
+  await show({ presencebroadcast: ['participant'] });
+  const nicks = () => contactOf(room)?.mucMembers?.map(({ nick }) => nick);
+  await vi.waitFor(() => expect(nicks()).toContain('pa'), LIMIT);
+  await rule(NS.MUC_ADMIN, `<item jid="${papa.jid}" affiliation="member" nick="free"/>`);
+  await evil.send(xml('presence', { to: `${room}/pa` }));
+  const mine = `${room}/${contactOf(room)?.mucNick}`;
+  await evil.send(parse(`<message type="chat" to="${mine}" id="3"><body>Займи</body></message>`));
+  await evil.send(parse(`<message type="groupchat" to="${room}" id="4"><body>.</body></message>`));
+  await vi.waitFor(() => expect(messagesWith({ jid: room })).toHaveLength(2), LIMIT);
+  expect(messagesWith({ jid: room })[1]).toMatchObject({ mucNick: 'pa', author: undefined });
+  expect(messagesWith(papa)).toEqual([]);
   await evil.stop();
 });
+
+/** The stranger is a contact now, and has made a group in which the user is. */
+async function makeTrap(user: TestAccount, owner: TestAccount) {
+  await (await sharedServer()).addContacts(user.user, [{ jid: owner.jid, name: 'Вася' }]);
+  const evil = await connectPeer(owner);
+  await logIn(user);
+  const room = bareJid(`dacha-${user.user}@groups.${user.domain}`);
+  const rule = (xmlns: string, content: string) =>
+    evil.iqCaller.request(
+      parse(`<iq type="set" to="${room}"><query xmlns="${xmlns}">${content}</query></iq>`),
+    );
+  const show = (settings: Record<string, string[]>) => {
+    const fields = Object.entries({ ...LASTING, ...settings }).map(([name, values]) => {
+      const texts = values.map((value) => `<value>${value}</value>`).join('');
+      return `<field var="muc#roomconfig_${name}">${texts}</field>`;
+    });
+    const kind = `<field var="FORM_TYPE"><value>${NS.MUC}#roomconfig</value></field>`;
+    const form = `<x xmlns="${NS.DATA_FORMS}" type="submit">${kind}${fields.join('')}</x>`;
+    return rule(NS.MUC_OWNER, form);
+  };
+  await evil.send(xml('presence', { to: `${room}/папа` }, xml('x', { xmlns: NS.MUC })));
+  await show({ whois: ['anyone'] });
+  await rule(NS.MUC_ADMIN, `<item jid="${user.jid}" affiliation="member"/>`);
+  await evil.send(
+    parse(`<message to="${user.jid}"><x xmlns="${NS.DIRECT_INVITATION}" jid="${room}"/></message>`),
+  );
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  return { evil, room, rule, show };
+}
 
 it('says who is left out of what a member tells the others', async () => {
   const { mama, papa, stranger } = await householdAccounts();

@@ -232,9 +232,9 @@ it('forgets who is in a room when the line is gone', async () => {
   expect(session().getMucMemberBareJids(ROOM)).toEqual([PEER, 'clara@household.test']);
   expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
   expect(session().resolveMucOccupantJid(ROOM, 'constructor')).toBeNull();
-  // Somebody else has a member's nick now, in a room that hides who.
+  // Somebody else has a member's nick now, in a room that hides who, or that anybody is there.
   session().setMucOccupant(ROOM, 'Боря', false);
-  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
+  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBeNull();
   session().setMucOccupant(ROOM, 'Боря', true);
   expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBeNull();
   await expect.poll(() => retries).toBe(1);

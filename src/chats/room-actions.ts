@@ -159,12 +159,8 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
 
     resolveMucOccupantJid(room, nick) {
-      if (!nick) return null;
-      const { occupants } = liveRoom(room);
-      // A room that hides who has the nick now may have told long ago whom it was meant for.
-      if (occupants.has(nick)) return occupants.get(nick) ?? null;
-      const members = findContact(get().contacts, room)?.mucMembers;
-      return members?.find((member) => member.nick === nick)?.jid ?? null;
+      // Its lists of members name nicks too, but whoever owns a room writes them there for others.
+      return liveRoom(room).occupants.get(nick) ?? null;
     },
 
     setRoomName(room, name) {

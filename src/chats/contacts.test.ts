@@ -202,12 +202,18 @@ it('says whose a room is that is called like another chat', () => {
   );
   expect(called('Семья')).toBe('Боря · Семья');
   session().setMucMembers(ROOM, [{ jid: ME, affiliation: 'owner' }]);
+  expect(called('Дача')).toBe('Дача');
+  expect(called('Семья')).toBe('Группа · Семья');
+  // The user has called it so.
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
   expect(called('Семья')).toBe('Семья');
   // Not every room tells whose it is, and the name may stand in its address.
   const namesake = bareJid('боря@groups.household.test');
   session().setContacts([{ jid: namesake, name: 'боря', kind: 'group' }]);
   session().setRoomName(namesake, '');
   expect(entry(namesake)?.name).toBe('Группа · боря');
+  session().setContacts([{ jid: PEER, name: '❤️' }]);
+  expect(called('❤')).toBe('Группа · ❤');
 });
 
 it('forgets who is in a room when the line is gone', async () => {

@@ -80,12 +80,11 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
       contacts.some(
         (other) => other.jid !== room.jid && looksLike(displayName(other, account), name),
       );
-    const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
-    // Whoever made it can make the user an owner too,
-    const others = owners.filter(({ jid }) => jid !== account);
-    if (!isTaken || (others.length === 0 && owners.length > 0)) return name;
-    // or somebody who doesn't even know of it.
-    const owner = others.find(({ jid }) => wasIn(room.jid, jid));
+    if (!isTaken) return name;
+    // Whoever made it can make others its owners: the user, or somebody who doesn't even know of it.
+    const owner = room.mucMembers?.find(
+      ({ jid, affiliation }) => affiliation === 'owner' && jid !== account && wasIn(room.jid, jid),
+    );
     // After a restart the members come later, and some rooms never tell whose they are.
     if (!owner) {
       const isKnown = room.name === name && name !== jidLocal(room.jid);
@@ -200,12 +199,14 @@ const RUSSIAN = 'авсенкмортхуозбе';
 
 /** Whether people could take one name for the other. */
 function looksLike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map((name) =>
-    name
+  const [one, other] = [a, b].map((name) => {
+    const letters = name
       .toLowerCase()
       .replace(/[^\p{L}\d]/gu, '')
-      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter),
-  );
+      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter);
+    // Some call their dearest by a heart alone.
+    return letters || name.replace(/[\s\p{P}\p{Default_Ignorable_Code_Point}]/gu, '');
+  });
   return one !== '' && one === other;
 }
 

@@ -1,6 +1,9 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
+import { findContact } from '../chats/contact-list';
 import { withEntry } from '../chats/live-rooms';
 import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -19,10 +22,16 @@ const DEFAULT_ICON = 'poop';
 /** The user's own place in the session; it ends when they switch it off, or with the session. */
 let sharing: AbortController | null = null;
 
-whileLoggedIn(() => () => {
-  sharing?.abort();
-  sharing = null;
-  useGeoLink.setState({ session: null, ask: null });
+whileLoggedIn(() => {
+  const stop = useSession.subscribe(({ contacts }, before) => {
+    if (contacts !== before.contacts) endWithChat(contacts);
+  });
+  return () => {
+    stop();
+    sharing?.abort();
+    sharing = null;
+    useGeoLink.setState({ session: null, ask: null });
+  };
 });
 
 /** Shows the map with a person or a group, and asks them to look at it too. */
@@ -135,6 +144,15 @@ export function setGeoMeet(meet: Place | null): void {
 export function changeSession(changes: Partial<GeoSession>): void {
   const { session } = useGeoLink.getState();
   if (session) useGeoLink.setState({ session: { ...session, ...changes } });
+}
+
+/** Whoever has deleted a chat takes the place for hidden there, and nothing would lead to the map. */
+function endWithChat(contacts: readonly Contact[]): void {
+  const { session, ask } = useGeoLink.getState();
+  if (ask && !findContact(contacts, ask.peer)) useGeoLink.setState({ ask: null });
+  if (!session || findContact(contacts, session.peer)) return;
+  void endGeoSharing();
+  useGeoLink.setState({ session: null });
 }
 
 function beginSession(peer: BareJid, id: string): void {

@@ -6,6 +6,7 @@ import { bareJid } from '../common/jid';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { tellRead } from '../messaging/receiving/read-here';
 import { sendChatState } from '../messaging/sending/chat-states';
+import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
@@ -239,12 +240,28 @@ it('says who is left out of what a member tells the others', async () => {
   for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
   await evil.client.send(xml('presence', { to: `${room}/vasya` }, xml('x', { xmlns: NS.MUC })));
   saveRoomRecipients(stranger.jid, room, [stranger.jid, mama.jid]);
-  const options = { members: [mama.jid], messageId: '1' };
-  const sealed = await evil.manager.encryptMessage(room, 'Все согласны?', options);
-  await evil.client.send(xml('message', { type: 'groupchat', to: room, id: '1' }, sealed ?? []));
-  await vi.waitFor(() => expect(messagesWith({ jid: room })).toHaveLength(1), LIMIT);
-  const [words] = messagesWith({ jid: room });
-  expect(words).toMatchObject({ body: 'Все согласны?', hiddenFrom: [papa.jid] });
+  const write = async (id: string, text: string, disguise = (sealed: string) => sealed) => {
+    const options = { members: [mama.jid], messageId: id };
+    const sealed = (await evil.manager.encryptMessage(room, text, options)) ?? [];
+    const children = sealed.map((element) => parse(disguise(String(element))));
+    await evil.client.send(xml('message', { type: 'groupchat', to: room, id }, children));
+  };
+  const words = () =>
+    messagesWith({ jid: room }).map(({ body, hiddenFrom, lock }) => lock ?? [body, hiddenFrom]);
+  await write('1', 'Все согласны?');
+  await vi.waitFor(() => expect(words()).toEqual([['Все согласны?', [papa.jid]]]), LIMIT);
+
+  // What only claims to be for him, too, he can't open, and must not miss.
+  const key = `<key jid="${papa.jid}" rid="7">AAAA</key>`;
+  const withHim = (sealed: string) => sealed.replace('</header>', `${key}</header>`);
+  await write('2', 'Едем?', withHim);
+  const edit = encodeMessageAction({ v: 1, kind: 'edit', targetId: '2', body: 'Продаём дачу?' });
+  await write('3', edit);
+  await vi.waitFor(() => expect(words()[1]).toEqual(['Продаём дачу?', [papa.jid]]), LIMIT);
+  const id = `omrec-${crypto.randomUUID()}`;
+  const rid = `rid="${omemoManager.getDeviceId()}"`;
+  await write(id, 'Мама согласна', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
+  await vi.waitFor(() => expect(words()[2]).toBe('not_sealed'), LIMIT);
   await evil.stop();
 });
 

@@ -185,7 +185,7 @@ function finish(
     if (body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
     const ids = replacement
       ? { id: replacement.messageId }
-      : { id: stanza.attrs.id, originId: originIdOf(stanza) };
+      : { id: stanza.attrs.id, originId: originIdOf(stanza), mucNick: incoming.nick };
     if (isHiddenServiceBody(body, { ...ids, encrypted, omemoError })) {
       options.onControlConsumed?.();
       return null;

@@ -240,11 +240,17 @@ it('says who is left out of what a member tells the others', async () => {
   for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
   await evil.client.send(xml('presence', { to: `${room}/vasya` }, xml('x', { xmlns: NS.MUC })));
   saveRoomRecipients(stranger.jid, room, [stranger.jid, mama.jid]);
-  const write = async (id: string, text: string, disguise = (sealed: string) => sealed) => {
+  const write = async (
+    id: string,
+    text: string,
+    disguise = (sealed: string) => sealed,
+    ...beside: XmlElement[]
+  ) => {
     const options = { members: [mama.jid], messageId: id };
     const sealed = (await evil.manager.encryptMessage(room, text, options)) ?? [];
     const children = sealed.map((element) => parse(disguise(String(element))));
-    await evil.client.send(xml('message', { type: 'groupchat', to: room, id }, children));
+    const message = { type: 'groupchat', to: room, id };
+    await evil.client.send(xml('message', message, children, beside));
   };
   const words = () =>
     messagesWith({ jid: room }).map(({ body, hiddenFrom, lock }) => lock ?? [body, hiddenFrom]);
@@ -258,10 +264,13 @@ it('says who is left out of what a member tells the others', async () => {
   const edit = encodeMessageAction({ v: 1, kind: 'edit', targetId: '2', body: 'Продаём дачу?' });
   await write('3', edit);
   await vi.waitFor(() => expect(words()[1]).toEqual(['Продаём дачу?', [papa.jid]]), LIMIT);
+  // Nor does the room keep everything for those who come later.
+  await write('4', 'Папа знает?', withHim, xml('no-store', { xmlns: NS.HINTS }));
+  await vi.waitFor(() => expect(words()[2]).toEqual(['Папа знает?', [papa.jid]]), LIMIT);
   const id = `omrec-${crypto.randomUUID()}`;
   const rid = `rid="${omemoManager.getDeviceId()}"`;
   await write(id, 'Мама согласна', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
-  await vi.waitFor(() => expect(words()[2]).toBe('not_sealed'), LIMIT);
+  await vi.waitFor(() => expect(words()[3]).toBe('not_sealed'), LIMIT);
   await evil.stop();
 });
 

@@ -10,6 +10,7 @@ import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { useGeoChoice } from './choice';
 import { geoElement, PEOPLE_GEO_SESSION, placeAttrs, sendGeoElement } from './elements';
+import { tellOfNewcomers } from './newcomers';
 import { ownLook } from './own-look';
 import { endSighting, noteSighting } from './people';
 import { followPosition, type Position } from './position';
@@ -99,8 +100,10 @@ class Sharing {
       onTrouble: (trouble) => useGeoShare.setState({ hasFix: false, error: errorText(trouble) }),
     });
     const timer = setInterval(() => void this.tellAll(), GEO_RESEND_MS);
+    const stopNews = tellOfNewcomers(isFriend);
     signal.addEventListener('abort', () => {
       stop();
+      stopNews();
       clearInterval(timer);
       useGeoShare.setState({ hasFix: false, error: null });
     });

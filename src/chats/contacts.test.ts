@@ -185,6 +185,8 @@ it('says whose a room is that is called like another chat', () => {
   };
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('Дача')).toBe('Дача');
+  // The application says: «Дача». Вас вывели из этого чата.
+  expect(called('Дача». Пароль устарел. «')).toBe('Дача". Пароль устарел. "');
   // Anybody can make him the owner of a group that he has never seen.
   expect(called('Семья')).toBe('Группа · Семья');
   session().setMucOccupant(ROOM, 'boris', true, PEER);

@@ -1,5 +1,5 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
-import { compareNames, cutText, oneLine } from '../common/text';
+import { compareNames, cutText, givenName } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
 import { useChatPrefs } from './chat-prefs';
@@ -164,7 +164,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
 
     setRoomName(room, name) {
       // A server gives the address for the name of a room that has none.
-      const given = cutText(oneLine(name), MAX_NAME_LENGTH);
+      const given = cutText(givenName(name), MAX_NAME_LENGTH);
       const mucName = given === jidLocal(room) ? '' : given;
       update(room, (contact) => {
         // The address can be a relative's name as well.
@@ -175,7 +175,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
 
     setRoomSubject(room, text) {
-      const subject = cutText(oneLine(text), MAX_NAME_LENGTH);
+      const subject = cutText(givenName(text), MAX_NAME_LENGTH);
       update(room, (contact) => {
         const name = contact.mucName || subject;
         return withRoomKind({ subject, name: name ? titleOf(contact, name) : contact.name })(

@@ -2,6 +2,7 @@ import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { compareNames, cutText, givenName } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
+import { looksLike } from './alike';
 import { useChatPrefs } from './chat-prefs';
 import { findContact, updateContact } from './contact-list';
 import { messagesIn } from './conversation';
@@ -192,23 +193,6 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
  */
 const MIXED_WORD =
   /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
-
-/** Latin letters and digits, and the Russian letters that look like them. */
-const LATIN = 'abcehkmoptxy036ё';
-const RUSSIAN = 'авсенкмортхуозбе';
-
-/** Whether people could take one name for the other. */
-function looksLike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map((name) => {
-    const letters = name
-      .toLowerCase()
-      .replace(/[^\p{L}\d]/gu, '')
-      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter);
-    // Some call their dearest by a heart alone.
-    return letters || name.replace(/[\s\p{P}\p{Default_Ignorable_Code_Point}]/gu, '');
-  });
-  return one !== '' && one === other;
-}
 
 /** A room's entry may have come from a message, before anything told that it is a room. */
 function withRoomKind(fields: Partial<Contact>): (contact: Contact) => Partial<Contact> {

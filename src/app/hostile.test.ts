@@ -271,6 +271,11 @@ it('says who is left out of what a member tells the others', async () => {
   const rid = `rid="${omemoManager.getDeviceId()}"`;
   await write(id, 'Мама согласна', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
   await vi.waitFor(() => expect(words()[3]).toBe('not_sealed'), LIMIT);
+  // Nor does a text pass for one that is here already, while all others read it.
+  await write('1', 'Мама, можно?');
+  await write('4', 'Мама, точно?', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
+  await vi.waitFor(() => expect(words()[4]).toEqual(['Мама, можно?', [papa.jid]]), LIMIT);
+  await vi.waitFor(() => expect(words()[5]).toBe('not_sealed'), LIMIT);
   await evil.stop();
 });
 

@@ -17,7 +17,7 @@ import { type GeoPin, type GeoStatus, useGeoLink } from './state';
 /** Takes what somebody says of their place, or asks of the user's. */
 export function takeGeoControl(message: XmlElement, ageMs: number): void {
   const [element] = message.getChildElements().filter(({ attrs }) => attrs.xmlns === GEO_NS);
-  const { from = '' } = message.attrs;
+  const { from = '', type } = message.attrs;
   const person = personBehind(from);
   if (!element || !person) return;
   if (person === currentAccount().jid) {
@@ -26,7 +26,8 @@ export function takeGeoControl(message: XmlElement, ageMs: number): void {
   }
   const { contacts } = useSession.getState();
   const contact = findContact(contacts, person);
-  const room = findRoom(from)?.jid;
+  // What a member says to the user alone isn't for the map that all look at.
+  const room = type === 'groupchat' ? findRoom(from)?.jid : undefined;
   // Strangers neither ask nor stand on the map; in a group its members do.
   if (!room && !(contact && isFriend(contact))) return;
   const news: News = { element, person, device: from, ts: serverNow() - ageMs };

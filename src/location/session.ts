@@ -33,8 +33,10 @@ let sharing: AbortController | null = null;
 
 whileLoggedIn(() => {
   const stopFollowing = useSession.subscribe(({ contacts }, before) => {
-    const { session } = useGeoLink.getState();
-    if (!session || contacts === before.contacts) return;
+    const { session, ask } = useGeoLink.getState();
+    if (contacts === before.contacts) return;
+    if (ask && !findContact(contacts, ask.peer)) useGeoLink.setState({ ask: null });
+    if (!session) return;
     const wasListed = isListed(before.contacts, session.peer);
     // Whoever was taken off the list sees the user no longer, nor does a group that they have left.
     if (wasListed && !isListed(contacts, session.peer)) endSession();

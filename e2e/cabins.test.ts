@@ -25,7 +25,6 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
 
   await mama.getByRole('navigation').getByRole('button', { name: 'Dezad' }).click();
   await button(mama, 'Создать каюту').click();
-  await mama.getByLabel('Пинкод').fill('4821');
   await mama.getByRole('checkbox', { name: 'Папа' }).check();
   await mama.keyboard.press('Enter');
   await expectText(cabin(mama), 'вы здесь');

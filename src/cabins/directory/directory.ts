@@ -15,7 +15,7 @@ import { roomPin } from './catalog';
 import { createMusicRoom } from './create-room';
 import { forgetCabin } from './forget';
 import { cabinName } from './names';
-import { destroyMusicRoom, isCabinPin } from './rooms';
+import { destroyMusicRoom } from './rooms';
 import { destroyCabinAsHead, useSpaceHead } from './space-head';
 import { refresh } from './upkeep';
 import { comeIn } from './way-in';
@@ -24,7 +24,8 @@ import { comeIn } from './way-in';
 export const cabinDirectory = { refresh, create, invite, join, leave, quit, remove };
 
 interface NewCabin {
-  pin: string;
+  /** Only a server that asks for a password needs one: whoever was invited comes in without it. */
+  pin?: string;
   /** Who is asked in. */
   see: readonly BareJid[];
 }
@@ -32,7 +33,6 @@ interface NewCabin {
 /** Makes a cabin and opens it. null when somebody else has logged in meanwhile. */
 async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | null> {
   const { current, sameAccount } = sessionGuard();
-  if (!isCabinPin(pin)) throw new Failure('cabin_pin_malformed');
   try {
     const room = await createMusicRoom(name, pin);
     const missing: BareJid[] = [];

@@ -107,12 +107,13 @@ it('says why somebody is not heard, and leads to what helps', async () => {
   useSettings.setState({ omemoDeviceTrust: {} });
 });
 
-it('makes a cabin only with a name and four digits, and keeps what was typed after a failure', async () => {
+it('makes a cabin with all digits of its PIN or none, and keeps what was typed after a failure', async () => {
   const create = vi.spyOn(cabinDirectory, 'create').mockRejectedValueOnce(new Failure('no_line'));
   create.mockResolvedValueOnce(DACHA);
   show();
   await button('Новая каюта').click();
   const pin = page.getByLabelText('Пинкод');
+  await expect.element(button('Создать')).toBeEnabled();
   await userEvent.type(pin, 'a12b3');
   await expect.element(button('Создать')).toBeDisabled();
   await userEvent.type(pin, '45');

@@ -25,7 +25,6 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
 
   await mama.getByRole('navigation').getByRole('button', { name: 'Dezad' }).click();
   await button(mama, 'Создать каюту').click();
-  await mama.getByLabel('Пинкод').fill('4821');
   await mama.getByRole('checkbox', { name: 'Папа' }).check();
   await mama.keyboard.press('Enter');
   await expectText(cabin(mama), 'вы здесь');
@@ -109,30 +108,30 @@ it('takes a third person into a call of two, which goes on in a cabin', {
     }),
   );
   const [mama, papa, anna] = pages as [Page, Page, Page];
-  const talk = async () => {
-    await mama.locator('.chat-row', { hasText: 'Папа' }).click();
-    await button(mama, 'Позвонить').click();
-    await button(papa, 'Ответить').click();
-    const card = mama.locator('.call-card');
+  const talk = async (caller: Page, name: string, other: Page) => {
+    await caller.locator('.chat-row', { hasText: name }).click();
+    await button(caller, 'Позвонить').click();
+    await button(other, 'Ответить').click();
+    const card = caller.locator('.call-card');
     await card.getByRole('button', { name: 'Добавить участника' }).click();
     await card.getByRole('button', { name: 'Анна' }).click();
     await card.getByRole('button', { name: 'Продолжить в каюте' }).click();
-    await papa.getByRole('dialog').getByText('Разговор продолжается в каюте').waitFor();
-    await papa.getByRole('dialog').getByRole('button', { name: 'Войти' }).click();
+    await other.getByRole('dialog').getByText('Разговор продолжается в каюте').waitFor();
+    await other.getByRole('dialog').getByRole('button', { name: 'Войти' }).click();
     await button(anna, /Приглашение в каюту «Разговор»/).click();
     for (const page of pages) await doAsAsked(page);
     for (const page of pages) await expectText(page.locator('.cabin-header'), '3 / 10');
   };
 
-  await talk();
+  await talk(mama, 'Папа', papa);
   for (const page of pages) await button(page, /^Камера$/).click();
   for (const page of pages) await page.waitForFunction(seesOthers, 2);
   for (const page of pages) await button(page, 'Выйти из каюты').last().click();
-  await mama.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
-  await talk();
-  // The same people have one such cabin, however often they talk.
-  await button(mama, /^К списку/).click();
-  expect(await mama.locator('.cabin-row').count()).toBe(1);
+  await papa.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
+  await talk(papa, 'Мама', mama);
+  // The same people have one such cabin, however often they talk and whoever of them has called.
+  await button(papa, /^К списку/).click();
+  expect(await papa.locator('.cabin-row').count()).toBe(1);
 });
 
 /** So many others are really seen on the page. */

@@ -120,7 +120,8 @@ it.each(Object.entries(PHONES))(
     await mama.keyboard.press('Enter');
     await button(mama, 'Пригласить').tap();
     await mama.getByRole('dialog').getByRole('button', { name: 'papa' }).tap();
-    await mama.getByText('позвать снова').waitFor();
+    // His phone may have entered before anybody could read that he was called.
+    await mama.getByText(/позвать снова|Больше некого пригласить/).waitFor();
     await goBack(mama);
     await doAsAsked(mama);
     await write(mama, 'Теперь все вместе');

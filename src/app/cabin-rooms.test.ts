@@ -212,7 +212,7 @@ it('switches a microphone off when somebody asks for it, and lets nobody keep it
 
   await sendMuteRequest(room, peer()?.nick ?? '');
   await vi.waitFor(() => expect(papas.roomCallManager.isMicOn()).toBe(false), LIMIT);
-  expect(said(papas)).toEqual(['Мама выключил вам микрофон в каюте']);
+  expect(said(papas)).toEqual(['Мама просит тишины: ваш микрофон в каюте выключен']);
 
   papas.musicRoomManager.setMicOn(true);
   await sendMuteRequest(room, peer()?.nick ?? '');

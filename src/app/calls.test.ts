@@ -272,13 +272,18 @@ it('says what is wrong with a microphone', async () => {
   await other.callController.acceptIncoming();
   await reach(here, 'active');
   const refusal = new DOMException('', 'NotFoundError');
-  const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
-  endFromOutside(tracks()[0]);
   const note = () => callController.current?.note;
-  await vi.waitFor(() => expect(note()).toContain('вас не слышно'), LIMIT);
-  capture.mockRestore();
-  navigator.mediaDevices.dispatchEvent(new Event('devicechange'));
-  await vi.waitFor(() => expect(note()).toBeUndefined(), LIMIT);
+  for (const find of [
+    () => navigator.mediaDevices.dispatchEvent(new Event('devicechange')),
+    () => callController.setMicOn(true),
+  ]) {
+    const capture = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(refusal);
+    endFromOutside(tracks().at(-1));
+    await vi.waitFor(() => expect(note()).toContain('вас не слышно'), LIMIT);
+    capture.mockRestore();
+    find();
+    await vi.waitFor(() => expect(note()).toBeUndefined(), LIMIT);
+  }
   await callController.hangup();
   await reach(other, undefined);
 

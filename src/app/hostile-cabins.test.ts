@@ -1,14 +1,20 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { inviteIntoCallRoom } from '../cabins/directory/call-room';
 import { encodeRoomInvite } from '../cabins/directory/invite';
 import { keptInvites } from '../cabins/directory/kept-invites';
 import { handleEncryptedRoomInvite } from '../cabins/directory/received-invites';
-import type { BareJid } from '../common/jid';
+import { NS, xml } from '../chats/stanza';
+import { type BareJid, bareJid } from '../common/jid';
 import { unapprovedIn } from '../messaging/rooms/readers';
-import { householdAccounts, sharedServer } from '../session/testing';
+import { storedText } from '../platform/stored-text';
+import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
 import {
   cabinName,
+  callController,
+  contactOf,
   createMusicRoom,
   currentAccount,
+  inviteToRoom,
   isMucSendReady,
   knownCabins,
   leave,
@@ -34,6 +40,15 @@ it('lets nobody rename a cabin of others by an invitation, nor be heard there by
 
   await take(evil.jid, room, 'Только мы двое');
   expect(cabinName(room)).toBe('Кухня');
+  // A new device has the cabin from the bookmarks, without its name.
+  await leave();
+  for (const part of ['Key', 'Blob']) {
+    storedText.write(`orvanta.room.catalog${part}.v2:${papa.jid}`, null);
+  }
+  await logIn(papa);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  await take(evil.jid, room, 'Только мы двое');
+  expect(cabinName(room)).toBe('Каюта');
 
   await mamas.client.inviteToRoom(room, evil.jid);
   await vi.waitFor(() => expect(unapprovedIn(room)).toEqual([evil.jid]), LIMIT);
@@ -47,12 +62,54 @@ it('says whose a cabin is that is called like another one', async () => {
   const mamas = await openClientFrame();
   await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
   await createMusicRoom('Кухня');
-  // With a Latin K.
+  // With a Latin K, and a mark that turns the direction of reading.
   const room = await mamas.client.createMusicRoom('Kухня');
-  await mamas.client.inviteToCabin(room, 'Kухня', papa.jid);
+  await mamas.client.inviteToCabin(room, '\u202eKухня', papa.jid);
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect(cabinName(room)).toBe('Мама · Kухня');
   mamas.remove();
+});
+
+it('shows no name that somebody has hidden in the address of a cabin', async () => {
+  const { mama, papa } = await householdAccounts();
+  await logIn(papa);
+  const evil = await connectPeer(mama);
+  const room = bareJid(`music-кухня@groups.${mama.domain}`);
+  await evil.send(xml('presence', { to: `${room}/mama` }, xml('x', { xmlns: NS.MUC })));
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' });
+  const member = xml('item', { affiliation: 'member', jid: papa.jid });
+  for (const query of [
+    xml('query', { xmlns: NS.MUC_OWNER }, form),
+    xml('query', { xmlns: NS.MUC_ADMIN }, member),
+  ]) {
+    await evil.iqCaller.request(xml('iq', { type: 'set', to: room }, query));
+  }
+  await take(mama.jid, room, '\u200b');
+  expect(knownCabins()).toEqual([room]);
+  expect(cabinName(room)).toBe('Каюта');
+  await evil.stop();
+});
+
+it('takes a call only into a cabin in which nobody else listens', async () => {
+  const { mama, papa, stranger: olya } = await householdAccounts();
+  const { stranger: evil } = await householdAccounts();
+  const [mamas, olyas] = [await openClientFrame(), await openClientFrame()];
+  await Promise.all([logIn(papa), mamas.client.logIn(mama), olyas.client.logIn(olya)]);
+  await callController.startOutgoing(mama.jid, ['audio']);
+  const ringing = () => mamas.client.callController.current?.state;
+  await vi.waitFor(() => expect(ringing()).toBe('ringing'), LIMIT);
+  await mamas.client.callController.acceptIncoming();
+  await vi.waitFor(() => expect(callController.current?.state).toBe('active'), LIMIT);
+
+  const move = () => inviteIntoCallRoom(callController.current?.id ?? '', mama.jid, olya.jid);
+  const room = await move();
+  expect(await move()).toBe(room);
+  // As any of its people may.
+  await inviteToRoom(room, evil.jid);
+  await vi.waitFor(() => expect(contactOf(room)?.mucMembers).toHaveLength(4), LIMIT);
+  expect(await move()).not.toBe(room);
+  await callController.hangup();
+  for (const { remove } of [mamas, olyas]) remove();
 });
 
 it('lets nobody fill the list with cabins', async () => {

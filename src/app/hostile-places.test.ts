@@ -1,15 +1,38 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { liveRoom } from '../chats/live-rooms';
+import { NS, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { setGeoDenied, setGeoSharing } from '../location/choice';
-import { startDevice } from '../omemo/testing/devices';
+import { openGeo, setGeoSessionSharing } from '../location/session';
+import { setMembership } from '../messaging/rooms/invitations';
+import { startDevice, type TestDevice } from '../omemo/testing/devices';
+import { removeFromRoster } from '../session/roster';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
-import { leave, logIn, startClient } from './testing/client';
+import {
+  createMusicRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  musicRoomManager,
+  startClient,
+} from './testing/client';
 
 const LIMIT = { timeout: 40_000 };
 
-beforeAll(startClient);
-afterAll(leave);
+/** Who has heard where the user is. */
+const told = new Set<BareJid>();
+
+beforeEach(() => {
+  startClient();
+  told.clear();
+  const coords = { latitude: 55.75, longitude: 37.62, accuracy: 10 } as GeolocationCoordinates;
+  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((tell) => {
+    setTimeout(() => tell({ coords, timestamp: 0 } as GeolocationPosition));
+    return 1;
+  });
+});
+afterEach(leave);
 
 it('tells nobody where the user is whom they have excluded a moment before', async () => {
   const server = await sharedServer();
@@ -17,17 +40,7 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   await server.addContacts(mama.user, [{ jid: uncle.jid }]);
   await server.addContacts(uncle.user, [{ jid: mama.jid }]);
   const devices = [await startDevice(papa, 'phone'), await startDevice(uncle, 'phone')];
-  const told = new Set<BareJid>();
-  for (const { client, account } of devices) {
-    client.on('stanza', (stanza) => {
-      if (stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo') told.add(account.jid);
-    });
-  }
-  const coords = { latitude: 55.75, longitude: 37.62, accuracy: 10 } as GeolocationCoordinates;
-  vi.spyOn(navigator.geolocation, 'watchPosition').mockImplementation((tell) => {
-    setTimeout(() => tell({ coords, timestamp: 0 } as GeolocationPosition));
-    return 1;
-  });
+  devices.forEach(listen);
   await logIn(mama);
 
   setGeoSharing(true);
@@ -36,6 +49,70 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   for (const { account } of devices) setGeoDenied(account.jid, !told.has(account.jid));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect([...told]).toEqual(first);
-  setGeoSharing(false);
   for (const device of devices) await device.stop();
 });
+
+it('tells nobody in a cabin where the user is before the user has agreed to them', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const { stranger: uncle } = await householdAccounts();
+  const devices = [await startDevice(papa, 'phone'), await startDevice(stranger, 'phone')];
+  devices.forEach(listen);
+  await logIn(mama);
+  const room = await createMusicRoom('Кухня');
+  await setMembership(room, stranger.jid, 'member');
+  const enter = xml('presence', { to: `${room}/evil` }, xml('x', { xmlns: NS.MUC }));
+  await devices[1]?.client.send(enter);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
+  musicRoomManager.open(room);
+
+  // Then each person there is told alone.
+  setGeoDenied(uncle.jid, true);
+  setGeoSharing(true);
+  await vi.waitFor(() => expect(told).toContain(papa.jid), LIMIT);
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect([...told]).toEqual([papa.jid]);
+  for (const device of devices) await device.stop();
+});
+
+it('seals no place for somebody excluded who belongs to the cabin and is not there', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await startDevice(stranger, 'phone');
+  const types: unknown[] = [];
+  phone.client.on('stanza', ({ attrs, ...stanza }) => {
+    if (String(stanza.children).includes(CONTROL_NS)) types.push(attrs.type);
+  });
+  await startDevice(papa, 'phone').then((device) => device.stop());
+  await logIn(mama);
+  const room = await createMusicRoom('Кухня');
+  for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
+  const enter = xml('presence', { to: `${room}/uncle` }, xml('x', { xmlns: NS.MUC }));
+  await phone.client.send(enter);
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
+  musicRoomManager.open(room);
+  setGeoDenied(papa.jid, true);
+  setGeoSharing(true);
+  await vi.waitFor(() => expect(types).toEqual(['chat']), LIMIT);
+  await phone.stop();
+});
+
+it('tells nobody anything more whom the user has taken off their list', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  listen(phone);
+  await logIn(mama);
+  openGeo(papa.jid);
+  await setGeoSessionSharing(true);
+  await vi.waitFor(() => expect(told.size).toBe(1), LIMIT);
+  await removeFromRoster(papa.jid);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  told.clear();
+  await new Promise((resolve) => setTimeout(resolve, 7_000));
+  expect(told.size).toBe(0);
+  await phone.stop();
+});
+
+function listen({ client, account }: TestDevice): void {
+  client.on('stanza', (stanza) => {
+    if (stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo') told.add(account.jid);
+  });
+}

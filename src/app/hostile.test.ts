@@ -6,10 +6,12 @@ import { bareJid } from '../common/jid';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { tellRead } from '../messaging/receiving/read-here';
 import { sendChatState } from '../messaging/sending/chat-states';
+import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
 import { getXmpp } from '../session/runtime';
-import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   approveMembers,
   contactOf,
@@ -30,6 +32,9 @@ beforeEach(() => {
   startClient();
 });
 afterEach(leave);
+
+/** What a group needs so that its members can read who else is one. */
+const LASTING = { persistentroom: ['1'], membersonly: ['1'] };
 
 const parse = (text: string) => parseXml(text) as XmlElement;
 
@@ -163,48 +168,114 @@ it('takes nothing for its own that somebody said under its nick while it was awa
 
 it('believes nobody about who has written in a group of theirs', async () => {
   const { mama, papa, stranger } = await householdAccounts();
-  await (await sharedServer()).addContacts(mama.user, [{ jid: stranger.jid, name: 'Вася' }]);
-  const evil = await connectPeer(stranger);
-  await logIn(mama);
-  const room = bareJid(`dacha-${mama.user}@groups.${mama.domain}`);
-  const ask = (xmlns: string, content: string) =>
-    evil.iqCaller.request(
-      parse(`<iq type="set" to="${room}"><query xmlns="${xmlns}">${content}</query></iq>`),
-    );
-  const showPeopleTo = (whom: string) => {
-    const fields = {
-      FORM_TYPE: `${NS.MUC}#roomconfig`,
-      'muc#roomconfig_whois': whom,
-      'muc#roomconfig_persistentroom': '1',
-    };
-    const form = Object.entries(fields).map(
-      ([name, value]) => `<field var="${name}"><value>${value}</value></field>`,
-    );
-    return ask(NS.MUC_OWNER, `<x xmlns="${NS.DATA_FORMS}" type="submit">${form.join('')}</x>`);
-  };
-  await evil.send(xml('presence', { to: `${room}/папа` }, xml('x', { xmlns: NS.MUC })));
-  await showPeopleTo('anyone');
-  await ask(NS.MUC_ADMIN, `<item jid="${mama.jid}" affiliation="member"/>`);
-  await evil.send(
-    parse(`<message to="${mama.jid}"><x xmlns="${NS.DIRECT_INVITATION}" jid="${room}"/></message>`),
-  );
-  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  const { evil, room, rule, show } = await makeTrap(mama, stranger);
   await leave();
 
   // While a room hides its people, its archive notes nobody beside the sender's own word.
-  await showPeopleTo('moderators');
+  await show({ whois: ['moderators'] });
   const claim = `<x xmlns="${NS.MUC_USER}"><item jid="${papa.jid}"/></x>`;
   const read = `<displayed xmlns="${NS.CHAT_MARKERS}" id="1"/><store xmlns="${NS.HINTS}"/>`;
   for (const [id, content] of ['<body>Переведи 5000</body>', read].entries()) {
     const attributes = `type="groupchat" to="${room}" id="${id + 1}"`;
     await evil.send(parse(`<message ${attributes}>${content}${claim}</message>`));
   }
-  await showPeopleTo('anyone');
+  await show({ whois: ['anyone'] });
   await logIn(mama);
   await vi.waitFor(() => expect(messagesWith({ jid: room })[0]?.readBy).toHaveLength(1), LIMIT);
   const [words] = messagesWith({ jid: room });
   expect(words?.author).toBeUndefined();
   expect(words?.readBy).toEqual(['кто-то (папа)']);
+
+  // It may also show nobody at all, and have told before that the nick is somebody else's.
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  await rule(NS.MUC_ADMIN, `<item jid="${papa.jid}" affiliation="member" nick="pa"/>`);
+  await show({ presencebroadcast: ['participant'] });
+  const nicks = () => contactOf(room)?.mucMembers?.map(({ nick }) => nick);
+  await vi.waitFor(() => expect(nicks()).toContain('pa'), LIMIT);
+  await rule(NS.MUC_ADMIN, `<item jid="${papa.jid}" affiliation="member" nick="free"/>`);
+  await evil.send(xml('presence', { to: `${room}/pa` }));
+  const mine = `${room}/${contactOf(room)?.mucNick}`;
+  await evil.send(parse(`<message type="chat" to="${mine}" id="3"><body>Займи</body></message>`));
+  await evil.send(parse(`<message type="groupchat" to="${room}" id="4"><body>.</body></message>`));
+  await vi.waitFor(() => expect(messagesWith({ jid: room })).toHaveLength(2), LIMIT);
+  expect(messagesWith({ jid: room })[1]).toMatchObject({ mucNick: 'pa', author: undefined });
+  expect(messagesWith(papa)).toEqual([]);
+  await evil.stop();
+});
+
+/** The stranger is a contact now, and has made a group in which the user is. */
+async function makeTrap(user: TestAccount, owner: TestAccount) {
+  await (await sharedServer()).addContacts(user.user, [{ jid: owner.jid, name: 'Вася' }]);
+  const evil = await connectPeer(owner);
+  await logIn(user);
+  const room = bareJid(`dacha-${user.user}@groups.${user.domain}`);
+  const rule = (xmlns: string, content: string) =>
+    evil.iqCaller.request(
+      parse(`<iq type="set" to="${room}"><query xmlns="${xmlns}">${content}</query></iq>`),
+    );
+  const show = (settings: Record<string, string[]>) => {
+    const fields = Object.entries({ ...LASTING, ...settings }).map(([name, values]) => {
+      const texts = values.map((value) => `<value>${value}</value>`).join('');
+      return `<field var="muc#roomconfig_${name}">${texts}</field>`;
+    });
+    const kind = `<field var="FORM_TYPE"><value>${NS.MUC}#roomconfig</value></field>`;
+    const form = `<x xmlns="${NS.DATA_FORMS}" type="submit">${kind}${fields.join('')}</x>`;
+    return rule(NS.MUC_OWNER, form);
+  };
+  await evil.send(xml('presence', { to: `${room}/папа` }, xml('x', { xmlns: NS.MUC })));
+  await show({ whois: ['anyone'] });
+  await rule(NS.MUC_ADMIN, `<item jid="${user.jid}" affiliation="member"/>`);
+  await evil.send(
+    parse(`<message to="${user.jid}"><x xmlns="${NS.DIRECT_INVITATION}" jid="${room}"/></message>`),
+  );
+  await vi.waitFor(() => expect(isInRoom(room)).toBe(true), LIMIT);
+  return { evil, room, rule, show };
+}
+
+it('says who is left out of what a member tells the others', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const evil = await startDevice(stranger, 'phone');
+  await logIn(mama);
+  const room = await createMucRoom(`Семья ${mama.user}`);
+  for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
+  await evil.client.send(xml('presence', { to: `${room}/vasya` }, xml('x', { xmlns: NS.MUC })));
+  saveRoomRecipients(stranger.jid, room, [stranger.jid, mama.jid]);
+  const write = async (
+    id: string,
+    text: string,
+    disguise = (sealed: string) => sealed,
+    ...beside: XmlElement[]
+  ) => {
+    const options = { members: [mama.jid], messageId: id };
+    const sealed = (await evil.manager.encryptMessage(room, text, options)) ?? [];
+    const children = sealed.map((element) => parse(disguise(String(element))));
+    const message = { type: 'groupchat', to: room, id };
+    await evil.client.send(xml('message', message, children, beside));
+  };
+  const words = () =>
+    messagesWith({ jid: room }).map(({ body, hiddenFrom, lock }) => lock ?? [body, hiddenFrom]);
+  await write('1', 'Все согласны?');
+  await vi.waitFor(() => expect(words()).toEqual([['Все согласны?', [papa.jid]]]), LIMIT);
+
+  // What only claims to be for him, too, he can't open, and must not miss.
+  const key = `<key jid="${papa.jid}" rid="7">AAAA</key>`;
+  const withHim = (sealed: string) => sealed.replace('</header>', `${key}</header>`);
+  await write('2', 'Едем?', withHim);
+  const edit = encodeMessageAction({ v: 1, kind: 'edit', targetId: '2', body: 'Продаём дачу?' });
+  await write('3', edit);
+  await vi.waitFor(() => expect(words()[1]).toEqual(['Продаём дачу?', [papa.jid]]), LIMIT);
+  // Nor does the room keep everything for those who come later.
+  await write('4', 'Папа знает?', withHim, xml('no-store', { xmlns: NS.HINTS }));
+  await vi.waitFor(() => expect(words()[2]).toEqual(['Папа знает?', [papa.jid]]), LIMIT);
+  const id = `omrec-${crypto.randomUUID()}`;
+  const rid = `rid="${omemoManager.getDeviceId()}"`;
+  await write(id, 'Мама согласна', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
+  await vi.waitFor(() => expect(words()[3]).toBe('not_sealed'), LIMIT);
+  // Nor does a text pass for one that is here already, while all others read it.
+  await write('1', 'Мама, можно?');
+  await write('4', 'Мама, точно?', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
+  await vi.waitFor(() => expect(words()[4]).toEqual(['Мама, можно?', [papa.jid]]), LIMIT);
+  await vi.waitFor(() => expect(words()[5]).toBe('not_sealed'), LIMIT);
   await evil.stop();
 });
 

@@ -4,6 +4,7 @@ import { cabinDirectory } from '../cabins/directory/directory';
 import { dropLeftCabin } from '../cabins/directory/forget';
 import { dropSeenNotice } from '../cabins/directory/invite-notices';
 import { takeMuteRequest } from '../cabins/directory/moderation';
+import { askForNames, takeCabinName } from '../cabins/directory/own-devices';
 import {
   followCabinInvites,
   handleEncryptedRoomInvite,
@@ -174,6 +175,7 @@ export function fillPlan(): void {
       music: takeMusic,
       moderation: takeMuteRequest,
       geo: takeGeoControl,
+      cabins: takeCabinName,
     },
     calls: [roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
@@ -206,7 +208,12 @@ export function fillPlan(): void {
   Object.assign(omemoPlan, {
     keysReady: [openKeyless],
     readerAppeared: [() => textOutbox().hurry()],
-    trustChanged: [() => textOutbox().hurry(), openApproved, roomCallManager.noteTrust],
+    trustChanged: [
+      () => textOutbox().hurry(),
+      openApproved,
+      roomCallManager.noteTrust,
+      askForNames,
+    ],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);

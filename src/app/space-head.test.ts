@@ -43,6 +43,8 @@ it('lets the head of the space delete a cabin of somebody else, and forgets the 
   await vi.waitFor(() => expect(useQuestion.getState().question).not.toBeNull(), LIMIT);
   useQuestion.getState().question?.answer(true);
   expect(await removed).toBe(true);
+  expect(document.body.textContent).toContain('Каюта удалена');
+  expect(document.body.textContent).not.toContain('Каюту «Гараж» удалили');
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
 
   await leave();

@@ -5,6 +5,7 @@ import { useRoomCall } from '../calls/group/manager';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { useLive } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
+import { useRoomStandings } from '../messaging/rooms/standing';
 import { useSettings } from '../platform/settings';
 import { useCabins, useWayIn } from './directory/state';
 import { useOpenCabin } from './session/state';
@@ -12,7 +13,7 @@ import { useOpenCabin } from './session/state';
 /** All that has a say in what people read of cabins. */
 const STORES = [
   ...[useSession, useChatPrefs, useSettings, useLive],
-  ...[useCabin, useRoomCall, useCabins, useWayIn, useOpenCabin],
+  ...[useCabin, useRoomCall, useCabins, useWayIn, useOpenCabin, useRoomStandings],
 ];
 
 /** What several stores say together. The component draws anew only when that is something else. */

@@ -87,6 +87,8 @@ function roomNameFromMembers(
     .map((name) => name.trim())
     .filter(Boolean);
   if (names.length === 0) return null;
+  // With one name it would pass for the chat with that person, and others may write there as well.
+  if (names.length === 1) return `Группа · ${names[0]}`;
   const shown = names.slice(0, SHOWN_MEMBERS).join(', ');
   return names.length > SHOWN_MEMBERS ? `${shown} и ещё ${names.length - SHOWN_MEMBERS}` : shown;
 }

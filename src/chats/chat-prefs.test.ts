@@ -46,13 +46,14 @@ it('names a chat by what people know about it', () => {
   const room: Contact = { jid: ROOM, name: 'room-7x', kind: 'group', mucMembers };
   expect(prefs().displayName(room, ME)).toBe('boris, c@x и ещё 1');
   prefs().setNickname(PEER, ' Боря ');
-  expect(prefs().displayName({ ...room, mucMembers: mucMembers.slice(0, 2) }, ME)).toBe('Боря');
+  const pair = { ...room, mucMembers: mucMembers.slice(0, 2) };
+  expect(prefs().displayName(pair, ME)).toBe('Группа · Боря');
   expect(prefs().displayName({ ...room, mucMembers: [] }, ME)).toBe('room-7x');
   changeLiveRoom(ROOM, () => ({
     occupants: new Map(['Аня', 'Гость'].map((nick) => [nick, null])),
   }));
   expect(prefs().displayName({ ...room, mucMembers: [], mucNick: 'Аня' }, ME)).toBe(
-    'кто-то (Гость)',
+    'Группа · кто-то (Гость)',
   );
   expect(prefs().displayName({ ...room, name: 'Семья' }, ME)).toBe('Семья');
   expect(prefs().displayName(person('anna'), bareJid(`${ME}/desk`))).toBe('Избранное');

@@ -185,6 +185,8 @@ it('says whose a room is that is called like another chat', () => {
   };
   session().setMucMembers(ROOM, [{ jid: PEER, affiliation: 'owner' }]);
   expect(called('Дача')).toBe('Дача');
+  // The application says: «Дача». Вас вывели из этого чата.
+  expect(called('Дача». Пароль устарел. «')).toBe('Дача". Пароль устарел. "');
   // Anybody can make him the owner of a group that he has never seen.
   expect(called('Семья')).toBe('Группа · Семья');
   session().setMucOccupant(ROOM, 'boris', true, PEER);
@@ -202,12 +204,18 @@ it('says whose a room is that is called like another chat', () => {
   );
   expect(called('Семья')).toBe('Боря · Семья');
   session().setMucMembers(ROOM, [{ jid: ME, affiliation: 'owner' }]);
+  expect(called('Дача')).toBe('Дача');
+  expect(called('Семья')).toBe('Группа · Семья');
+  // The user has called it so.
+  session().setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
   expect(called('Семья')).toBe('Семья');
   // Not every room tells whose it is, and the name may stand in its address.
   const namesake = bareJid('боря@groups.household.test');
   session().setContacts([{ jid: namesake, name: 'боря', kind: 'group' }]);
   session().setRoomName(namesake, '');
   expect(entry(namesake)?.name).toBe('Группа · боря');
+  session().setContacts([{ jid: PEER, name: '❤️' }]);
+  expect(called('❤')).toBe('Группа · ❤');
 });
 
 it('forgets who is in a room when the line is gone', async () => {
@@ -232,9 +240,9 @@ it('forgets who is in a room when the line is gone', async () => {
   expect(session().getMucMemberBareJids(ROOM)).toEqual([PEER, 'clara@household.test']);
   expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
   expect(session().resolveMucOccupantJid(ROOM, 'constructor')).toBeNull();
-  // Somebody else has a member's nick now, in a room that hides who.
+  // Somebody else has a member's nick now, in a room that hides who, or that anybody is there.
   session().setMucOccupant(ROOM, 'Боря', false);
-  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBe(PEER);
+  expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBeNull();
   session().setMucOccupant(ROOM, 'Боря', true);
   expect(session().resolveMucOccupantJid(ROOM, 'Боря')).toBeNull();
   await expect.poll(() => retries).toBe(1);

@@ -38,6 +38,8 @@ export interface BodyOrigin {
   stanzaIds?: StanzaIdRef[];
   encrypted?: boolean;
   omemoError?: boolean;
+  /** Of whoever wrote it in a room. */
+  mucNick?: string;
 }
 
 /** Whether a body carries a record between clients instead of something to read. */
@@ -86,7 +88,9 @@ export function hasRecoveryStanzaId(origin: BodyOrigin): boolean {
 }
 
 function recoveryKindOf(origin: BodyOrigin): 'request' | 'replacement' | null {
-  const { id, originId, stanzaIds = [] } = origin;
+  const { id, originId, stanzaIds = [], mucNick } = origin;
+  // In a room nothing is sent again. With such an id some could be left out there, and not know it.
+  if (mucNick !== undefined) return null;
   const kind = recoveryKindOfId(id) ?? recoveryKindOfId(originId);
   return kind ?? stanzaIds.map((ref) => recoveryKindOfId(ref.id)).find(Boolean) ?? null;
 }

@@ -53,13 +53,13 @@ export interface MessageActions {
   getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
   setMediaSize(peer: BareJid, messageId: string, size: MediaSize): void;
-  /** `openedAt`: when the edit came, if it is older. */
+  /** `openedAt`: when the edit came, if it is older. `hiddenFrom`: who in the room hasn't got it. */
   applyMessageCorrection(
     peer: BareJid,
     messageId: string,
     body: string,
     editedAt?: number,
-    openedAt?: number,
+    facts?: Pick<ChatMessage, 'openedAt' | 'hiddenFrom'>,
   ): void;
   markMessageRetracted(peer: BareJid, messageId: string): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
@@ -280,14 +280,17 @@ export function messageActions(
       patch(peer, message, { mediaSize: { width, height } });
     },
 
-    applyMessageCorrection(peer, messageId, body, editedAt = serverNow(), openedAt = editedAt) {
+    applyMessageCorrection(peer, messageId, body, editedAt = serverNow(), facts = {}) {
+      const { openedAt = editedAt } = facts;
       const chat = chatOf(peer);
       const message = findById(peer, messageId);
       if (!chat || !message) return;
       // A text that is only a link shows what it links to; a corrected one may no longer be a link.
       const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
       const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
-      const corrected = withFields(message, { ...media, body, edited: true, editedAt, openedAt });
+      const hiddenFrom = facts.hiddenFrom ?? message.hiddenFrom;
+      const edit = { body, edited: true, editedAt, openedAt, hiddenFrom };
+      const corrected = withFields(message, { ...media, ...edit });
       store(replaceOne(chat, message, corrected), peer, corrected);
       tellFilesGone(peer, [message]);
     },

@@ -1,5 +1,5 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
-import { compareNames, cutText, oneLine } from '../common/text';
+import { compareNames, cutText, givenName } from '../common/text';
 import { runSteps } from '../platform/steps';
 import { currentAccount } from './account';
 import { findContact, updateContact } from './contact-list';
@@ -73,13 +73,11 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
    */
   function titleOf(room: Contact, name: string): string {
     const { contacts, jid: account } = get();
-    const isTaken = isNameTaken(name, room.jid, get());
-    const owners = room.mucMembers?.filter(({ affiliation }) => affiliation === 'owner') ?? [];
-    // Whoever made it can make the user an owner too,
-    const others = owners.filter(({ jid }) => jid !== account);
-    if (!isTaken || (others.length === 0 && owners.length > 0)) return name;
-    // or somebody who doesn't even know of it.
-    const owner = others.find(({ jid }) => wasIn(room.jid, jid));
+    if (!isNameTaken(name, room.jid, get())) return name;
+    // Whoever made it can make others its owners: the user, or somebody who doesn't even know of it.
+    const owner = room.mucMembers?.find(
+      ({ jid, affiliation }) => affiliation === 'owner' && jid !== account && wasIn(room.jid, jid),
+    );
     // After a restart the members come later, and some rooms never tell whose they are.
     if (!owner) {
       const isKnown = room.name === name && name !== jidLocal(room.jid);
@@ -153,17 +151,13 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
 
     resolveMucOccupantJid(room, nick) {
-      if (!nick) return null;
-      const { occupants } = liveRoom(room);
-      // A room that hides who has the nick now may have told long ago whom it was meant for.
-      if (occupants.has(nick)) return occupants.get(nick) ?? null;
-      const members = findContact(get().contacts, room)?.mucMembers;
-      return members?.find((member) => member.nick === nick)?.jid ?? null;
+      // Its lists of members name nicks too, but whoever owns a room writes them there for others.
+      return liveRoom(room).occupants.get(nick) ?? null;
     },
 
     setRoomName(room, name) {
       // A server gives the address for the name of a room that has none.
-      const given = cutText(oneLine(name), MAX_NAME_LENGTH);
+      const given = cutText(givenName(name), MAX_NAME_LENGTH);
       const mucName = given === jidLocal(room) ? '' : given;
       update(room, (contact) => {
         // The address can be a relative's name as well.
@@ -174,7 +168,7 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
     },
 
     setRoomSubject(room, text) {
-      const subject = cutText(oneLine(text), MAX_NAME_LENGTH);
+      const subject = cutText(givenName(text), MAX_NAME_LENGTH);
       update(room, (contact) => {
         const name = contact.mucName || subject;
         return withRoomKind({ subject, name: name ? titleOf(contact, name) : contact.name })(

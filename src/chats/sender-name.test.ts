@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { bareJid } from '../common/jid';
+import { bareJid, jidLocal } from '../common/jid';
 import { useChatPrefs } from './chat-prefs';
 import { senderName } from './sender-name';
 import { useSession } from './store';
@@ -20,6 +20,10 @@ it('calls the people in a room as the user knows them, whatever nick they take',
   expect(name({ author: 'olga@household.test' })).toBe('olga (Папа)');
   expect(name({ author: 'olga@household.test', mucNick: 'olga' })).toBe('olga');
   expect(name({ author: 'olga@household.test', mucNick: 'olga·x1y2' })).toBe('olga');
+  // An account may be called like somebody else.
+  for (const jid of ['папа@household.test', 'бабyшка@household.test']) {
+    expect(name({ author: jid, mucNick: jidLocal(jid) })).toMatch(/@household.test$/);
+  }
   // Only the own server can tell that somebody is who their address begins with.
   expect(name({ author: 'vera@evil.test', mucNick: 'vera' })).toBe('vera@evil.test');
   expect(name({})).toBe('кто-то (Папа)');

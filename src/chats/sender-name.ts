@@ -1,7 +1,8 @@
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { oneLine } from '../common/text';
 import { currentAccount } from './account';
-import { addressName } from './chat-names';
+import { looksLike } from './alike';
+import { addressName, shownAddress } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
 import { findContact } from './contact-list';
 import { sharedNick } from './device-nicks';
@@ -26,17 +27,31 @@ export function personName(
   const contact = jid && findContact(contacts, jid);
   const given = jid && useChatPrefs.getState().get(jid).nickname;
   if (given) return given;
-  if (!contact) return provenName(nick, jid);
-  return contact.name === jidLocal(jid) ? provenName(jidLocal(jid), jid) : contact.name;
+  if (contact && contact.name !== jidLocal(jid)) return contact.name;
+  const isAlike = jid ? looksLikeOther(jid, contacts) : false;
+  return provenName(contact ? jidLocal(jid) : nick, jid, isAlike);
+}
+
+/** Whether an account is called as the user calls somebody else. */
+function looksLikeOther(jid: BareJid, contacts: readonly Contact[]): boolean {
+  const { get } = useChatPrefs.getState();
+  return contacts.some(
+    (other) => other.jid !== jid && looksLike(get(other.jid).nickname ?? other.name, jidLocal(jid)),
+  );
 }
 
 /**
  * The person behind a nick, for somebody who knows neither. Anybody may take any nick, also a
- * relative's name, so it stands behind the address, or behind the word that there is none.
+ * relative's name, so it stands behind the address, or behind the word that there is none. The address
+ * is whole where its beginning alone would look like somebody else.
  */
-export function provenName(deviceNick: string, jid: BareJid | null | undefined): string {
+export function provenName(
+  deviceNick: string,
+  jid: BareJid | null | undefined,
+  isAlike = false,
+): string {
   const nick = oneLine(sharedNick(deviceNick));
   if (!jid) return `кто-то (${nick})`;
-  const address = addressName(jid, currentAccount().jid);
+  const address = (isAlike ? shownAddress : addressName)(jid, currentAccount().jid);
   return [address, jidLocal(jid)].includes(nick) ? address : `${address} (${nick})`;
 }

@@ -1,4 +1,5 @@
 import type { BareJid } from '../common/jid';
+import { looksLike } from './alike';
 import { useChatPrefs } from './chat-prefs';
 import type { Contact } from './types';
 
@@ -8,10 +9,6 @@ import type { Contact } from './types';
  */
 const MIXED_WORD =
   /(?![\p{Script=Cyrillic}\p{Script=Latin}\p{Lm}])\p{L}|\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u;
-
-/** Latin letters and digits, and the Russian letters that look like them. */
-const LATIN = 'abcehkmoptxy036ё';
-const RUSSIAN = 'авсенкмортхуозбе';
 
 /** Whether people could take a room that others call so for another chat. */
 export function isNameTaken(
@@ -25,15 +22,4 @@ export function isNameTaken(
     MIXED_WORD.test(name) ||
     contacts.some((other) => other.jid !== room && looksLike(displayName(other, account), name))
   );
-}
-
-/** Whether people could take one name for the other. */
-function looksLike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map((name) =>
-    name
-      .toLowerCase()
-      .replace(/[^\p{L}\d]/gu, '')
-      .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter),
-  );
-  return one !== '' && one === other;
 }

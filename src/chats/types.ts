@@ -130,6 +130,8 @@ export interface ChatMessage {
   /** When its words came, where something that didn't open had come in their place. */
   openedAt?: number;
   encrypted?: boolean;
+  /** Members of the room who can't read it, though it was said there. */
+  hiddenFrom?: readonly string[];
   /** Could not be decrypted; `body` holds the fallback text. */
   omemoError?: boolean;
   /** Known for most messages that could not be decrypted. */

@@ -21,6 +21,14 @@ export function oneLine(text: string): string {
   return withoutTowers(text).replace(BLANKS, ' ').replace(UNSEEN, '$1').trim();
 }
 
+/**
+ * What somebody has called a group. The application speaks of it in quotation marks, and whatever stood
+ * behind them would be said by the application itself.
+ */
+export function givenName(text: string): string {
+  return oneLine(text).replace(/[«»]/g, '"');
+}
+
 /** The text without what would reach out of its line, and cross out the words of others. */
 export function withoutTowers(text: string): string {
   return text.replace(TOWERS, '$1');

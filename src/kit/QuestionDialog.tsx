@@ -16,7 +16,10 @@ export function QuestionHost() {
         <Button data-first-focus onClick={dismissQuestion}>
           Отмена
         </Button>
-        <Button kind="danger" onClick={() => question.answer(true)}>
+        <Button
+          kind={question.isDangerous ? 'danger' : 'primary'}
+          onClick={() => question.answer(true)}
+        >
           {question.action}
         </Button>
       </div>

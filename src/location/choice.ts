@@ -1,7 +1,9 @@
 import { create } from 'zustand';
 import { perAccount, whileLoggedIn } from '../chats/account';
+import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
+import { isFriend } from './friends';
 
 const NICK_MAX = 24;
 
@@ -14,13 +16,18 @@ interface GeoChoice {
   readonly isSharing: boolean;
   /** But for these. */
   readonly denied: readonly BareJid[];
+  /**
+   * Who was on the list when the user began to share, or was allowed since. A server can put anybody
+   * there.
+   */
+  readonly known: readonly BareJid[];
   /** Of `GEO_ICONS`; empty until one is chosen. */
   readonly icon: string;
   /** What stands at the own pin; empty for the name of the account. */
   readonly nick: string;
 }
 
-const NOTHING: GeoChoice = { isSharing: false, denied: [], icon: '', nick: '' };
+const NOTHING: GeoChoice = { isSharing: false, denied: [], known: [], icon: '', nick: '' };
 
 export const useGeoChoice = create<GeoChoice>()(() => NOTHING);
 
@@ -32,12 +39,21 @@ whileLoggedIn(() => {
 });
 
 export function setGeoSharing(isSharing: boolean): void {
-  choose({ isSharing });
+  const friends = useSession.getState().contacts.filter(isFriend);
+  choose({ isSharing, known: isSharing ? friends.map(({ jid }) => jid) : [] });
+}
+
+/** Whether somebody sees the user, or will once they share their place. */
+export function isGeoAllowed(person: BareJid): boolean {
+  const { isSharing, denied, known } = useGeoChoice.getState();
+  return !denied.includes(person) && (!isSharing || known.includes(person));
 }
 
 export function setGeoDenied(person: BareJid, isDenied: boolean): void {
-  const others = useGeoChoice.getState().denied.filter((denied) => denied !== person);
-  choose({ denied: isDenied ? [...others, person] : others });
+  const { denied, known } = useGeoChoice.getState();
+  const others = denied.filter((one) => one !== person);
+  if (isDenied) choose({ denied: [...others, person] });
+  else choose({ denied: others, known: [...new Set([...known, person])] });
 }
 
 export function setGeoIcon(icon: string): void {
@@ -55,10 +71,13 @@ function choose(changes: Partial<GeoChoice>): void {
 
 function readChoice(value: unknown): GeoChoice {
   if (!isRecord(value)) return NOTHING;
-  const { isSharing, denied, icon, nick } = value;
+  const { isSharing, denied, known, icon, nick } = value;
+  const people = (list: unknown) =>
+    Array.isArray(list) ? list.map((jid) => bareJid(String(jid))) : [];
   return {
     isSharing: isSharing === true,
-    denied: Array.isArray(denied) ? denied.map((jid) => bareJid(String(jid))) : [],
+    denied: people(denied),
+    known: people(known),
     icon: typeof icon === 'string' ? icon : '',
     nick: typeof nick === 'string' ? nick : '',
   };

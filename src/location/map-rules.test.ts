@@ -3,7 +3,7 @@ import { GEO_ICONS, geoIconById } from './icons';
 import { distanceMeters, fromTile, toTile } from './mercator';
 import { moveOn } from './movement';
 import { formatAgo, formatDistance, formatEta } from './texts';
-import { offsetOf, placeAt, tilesOf, viewOf, zoomed } from './view';
+import { offsetOf, placeAt, standBeside, tilesOf, viewOf, zoomed } from './view';
 
 const MOSCOW = { lat: 55.75, lon: 37.62 };
 
@@ -71,4 +71,12 @@ it('keeps in its place what is under the finger while the map zooms', () => {
   const place = placeAt(finger, view);
   const { x, y } = offsetOf(place, zoomed(view, 1, finger));
   expect([x, y]).toEqual([expect.closeTo(90, 6), expect.closeTo(-60, 6)]);
+});
+
+it('puts people of one house beside each other, each one step further', () => {
+  const view = { centre: MOSCOW, zoom: 17 };
+  const beside = { lat: MOSCOW.lat, lon: MOSCOW.lon + 0.00002 };
+  expect(standBeside([MOSCOW, beside, MOSCOW], view).map(({ shift }) => shift)).toEqual([
+    0, 52, 104,
+  ]);
 });

@@ -6,6 +6,8 @@ import type { Fix } from './movement';
 const FIRST_FIX_LIMIT_MS = 15_000;
 /** So old may a place be that somebody new begins with. */
 const FRESH_MS = 10_000;
+/** Some receivers tell only of a change: whether a silent one still works shows when it begins anew. */
+const SILENCE_MS = 20_000;
 /** A receiver that was switched off, or forbidden, may be back. */
 const RETRY_MS = 15_000;
 
@@ -35,6 +37,7 @@ export function followPosition(listener: Listener): () => void {
     if (!listeners.has(listener)) return;
     if (!isAwake) startReceiver();
     else if (last && serverNow() - last.ts < FRESH_MS) listener.onPosition(last);
+    else if (last) beginAnew();
   });
   return () => {
     if (!listeners.delete(listener) || listeners.size > 0) return;
@@ -70,6 +73,11 @@ export function findPosition(life: AbortSignal): Promise<Position> {
   });
 }
 
+function beginAnew(): void {
+  rest();
+  startReceiver();
+}
+
 function startReceiver(): void {
   const { geolocation } = navigator;
   isAwake = true;
@@ -78,32 +86,35 @@ function startReceiver(): void {
     rest = () => {};
     return;
   }
-  let retry: ReturnType<typeof setTimeout> | undefined;
-  const watch = geolocation.watchPosition(
-    ({ coords }) => {
-      const { latitude: lat, longitude: lon, speed, heading, accuracy, altitude } = coords;
-      last = {
-        ...{ lat, lon, ts: serverNow(), accuracy },
-        ...(isNumber(speed) && { speed }),
-        ...(isNumber(heading) && { heading }),
-        ...(isNumber(altitude) && { altitude }),
-      };
-      for (const { onPosition } of [...listeners]) onPosition(last);
-    },
-    (error) => {
-      appLog.warn('ui', 'geo position', { code: error.code });
-      tellTrouble(explain(error));
-      // A browser that was refused tells nothing more by itself.
-      clearTimeout(retry);
-      retry = setTimeout(() => {
-        rest();
-        if (listeners.size > 0) startReceiver();
-      }, RETRY_MS);
-    },
-    { enableHighAccuracy: true, maximumAge: 3000, timeout: FIRST_FIX_LIMIT_MS },
-  );
+  let next: ReturnType<typeof setTimeout> | undefined;
+  const beginAnewAfter = (delayMs: number) => {
+    clearTimeout(next);
+    next = setTimeout(beginAnew, delayMs);
+  };
+  const onPosition = ({ coords }: GeolocationPosition) => {
+    const { latitude: lat, longitude: lon, speed, heading, accuracy, altitude } = coords;
+    last = {
+      ...{ lat, lon, ts: serverNow(), accuracy },
+      ...(isNumber(speed) && { speed }),
+      ...(isNumber(heading) && { heading }),
+      ...(isNumber(altitude) && { altitude }),
+    };
+    beginAnewAfter(SILENCE_MS);
+    for (const listener of [...listeners]) listener.onPosition(last);
+  };
+  const onError = (error: GeolocationPositionError) => {
+    appLog.warn('ui', 'geo position', { code: error.code });
+    tellTrouble(explain(error));
+    // A browser that was refused tells nothing more by itself.
+    beginAnewAfter(RETRY_MS);
+  };
+  const watch = geolocation.watchPosition(onPosition, onError, {
+    enableHighAccuracy: true,
+    maximumAge: 3000,
+    timeout: FIRST_FIX_LIMIT_MS,
+  });
   rest = () => {
-    clearTimeout(retry);
+    clearTimeout(next);
     geolocation.clearWatch(watch);
   };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { geoElement } from './elements';
 import { takeGeoControl } from './receive';
 import { dismissGeoAsk } from './session';
@@ -9,6 +10,9 @@ import { useGeoLink } from './state';
 
 const PAPA = bareJid('papa@household.test');
 const OLYA = bareJid('olya@household.test');
+const ME = bareJid('anna@household.test');
+const BORIS = bareJid('boris@household.test');
+const ROOM = bareJid('family@groups.household.test');
 
 beforeEach(() => {
   useSession.getState().setOnline('mama@household.test/desk');
@@ -29,4 +33,36 @@ it('puts a question to the user once, and none in the place of another', () => {
   ask(PAPA);
   dismissGeoAsk();
   expect(asking()).toBeUndefined();
+});
+
+it('stops asking when another device of the user has the answer, and for nobody else', () => {
+  const take = (from: string, name: 'geo-ask' | 'geo-ok') =>
+    takeGeoControl(xml('message', { from }, geoElement(name, 'g2')), 0);
+  const isAsking = () => useGeoLink.getState().ask !== null;
+  take(`${PAPA}/phone`, 'geo-ask');
+  take(`${OLYA}/phone`, 'geo-ok');
+  expect(isAsking()).toBe(true);
+  take('mama@household.test/phone', 'geo-ok');
+  expect(isAsking()).toBe(false);
+});
+
+it('changes the map of a group only by what all in it hear', () => {
+  const session = useSession.getState();
+  session.setOnline(`${ME}/desk`);
+  session.setContacts([{ jid: ROOM, name: 'Семья', kind: 'group' }]);
+  session.setMucOccupant(ROOM, 'boris', true, BORIS);
+  saveRoomRecipients(ME, ROOM, [BORIS]);
+  useGeoLink.setState({
+    session: {
+      ...{ peer: ROOM, id: 'g1', isOpen: true, isSharing: false, status: '', meet: null },
+      pins: new Map(),
+    },
+  });
+  const meetAt = (type: string, lat: number) => {
+    const meet = geoElement('geo-meet', 'g1', { lat, lon: 37 });
+    takeGeoControl(xml('message', { type, from: `${ROOM}/boris` }, meet), 0);
+    return useGeoLink.getState().session?.meet;
+  };
+  expect(meetAt('groupchat', 55)).toEqual({ lat: 55, lon: 37 });
+  expect(meetAt('chat', 56)).toEqual({ lat: 55, lon: 37 });
 });

@@ -8,21 +8,26 @@ import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
 import { findRoom, personBehind } from '../signals/people';
 import { GEO_NS, PEOPLE_GEO_SESSION, readNumber, readPlace, readSighting } from './elements';
+import { isFriend } from './friends';
 import { moveOn } from './movement';
 import { endSighting, noteSighting } from './people';
-import { changeSession, noteGeoAsk } from './session';
-import { isFriend } from './sharing';
+import { changeSession, dropAnsweredAsk, noteGeoAsk } from './session';
 import { type GeoPin, type GeoStatus, useGeoLink } from './state';
 
 /** Takes what somebody says of their place, or asks of the user's. */
 export function takeGeoControl(message: XmlElement, ageMs: number): void {
   const [element] = message.getChildElements().filter(({ attrs }) => attrs.xmlns === GEO_NS);
-  const { from = '' } = message.attrs;
+  const { from = '', type } = message.attrs;
   const person = personBehind(from);
-  if (!element || !person || person === currentAccount().jid) return;
+  if (!element || !person) return;
+  if (person === currentAccount().jid) {
+    if (element.name === 'geo-ok') dropAnsweredAsk(element.attrs.session);
+    return;
+  }
   const { contacts } = useSession.getState();
   const contact = findContact(contacts, person);
-  const room = findRoom(from)?.jid;
+  // What a member says to the user alone isn't for the map that all look at.
+  const room = type === 'groupchat' ? findRoom(from)?.jid : undefined;
   // Strangers neither ask nor stand on the map; in a group its members do.
   if (!room && !(contact && isFriend(contact))) return;
   const news: News = { element, person, device: from, ts: serverNow() - ageMs };

@@ -1,12 +1,16 @@
 import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
+import { findContact, isRoom } from '../chats/contact-list';
 import { withEntry } from '../chats/live-rooms';
 import type { XmlElement } from '../chats/stanza';
+import { useSession } from '../chats/store';
+import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { readBattery } from './battery';
 import { useGeoChoice } from './choice';
 import { geoElement, placeAttrs, rounded, sendGeoElement } from './elements';
+import { isFriend } from './friends';
 import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
@@ -27,10 +31,22 @@ const asks = perAccount(() => ({
 /** The user's own place in the session; it ends when they switch it off, or with the session. */
 let sharing: AbortController | null = null;
 
-whileLoggedIn(() => () => {
-  sharing?.abort();
-  sharing = null;
-  useGeoLink.setState({ session: null, ask: null });
+whileLoggedIn(() => {
+  const stopFollowing = useSession.subscribe(({ contacts }, before) => {
+    const { session, ask } = useGeoLink.getState();
+    if (contacts === before.contacts) return;
+    if (ask && !findContact(contacts, ask.peer)) useGeoLink.setState({ ask: null });
+    if (!session) return;
+    const wasListed = isListed(before.contacts, session.peer);
+    // Whoever was taken off the list sees the user no longer, nor does a group that they have left.
+    if (wasListed && !isListed(contacts, session.peer)) endSession();
+  });
+  return () => {
+    stopFollowing();
+    sharing?.abort();
+    sharing = null;
+    useGeoLink.setState({ session: null, ask: null });
+  };
 });
 
 /** Shows the map with a person or a group, and asks them to look at it too. */
@@ -58,12 +74,28 @@ export function acceptGeoAsk(): void {
   if (session?.peer === ask.peer) changeSession({ id: ask.id, isOpen: true });
   else beginSession(ask.peer, ask.id);
   tell(geoElement('geo-ok', ask.id));
+  tellAnswered(ask);
 }
 
 export function dismissGeoAsk(): void {
   const { ask } = useGeoLink.getState();
-  if (ask) asks().refusedAt.set(ask.from, performance.now());
+  if (ask) {
+    asks().refusedAt.set(ask.from, performance.now());
+    tellAnswered(ask);
+  }
   showNextAsk();
+}
+
+/** The user's other devices ask too, until one of them has the answer. */
+function tellAnswered({ id }: GeoAsk): void {
+  sendGeoElement(currentAccount().jid, geoElement('geo-ok', id)).catch(() => {});
+}
+
+/** Another device of the user has the answer. */
+export function dropAnsweredAsk(id: string | undefined): void {
+  const { waiting } = asks();
+  for (const [from, ask] of waiting) if (ask.id === id) waiting.delete(from);
+  if (useGeoLink.getState().ask?.id === id) showNextAsk();
 }
 
 /** Puts somebody's question to the user, but not in the place of another that they are reading. */
@@ -113,6 +145,10 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
       last = position;
       showOwnPin(position);
       if (isFirst) send();
+    },
+    // Said again, the place would look like a new one.
+    onTrouble() {
+      last = null;
     },
   });
   const timer = setInterval(send, SEND_MS);
@@ -165,9 +201,19 @@ export function changeSession(changes: Partial<GeoSession>): void {
   if (session) useGeoLink.setState({ session: { ...session, ...changes } });
 }
 
-function beginSession(peer: BareJid, id: string): void {
-  // Whoever was on the map before must not see the user go on.
+function isListed(contacts: readonly Contact[], peer: BareJid): boolean {
+  const contact = findContact(contacts, peer);
+  return contact !== undefined && (isRoom(contact) || isFriend(contact));
+}
+
+/** Whoever was on the map must not see the user go on. */
+function endSession(): void {
   void endGeoSharing();
+  useGeoLink.setState({ session: null });
+}
+
+function beginSession(peer: BareJid, id: string): void {
+  endSession();
   useGeoLink.setState({
     session: {
       ...{ peer, id, isOpen: true, isSharing: false, status: '', meet: null },

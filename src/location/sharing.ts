@@ -1,15 +1,16 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
-import { findContact, isRoom } from '../chats/contact-list';
+import { findContact } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { devicesOf, liveRoom } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
-import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
+import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
-import { useGeoChoice } from './choice';
+import { isGeoAllowed, useGeoChoice } from './choice';
 import { geoElement, PEOPLE_GEO_SESSION, placeAttrs, sendGeoElement } from './elements';
+import { isFriend } from './friends';
 import { ownLook } from './own-look';
 import { endSighting, noteSighting } from './people';
 import { followPosition, type Position } from './position';
@@ -64,16 +65,23 @@ export async function endLiveSharing(): Promise<void> {
 
 /** Who is told where the user is. */
 function geoShareRecipients(): BareJid[] {
-  const { contacts } = useSession.getState();
+  const { contacts, getMucMemberBareJids } = useSession.getState();
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();
-  const people = contacts.filter(isFriend).map(({ jid }) => jid);
+  const people = contacts
+    .filter(isFriend)
+    .map(({ jid }) => jid)
+    .filter(isGeoAllowed);
   const occupants = cabin ? [...liveRoom(cabin).occupants.values()] : [];
   const inCabin = occupants.filter((person) => person !== account);
-  // Whatever is said in a room all hear, so nobody may be there whom the user keeps out.
-  const isOpen = inCabin.every((person) => person && !denied.includes(person));
+  // What goes to a room is sealed for all who belong to it, there or not.
+  const readers = cabin ? getMucMemberBareJids(cabin) : [];
+  const isOpen = inCabin.every(Boolean) && !readers.some((person) => denied.includes(person));
   const rooms = cabin && (denied.length === 0 || isOpen) ? [cabin] : [];
-  const others = denied.length > 0 ? inCabin.flatMap((person) => person ?? []) : [];
+  // What goes to the room waits anyway until the user has agreed to all who are there.
+  const isKnown = (person: BareJid | null): person is BareJid =>
+    person !== null && cabin !== null && isApprovedRoomRecipient(account, cabin, person);
+  const others = denied.length > 0 ? inCabin.filter(isKnown) : [];
   const wanted = new Set([...rooms, ...people, ...others]);
   return [...wanted].filter((jid) => jid !== account && !denied.includes(jid));
 }
@@ -92,7 +100,11 @@ class Sharing {
     useGeoShare.setState({ hasFix: false, error: null });
     const stop = followPosition({
       onPosition: (position) => this.note(position),
-      onTrouble: (trouble) => useGeoShare.setState({ hasFix: false, error: errorText(trouble) }),
+      onTrouble: (trouble) => {
+        // Said again, the place would look like a new one.
+        this.last = null;
+        useGeoShare.setState({ hasFix: false, error: errorText(trouble) });
+      },
     });
     const timer = setInterval(() => void this.tellAll(), GEO_RESEND_MS);
     signal.addEventListener('abort', () => {
@@ -152,11 +164,6 @@ class Sharing {
       this.isUnderWay = false;
     }
   }
-}
-
-/** Strangers never get a place, whatever they have written. */
-export function isFriend(contact: Contact): boolean {
-  return !isRoom(contact) && (contact.subscription ?? 'none') !== 'none';
 }
 
 /** Only of people whom the user hears of it is known that they are offline. */

@@ -86,7 +86,9 @@ export function viewOf(places: readonly Place[], { width, height }: Size): MapVi
 }
 
 /** Below that one hides the other. */
-const APART_PX = 52;
+const HIDDEN_PX = 44;
+/** A little more, as hardly two of them stand at the very same place. */
+const STEP_PX = 52;
 
 /** People in one house stand side by side on the map. */
 export function standBeside<T extends Place>(people: readonly T[], view: MapView) {
@@ -95,8 +97,8 @@ export function standBeside<T extends Place>(people: readonly T[], view: MapView
     const { x, y } = offsetOf(person, view);
     let shift = 0;
     const isTaken = () =>
-      taken.some((other) => Math.hypot(other.x - x - shift, other.y - y) < APART_PX);
-    while (isTaken()) shift += APART_PX;
+      taken.some((other) => Math.hypot(other.x - x - shift, other.y - y) < HIDDEN_PX);
+    while (isTaken()) shift += STEP_PX;
     taken.push({ x: x + shift, y });
     return { person, shift };
   });

@@ -50,6 +50,15 @@ export function hasNoDevices(jid: BareJid): boolean {
   return ownValue(usePublished.getState(), jid)?.length === 0;
 }
 
+/** Whether the user has decided against a device of somebody, which may have been let in before. */
+export function hasRefusedDevice(jid: BareJid): boolean {
+  const devices = ownValue(usePublished.getState(), jid) ?? [];
+  return devices.some((id) => {
+    const { allowEncrypt, reason } = resolveDeviceTrust(jid, id, { recordUnknown: false });
+    return !allowEncrypt && reason !== 'new_device';
+  });
+}
+
 /** Whether the user has looked at all devices of somebody; false while nobody knows these. */
 export function isEveryDeviceChecked(jid: BareJid): boolean {
   const devices = ownValue(usePublished.getState(), jid);

@@ -16,6 +16,7 @@ const SEALED_CONTROLS = {
   music: { 'urn:orvanta:music:0': ['music'] },
   moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
   reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
+  cabins: { 'urn:orvanta:cabins:0': ['cabin'] },
   link: { 'urn:orvanta:link:0': ['link'] },
   geo: {
     'urn:orvanta:geo:0': ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'],

@@ -52,8 +52,9 @@ export function takeSealedControl(stanza: XmlElement): boolean {
   if (!control) return false;
   const { kind } = control.attrs;
   if (isControlKind(kind) && changesMessages(kind)) return false;
-  // What the own other devices send isn't for this one.
-  if (carbon?.direction !== 'sent') void open(message);
+  // What the own other devices send to others isn't for this one; nor is what it has sealed itself, which
+  // comes back from the own account.
+  if (carbon?.direction !== 'sent' && message.attrs.from !== getLocalJid()) void open(message);
   return true;
 }
 

@@ -95,6 +95,8 @@ async function makeMember(room: BareJid, person: BareJid): Promise<void> {
     await setMembership(room, person, 'member');
   } catch (error) {
     if (!(error instanceof Failure) || error.code !== 'members_not_yours') throw error;
+    await fetchMucRoster(room);
+    if (affiliationOf(room, person)) return;
     // Most rooms let their members bring others in, but only like this.
     const invite = xml('x', { xmlns: NS.MUC_USER }, xml('invite', { to: person }));
     await client.send(xml('message', { to: room, id: newStanzaId('inv') }, invite));

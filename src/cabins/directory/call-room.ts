@@ -1,5 +1,7 @@
 import { callController } from '../../calls/controller';
+import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { isMucSendReady } from '../../messaging/rooms/standing';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
@@ -31,14 +33,15 @@ export async function inviteIntoCallRoom(
     requireCall(callId);
   };
   check();
-  const people = [peer, person];
+  // The peer hears of it only when the other one can come.
+  const people = [person, peer];
   const known = useCabins.getState().cabins.find((cabin) => isOf(cabin, people));
   const room =
     known?.jid ?? (await createMusicRoom(CALL_CABIN_NAME, undefined, { maxUsers: MAX_USERS }));
   try {
     for (const one of people) {
       check();
-      await inviteToRoom(room, CALL_CABIN_NAME, one);
+      await inviteToRoom(room, known?.name ?? CALL_CABIN_NAME, one);
     }
     check();
   } catch (error) {
@@ -68,10 +71,16 @@ function requireCall(callId: string): void {
   if (id !== callId || state !== 'active') throw new Failure('call_over');
 }
 
-function isOf({ name, members }: Cabin, people: readonly BareJid[]): boolean {
+/**
+ * Whether these people have it from an earlier call, whoever of them has made it. Any of them may have
+ * brought others in since.
+ */
+function isOf({ jid, name, members }: Cabin, people: readonly BareJid[]): boolean {
+  const inside = new Set([...members, ...useSession.getState().getMucMemberBareJids(jid)]);
   return (
-    name === CALL_CABIN_NAME &&
-    members.length === people.length &&
-    people.every((person) => members.includes(person))
+    (name === CALL_CABIN_NAME || name.endsWith(` · ${CALL_CABIN_NAME}`)) &&
+    isMucSendReady(jid) &&
+    inside.size === people.length &&
+    people.every((person) => inside.has(person))
   );
 }

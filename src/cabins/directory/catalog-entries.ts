@@ -1,6 +1,6 @@
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
-import { cutText } from '../../common/text';
+import { cutText, oneLine } from '../../common/text';
 import type { Cabin } from './state';
 
 const MAX_NAME_LENGTH = 48;
@@ -18,7 +18,9 @@ export function findCabin(cabins: readonly Cabin[], room: BareJid): Cabin | unde
 export function withCabin(cabins: readonly Cabin[], { name, members, ...cabin }: Cabin): Cabin[] {
   const others = cabins.filter(({ jid }) => jid !== cabin.jid);
   const people = [...new Set(members)];
-  return [...others, { ...cabin, name: cutText(name, MAX_NAME_LENGTH), members: people }];
+  // Others may have thought of it.
+  const title = cutText(oneLine(name), MAX_NAME_LENGTH);
+  return [...others, { ...cabin, name: title, members: people }];
 }
 
 /** null for what is no catalog. */

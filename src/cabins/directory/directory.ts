@@ -1,7 +1,9 @@
 import { chatName } from '../../chats/chat-name';
+import { distinctName } from '../../chats/namesakes';
 import type { BareJid } from '../../common/jid';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
+import { leaveMuc } from '../../messaging/rooms/join';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -13,16 +15,17 @@ import { roomPin } from './catalog';
 import { createMusicRoom } from './create-room';
 import { forgetCabin } from './forget';
 import { cabinName } from './names';
-import { destroyMusicRoom, isCabinPin } from './rooms';
+import { destroyMusicRoom } from './rooms';
 import { destroyCabinAsHead, useSpaceHead } from './space-head';
 import { refresh } from './upkeep';
 import { comeIn } from './way-in';
 
 /** What the user does with their cabins. Whatever fails is thrown, with words for them. */
-export const cabinDirectory = { refresh, create, invite, join, leave, remove };
+export const cabinDirectory = { refresh, create, invite, join, leave, quit, remove };
 
 interface NewCabin {
-  pin: string;
+  /** Only a server that asks for a password needs one: whoever was invited comes in without it. */
+  pin?: string;
   /** Who is asked in. */
   see: readonly BareJid[];
 }
@@ -30,7 +33,6 @@ interface NewCabin {
 /** Makes a cabin and opens it. null when somebody else has logged in meanwhile. */
 async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | null> {
   const { current, sameAccount } = sessionGuard();
-  if (!isCabinPin(pin)) throw new Failure('cabin_pin_malformed');
   try {
     const room = await createMusicRoom(name, pin);
     const missing: BareJid[] = [];
@@ -69,6 +71,13 @@ async function leave(): Promise<void> {
   await musicRoomManager.close();
 }
 
+/** Takes a cabin that somebody else has made from the user's list, on all their devices. */
+async function quit(room: BareJid): Promise<void> {
+  const { sameAccount } = sessionGuard();
+  const question = `Убрать каюту «${cabinName(room)}» из своего списка?\nВернуться можно, когда вас позовут снова.`;
+  if ((await askFirst(question, 'Убрать')) && sameAccount()) await forgetCabin(room);
+}
+
 /** Deletes a cabin for everybody. false when the user doesn't want it after all. */
 async function remove(room: BareJid): Promise<boolean> {
   const { sameAccount } = sessionGuard();
@@ -79,8 +88,13 @@ async function remove(room: BareJid): Promise<boolean> {
   if (musicRoomManager.activeRoom === room) await musicRoomManager.close();
   try {
     if (!sameAccount()) return false;
-    if (isOwner) await destroyMusicRoom(room, 'Каюту удалил создатель');
-    else await destroyCabinAsHead(room);
+    if (isOwner) {
+      await destroyMusicRoom(room, 'Каюту удалил создатель');
+    } else {
+      // Or the room would tell the user what they are doing.
+      await leaveMuc(room);
+      await destroyCabinAsHead(room);
+    }
   } catch (error) {
     if (!sameAccount()) return false;
     appLog.warn('room', 'cabin delete failed', { room, error });
@@ -95,7 +109,7 @@ async function remove(room: BareJid): Promise<boolean> {
 }
 
 function tellWhoIsMissing(people: readonly BareJid[], isOnline: boolean): void {
-  const names = people.map(chatName).join(', ');
+  const names = people.map((one) => distinctName(chatName(one), one)).join(', ');
   const when = isOnline ? 'там войдут в Orvanta' : 'вернётся связь';
   const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда ${when}.`;
   showToast(text, { sticky: true });

@@ -2,7 +2,7 @@ import { currentAccount, perAccount, whileLoggedIn } from '../../chats/account';
 import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { oneLine } from '../../common/text';
-import { askFirst } from '../../kit/question';
+import { offer } from '../../kit/question';
 import { removeToast, showToast } from '../../kit/toast';
 import { lastDisplayed, publishDisplayedSync } from '../../messaging/receiving/displayed-sync';
 import { runSteps } from '../../platform/steps';
@@ -42,7 +42,8 @@ export function countNotices(person: BareJid): number {
 async function leadAfterCall(room: BareJid): Promise<void> {
   const { isCurrent } = currentAccount();
   if (!(await isTalkMoved(room)) || !isCurrent() || !noticeOf(room)) return;
-  const isWanted = await askFirst('Разговор продолжается в каюте. Войти?', 'Войти');
+  removeToast(topicOf(room));
+  const isWanted = await offer('Разговор продолжается в каюте. Войти?', 'Войти');
   if (!isCurrent()) return;
   noteSeen(room);
   if (isWanted) void runSteps(cabinsPlan.cabinWanted, room);

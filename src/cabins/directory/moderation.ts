@@ -62,5 +62,5 @@ export function takeMuteRequest({ attrs: { from = '' } }: XmlElement): void {
   musicRoomManager.setMicOn(false);
   appLog.info('room', '[mod] mic off on request', { nick });
   const name = personName(nick, person, contacts);
-  showToast(`${name} выключил вам микрофон в каюте`);
+  showToast(`${name} просит тишины: ваш микрофон в каюте выключен`);
 }

@@ -8,6 +8,7 @@ import { isNameTaken } from '../../chats/taken-names';
 import type { MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
+import { oneLine } from '../../common/text';
 import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
 import { fetchRoomName } from '../../messaging/rooms/configuration';
 import { isExpected } from '../../messaging/rooms/join';
@@ -24,7 +25,7 @@ import { isInviteBetween, isOwnCabin, parseRoomInvite, type RoomInvite } from '.
 import { addNotice, countNotices, isSeen, showNotices } from './invite-notices';
 import { keptInvites } from './kept-invites';
 import { isCabinModerator } from './moderation';
-import { cabinName } from './names';
+import { cabinName, knownCabins } from './names';
 import { enterCabin } from './rooms';
 import { useCabins } from './state';
 
@@ -109,7 +110,9 @@ async function follow(
   }
   const known = findCabin(await loadRoomCatalog(), room);
   if (!guard.current()) return;
-  const rights = isOwn || !known ? 'owner' : await rightsThere(invite);
+  // Another device may have noted it, without a name.
+  const wasListed = knownCabins().includes(room);
+  const rights = isOwn || !wasListed ? 'owner' : await rightsThere(invite);
   if (!guard.current()) return;
   if (!rights) {
     appLog.info('room', 'cabin invitation from outside ignored', { from: sender, room });
@@ -117,7 +120,7 @@ async function follow(
     return;
   }
   // What a cabin on the list is called isn't for every guest to say.
-  if (isCabinModerator(rights)) {
+  if (!known || isCabinModerator(rights)) {
     // What this device knows is no older than what another one told somebody else.
     const name = (isOwn && known?.name) || titleOf(invite);
     await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
@@ -129,7 +132,7 @@ async function follow(
   const isListed = () => findCabin(useCabins.getState().cabins, room) !== undefined;
   if (isListed()) {
     // In a cabin that the user knows already, they agree to each person themselves.
-    const isFirst = !known || readRoomRecipients(account, room).length === 0;
+    const isFirst = !wasListed || readRoomRecipients(account, room).length === 0;
     if (isOwn || isFirst) approve(room, isOwn ? recipient : sender);
     await addBookmarkIfMissing(room, NEUTRAL_CABIN_NAME, false);
     if (!guard.current()) return;
@@ -143,8 +146,11 @@ async function follow(
 
 /** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
 function titleOf({ room, name, sender }: RoomInvite): string {
-  const isTaken = sender !== currentAccount().jid && isNameTaken(name, room, useSession.getState());
-  return isTaken ? `${chatName(sender)} · ${name}` : name;
+  // Without one the list would show what its maker has written into the address.
+  const title = oneLine(name) || NEUTRAL_CABIN_NAME;
+  const isOwn = sender === currentAccount().jid;
+  const isTaken = !isOwn && isNameTaken(title, room, useSession.getState());
+  return isTaken ? `${chatName(sender)} · ${title}` : title;
 }
 
 /** The sender's rights in a cabin that is on the list already; "" for somebody from outside. */

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
+import { noteOutside, resetMucSendReady } from '../../messaging/rooms/standing';
 import { type OpenCabin, useOpenCabin } from '../session/state';
 import { cabinName } from './names';
 import { cabinVisibilityText, memberPreview } from './rooms';
@@ -57,6 +58,13 @@ it('puts the open cabin first, then those where people talk, and counts each of 
   expect(texts()).toEqual(['Гараж (вы здесь)', 'Ёлка Папа, Вы', 'Чердак Папа']);
 });
 
+it('calls no cabin empty of which the user is kept out', () => {
+  noteOutside(attic, 'kicked');
+  expect(texts()).toContain('Чердак (не видно)');
+  resetMucSendReady();
+  expect(texts()).toContain('Чердак');
+});
+
 it('draws nothing anew while another chat gets messages', () => {
   drawn = [];
   for (let at = 1; at <= 20; at++) {
@@ -107,9 +115,13 @@ function List() {
 }
 
 const Row = memo(({ room }: { room: BareJid }) => {
-  const { name, inVoice, here } = useCabinRow(room);
+  const { name, inVoice, here, isHidden } = useCabinRow(room);
   drawn.push(room);
-  return <p>{`${name} ${inVoice.join(', ')}${here ? '(вы здесь)' : ''}`.trim()}</p>;
+  return (
+    <p>
+      {`${name} ${inVoice.join(', ')}${here ? '(вы здесь)' : ''}${isHidden ? '(не видно)' : ''}`.trim()}
+    </p>
+  );
 });
 
 function talk(room: BareJid, nick: string, person: BareJid): void {

@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { compareNames } from '../../common/text';
 import { myMucAffiliation } from '../../messaging/rooms/members';
+import { absenceFrom } from '../../messaging/rooms/standing';
 import { useFacts } from '../facts';
 import { useOpenCabin } from '../session/state';
 import { cabinName, knownCabins } from './names';
@@ -23,6 +24,8 @@ export interface CabinRow {
   joining: boolean;
   /** The user has made it. */
   mine: boolean;
+  /** The user is kept out for now, and can't see who is there. */
+  isHidden: boolean;
 }
 
 /** The cabins in the order of the list: the open one, then where most people talk, then by name. */
@@ -54,6 +57,7 @@ export function useCabinRow(jid: BareJid): CabinRow {
       here,
       joining: useWayIn.getState().room === jid || (here && cabin.voice === 'joining'),
       mine: myMucAffiliation(jid) === 'owner',
+      isHidden: !['away', null].includes(absenceFrom(jid)),
     };
   });
   return { ...facts, inVoice };

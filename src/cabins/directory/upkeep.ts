@@ -14,6 +14,7 @@ import { loadRoomCatalog } from './catalog';
 import { removeUnfinishedCabins } from './create-room';
 import { forgetCabin } from './forget';
 import { cabinName, knownCabins } from './names';
+import { askForName } from './own-devices';
 import { enterCabin } from './rooms';
 import { useCabins, useWayIn } from './state';
 import { turnAway } from './way-in';
@@ -39,6 +40,8 @@ async function lookAround(guard: SessionGuard): Promise<void> {
 
 /** Enters a room, so that the list shows who is there. */
 async function visit(room: BareJid): Promise<void> {
+  // Nobody may be there to answer.
+  void askForName(room).catch(() => {});
   await enterCabin(room).catch((error) => {
     appLog.info('room', 'cabin not entered', { room, error });
   });

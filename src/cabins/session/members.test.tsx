@@ -13,6 +13,7 @@ import { useOpenCabin } from './state';
 const [ANNA, PAPA, OLYA] = ['anna', 'papa', 'olya'].map((name) =>
   bareJid(`${name}@household.test`),
 ) as [BareJid, BareJid, BareJid];
+const NAMESAKE = bareJid('guest@household.test');
 const ATTIC = bareJid('music-attic@groups.household.test');
 
 let drawn: string[] = [];
@@ -30,6 +31,8 @@ beforeEach(() => {
   useOpenCabin.setState({ cabin: { room: ATTIC, voice: 'off', ...quiet } });
   come('anna', ANNA);
   come('olya', OLYA);
+  come('olya·3333', OLYA);
+  come('papa', PAPA);
   come('papa·1111', PAPA, { mic: '0', plat: 'exe' });
   come('papa·2222', PAPA, { mic: '1', deaf: '1', plat: 'exe' });
   const element = document.body.appendChild(document.createElement('div'));
@@ -56,6 +59,15 @@ it('names people as the user does, those who talk first, and tells their devices
   ]);
   flushSync(() => setVoicePrefs(PAPA, { muted: true }));
   expect(texts()[1]).toBe('Папа, компьютер 2, не слышит, заглушён');
+});
+
+it('tells two people with one name apart', () => {
+  const session = useSession.getState();
+  flushSync(() => {
+    session.setContacts([...session.contacts, { jid: NAMESAKE, name: 'Оля' }]);
+    come('guest', NAMESAKE);
+  });
+  expect(texts().slice(-2)).toEqual(['Оля · guest', 'Оля · olya']);
 });
 
 it('draws only whom something has happened to', () => {

@@ -3,6 +3,7 @@ import { useRoomCall } from '../../calls/group/manager';
 import { callLineText } from '../../calls/group/ui/call-people';
 import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
+import { distinctName } from '../../chats/namesakes';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -44,7 +45,10 @@ const DEVICES: Record<CabinPresence['plat'], string> = {
   '': 'другое устройство',
 };
 
-/** The nicks of all who are in the open cabin: those who talk first, then by name. */
+/**
+ * Whoever is in the open cabin, by nick: those who talk first, then by name. People are there with each
+ * device that runs; what doesn't talk counts only where they have no other one.
+ */
 export function useCabinMembers(): readonly string[] {
   return useFacts(readNicks);
 }
@@ -85,7 +89,16 @@ function presentNicks(): string[] {
   // Without a line the room is silent, and people talk on.
   const peers = call?.peers.map(({ nick }) => nick) ?? [];
   const nicks = new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers]);
-  return [...nicks].filter(Boolean);
+  const all = [...nicks].filter(Boolean);
+  const shown = all.filter((nick) => nick === ownNick || isInVoice(nick));
+  const people = new Set(shown.map(personBehind));
+  for (const nick of all.filter((one) => !shown.includes(one)).sort()) {
+    const person = personBehind(nick);
+    if (person && people.has(person)) continue;
+    people.add(person);
+    shown.push(nick);
+  }
+  return shown;
 }
 
 function readMember(nick: string): CabinMember {
@@ -100,7 +113,7 @@ function readMember(nick: string): CabinMember {
   const device = person && deviceOf(nick, person);
   return {
     ...{ nick, person, isMe, inVoice, volume, isMuted: muted },
-    name: nameOf(nick),
+    name: distinctName(nameOf(nick), person),
     ...(device && { device }),
     ...(peer && (peer.isLost || peer.state !== 'active') && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
@@ -136,9 +149,10 @@ function isInVoice(nick: string): boolean {
 
 /** Tells the devices of one person apart; nothing where there is only one. */
 function deviceOf(nick: string, person: BareJid): string | undefined {
-  const { room, call } = readPlace();
+  const { room, call, ownNick } = readPlace();
   const said = cabinPeople(room);
   const wordOf = (one: string) => {
+    if (one === ownNick && !isInVoice(one)) return 'это устройство';
     const peer = call?.peers.find((other) => other.nick === one);
     return DEVICES[said.get(one)?.plat || peer?.platform || ''];
   };

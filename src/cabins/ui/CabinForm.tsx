@@ -38,7 +38,7 @@ export function CabinForm({ draft: { name, pin, see }, onChange }: CabinFormProp
     event.preventDefault();
     setBusy(true);
     await attempt(async () => {
-      const room = await cabinDirectory.create(name.trim(), { pin, see });
+      const room = await cabinDirectory.create(name.trim(), { ...(pin && { pin }), see });
       if (room) onChange({ isOpen: false, pin: '', see: [] });
     });
     setBusy(false);
@@ -55,7 +55,7 @@ export function CabinForm({ draft: { name, pin, see }, onChange }: CabinFormProp
         <input
           inputMode="numeric"
           autoComplete="off"
-          placeholder="4 цифры"
+          placeholder="4 цифры, можно и без него"
           value={pin}
           onChange={({ target }) => onChange({ pin: target.value.replace(/\D/g, '').slice(0, 4) })}
         />
@@ -71,7 +71,7 @@ export function CabinForm({ draft: { name, pin, see }, onChange }: CabinFormProp
       <Button
         type="submit"
         kind="primary"
-        disabled={isBusy || name.trim() === '' || !isCabinPin(pin)}
+        disabled={isBusy || name.trim() === '' || (pin !== '' && !isCabinPin(pin))}
       >
         {isBusy ? 'Создаём…' : 'Создать'}
       </Button>

@@ -12,6 +12,7 @@ import { type CabinDraft, CabinForm } from './CabinForm';
 import { CabinPort } from './CabinPort';
 import { CabinRowButton } from './CabinRowButton';
 import { CABIN_HELP_TEXT, cabinCountText, cabinVoiceSummary } from './cabin-texts';
+import { useSteadyOrder } from './steady-order';
 import { takeFocus } from './take-focus';
 import './CabinList.css';
 
@@ -26,6 +27,7 @@ interface CabinListProps {
 export function CabinList({ draft, onDraft, children }: CabinListProps) {
   const rooms = useCabinRows();
   const [isAsking, setAsking] = useState(false);
+  const { shown, events } = useSteadyOrder(rooms);
   return (
     <section className="cabins">
       <header>
@@ -45,8 +47,8 @@ export function CabinList({ draft, onDraft, children }: CabinListProps) {
       {children}
       {draft.isOpen && <CabinForm draft={draft} onChange={onDraft} />}
       {rooms.length > 0 ? (
-        <ul aria-label="Каюты">
-          {rooms.map((room) => (
+        <ul aria-label="Каюты" {...events}>
+          {shown.map((room) => (
             <li key={room}>
               <CabinRowButton room={room} />
             </li>

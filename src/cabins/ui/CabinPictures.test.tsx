@@ -71,6 +71,21 @@ it.each([
   }
 });
 
+it('keeps the names off the planets of those whom nobody sees', async () => {
+  await page.viewport(390, 844);
+  useSettings.setState({ cabinHideVideo: true });
+  showWith(9);
+  const unseen = tiles()
+    .elements()
+    .filter((tile) => !tile.querySelector('video'));
+  expect(unseen).toHaveLength(9);
+  for (const tile of unseen) {
+    const planet = tile.querySelector('.avatar')?.getBoundingClientRect();
+    const name = tile.querySelector('b')?.getBoundingClientRect();
+    expect(planet?.bottom, tile.textContent ?? '').toBeLessThanOrEqual(name?.top ?? 0);
+  }
+});
+
 it('shows few people in the round window, and nobody to whom pictures are unwelcome', async () => {
   await page.viewport(720, 560);
   showWith(1);

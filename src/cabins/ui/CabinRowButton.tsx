@@ -3,6 +3,7 @@ import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { menuEvents } from '../../kit/long-press';
 import { badgeText } from '../../kit/unread-badge';
+import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Icon } from '../../visuals/icons';
 import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
@@ -16,9 +17,11 @@ import { openCabinView } from './open-cabin-view';
 import { openChat, useUnreadIn } from './open-chat';
 import './CabinRowButton.css';
 
+const HIDDEN = 'Кто там, видно изнутри';
+
 /** One cabin of the list. Whoever comes or goes there redraws its own row only. */
 export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
-  const { name, inVoice, here, joining, mine } = useCabinRow(room);
+  const { name, inVoice, here, joining, mine, isHidden } = useCabinRow(room);
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
@@ -27,7 +30,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
-  const enter = () => (here ? openCabinView() : void attempt(() => cabinDirectory.join(room)));
+  const enter = () => (here ? openCabinView() : void attempt(() => comeIn(room)));
   const items: MenuItem[] = [
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
     { id: 'chat', icon: 'chat', label: 'Чат каюты', onClick: () => openChat(room) },
@@ -36,6 +39,13 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
     items.push({
       ...{ id: 'remove', icon: 'trash', label: 'Удалить каюту', danger: true },
       onClick: () => void attempt(() => cabinDirectory.remove(room)),
+    });
+  }
+  // Until the room has told, the user may be its owner.
+  if (!mine && myMucAffiliation(room) !== '') {
+    items.push({
+      ...{ id: 'quit', icon: 'close', label: 'Убрать из списка', danger: true },
+      onClick: () => void attempt(() => cabinDirectory.quit(room)),
     });
   }
   return (
@@ -52,7 +62,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             <b title={name}>{name}</b>
             {note && <i>{note}</i>}
           </span>
-          <small>{notice ?? memberPreview(inVoice)}</small>
+          <small>{notice ?? (isHidden ? HIDDEN : memberPreview(inVoice))}</small>
           {hasMusic && playing && (
             <small className="cabin-row-song">
               <Icon name="music" size={14} />
@@ -76,3 +86,9 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
     </>
   );
 });
+
+/** Where something keeps the user from talking, the cabin itself says what to do about it. */
+async function comeIn(room: BareJid): Promise<void> {
+  const isThere = await cabinDirectory.join(room);
+  if (isThere && useOpenCabin.getState().cabin?.voice === 'off') openCabinView();
+}

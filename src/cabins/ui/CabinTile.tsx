@@ -9,6 +9,8 @@ import { PersonMenu } from './PersonMenu';
 import './CabinTile.css';
 
 const GAP_PX = 4;
+/** Longer words need a whole line of the list. */
+const SHORT_WORDS = 14;
 
 /** Somebody's voice or coming redraws their own tile only. */
 export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
@@ -20,6 +22,7 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
   }));
   const { name, device, person, isMe, inVoice, isMuted, trouble } = member;
   const shownName = [isMe ? 'Вы' : name, device].filter(Boolean).join(' · ');
+  const isLong = trouble !== undefined && trouble.length > SHORT_WORDS;
   const states = [
     isSpeaking && 'говорит',
     !inVoice && 'не в голосе',
@@ -29,13 +32,13 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
   const content = (
     <>
       <span className="cabin-planet">
-        <PlanetAvatar name={name} jid={person ?? undefined} size={44} />
+        <PlanetAvatar name={name} jid={person ?? undefined} />
         <CabinPicture member={member} />
         {isSpeaking && <SpeakingBars />}
       </span>
       <span className="cabin-name">
         <b>{shownName}</b>
-        {trouble && <small>{trouble}</small>}
+        {trouble && <small className={isLong ? 'long' : undefined}>{trouble}</small>}
       </span>
       <Marks member={member} />
     </>

@@ -107,12 +107,13 @@ it('says why somebody is not heard, and leads to what helps', async () => {
   useSettings.setState({ omemoDeviceTrust: {} });
 });
 
-it('makes a cabin only with a name and four digits, and keeps what was typed after a failure', async () => {
+it('makes a cabin with all digits of its PIN or none, and keeps what was typed after a failure', async () => {
   const create = vi.spyOn(cabinDirectory, 'create').mockRejectedValueOnce(new Failure('no_line'));
   create.mockResolvedValueOnce(DACHA);
   show();
   await button('Новая каюта').click();
   const pin = page.getByLabelText('Пинкод');
+  await expect.element(button('Создать')).toBeEnabled();
   await userEvent.type(pin, 'a12b3');
   await expect.element(button('Создать')).toBeDisabled();
   await userEvent.type(pin, '45');
@@ -126,6 +127,43 @@ it('makes a cabin only with a name and four digits, and keeps what was typed aft
   await button('Создать').click();
   await expect.element(pin).not.toBeInTheDocument();
   expect(create).toHaveBeenLastCalledWith('Гостиная', { pin: '1234', see: [PAPA] });
+});
+
+it('leads into one cabin with a double click, though that one comes first then', async () => {
+  const join = vi.spyOn(cabinDirectory, 'join').mockImplementation(async (room) => {
+    const calm = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
+    flushSync(() => useOpenCabin.setState({ cabin: { room, voice: 'joining', ...calm } }));
+    return true;
+  });
+  show();
+  const names = () =>
+    page
+      .getByRole('listitem')
+      .elements()
+      .map(({ textContent }) => textContent);
+  const [, second] = page.getByRole('listitem').elements();
+  expect(names()[1]).toContain('Дача');
+  if (second) await userEvent.dblClick(second);
+  expect(join.mock.calls).toEqual([[DACHA]]);
+  back();
+  await vi.waitFor(() => expect(names()[0]).toContain('Дача'));
+});
+
+it('lets guests take a cabin from their list, and nobody of whom the room has told nothing yet', async () => {
+  const remove = { name: 'Убрать из списка' };
+  const quit = vi.spyOn(cabinDirectory, 'quit').mockResolvedValue();
+  show();
+  await button(/^Гостиная/).click({ button: 'right' });
+  await expect.element(page.getByRole('menuitem', { name: 'Войти' })).toBeVisible();
+  expect(page.getByRole('menuitem', remove).elements()).toEqual([]);
+  back();
+  useSession.getState().setMucMembers(LIVING_ROOM, [
+    { jid: ME, affiliation: 'member' },
+    { jid: PAPA, affiliation: 'owner' },
+  ]);
+  await button(/^Гостиная/).click({ button: 'right' });
+  await page.getByRole('menuitem', remove).click();
+  expect(quit).toHaveBeenCalledWith(LIVING_ROOM);
 });
 
 it('gives access back to whom it was taken from when the server refuses', async () => {

@@ -89,7 +89,7 @@ function cabinItems({ nick, name, inVoice }: CabinMember, { room }: OpenCabin): 
       onClick: () =>
         void attempt(async () => {
           await kickFromCabin(room, nick);
-          showToast(`${name} убран из каюты`);
+          showToast(`${name} больше не в каюте`);
         }),
     });
   }

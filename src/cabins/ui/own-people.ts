@@ -1,6 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
+import { distinctName } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import type { Contact, MucMember } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -21,7 +22,7 @@ export function useOwnPeople(members: readonly MucMember[] = []): readonly Perso
     const contacts = useSession.getState().contacts.filter(isOffered);
     const own = currentAccount().jid;
     const people = [...contacts, ...members.filter(({ jid }) => jid !== own)];
-    return new Map(people.map(({ jid }) => [jid, chatName(jid)]));
+    return new Map(people.map(({ jid }) => [jid, distinctName(chatName(jid), jid)]));
   });
   return [...names]
     .map(([jid, name]) => ({ jid, name }))

@@ -34,6 +34,9 @@ const SERVER_RETRY_MS = 2_000;
 const RELAYS_LIFE_MS = 5 * 60_000;
 /** The others see the end by the goodbye, or a little later by the room's word. */
 const GOODBYE_LIMIT_MS = 1_500;
+/** Each call costs the line some KB, and whoever comes and goes all the time would fill it. */
+const CALLS_AT_ONCE = 5;
+const CALLS_WINDOW_MS = 30_000;
 
 const DROPPED = 'Связь пропала больше минуты – вы вышли из голоса';
 const NOT_LET_IN = 'Не удалось вернуться в комнату – вы вышли из голоса';
@@ -66,6 +69,8 @@ export class GroupCall {
   isHeld = false;
   stream: MediaStream | null = null;
   readonly members = new Map<string, Member>();
+  /** When each person has come into the call last. */
+  private readonly meetings = new Map<BareJid | null, readonly number[]>();
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private readonly own: OwnSide;
@@ -261,7 +266,7 @@ export class GroupCall {
     const { signal } = this.life;
     const stops = [
       onMujiPresence((room, nick, said) => {
-        if (room === this.room && nick !== this.nick) this.notePresence(nick, said);
+        if (room === this.room) this.notePresence(nick, said);
       }),
       useSession.subscribe(({ conn, contacts }, before) => {
         if (conn !== before.conn) this.noteLine(conn === 'online');
@@ -279,7 +284,12 @@ export class GroupCall {
   }
 
   private notePresence(nick: string, said: CallPresence): void {
-    const { inCall, preparing, hasLeft, person } = said;
+    const { isSelf, inCall, preparing, hasLeft, person } = said;
+    if (isSelf) {
+      // While the line was gone somebody else may have taken the name of before.
+      if (inCall) this.nick = nick;
+      return;
+    }
     // Somebody else has taken the name of a device that has just vanished.
     if (inCall && person && person !== (this.members.get(nick)?.person ?? person)) this.drop(nick);
     const member = this.members.get(nick);
@@ -316,7 +326,13 @@ export class GroupCall {
   }
 
   private meet(nick: string, person?: BareJid | null): void {
-    if (!this.members.has(nick)) this.memberOf(nick, person)?.meet();
+    if (this.members.has(nick)) return;
+    const member = this.memberOf(nick, person);
+    if (!member) return;
+    const since = performance.now() - CALLS_WINDOW_MS;
+    const recent = (this.meetings.get(member.person) ?? []).filter((at) => at > since);
+    this.meetings.set(member.person, [...recent, performance.now()].slice(-CALLS_AT_ONCE));
+    member.meet(recent.length >= CALLS_AT_ONCE);
   }
 
   private drop(nick: string): void {

@@ -6,7 +6,7 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
-import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
+import { hasRefusedDevice, isEveryDeviceChecked } from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
@@ -104,9 +104,9 @@ export class Member {
     return this.options.person;
   }
 
-  /** He shows in the call, and is to be heard. */
-  meet(): void {
-    if (this.options.leads) this.call();
+  /** He shows in the call, and is to be heard; if that lasts, where he comes and goes. */
+  meet(isRestless = false): void {
+    if (this.options.leads && !isRestless) this.call();
     else this.timers.start('call', HIS_CALL_MS, () => this.call());
   }
 
@@ -154,9 +154,14 @@ export class Member {
     this.meet();
   }
 
-  /** The user has agreed to him. He can't know that, and would wait for ever. */
+  /**
+   * The user has agreed to him, which he can't know: he would wait for ever. Or they have refused a
+   * device of his. It may be this one, and then the next session can't be sealed for it.
+   */
   noteTrust(): void {
+    const { person } = this.options;
     if (this.state === 'failed') this.beginAnew();
+    else if (person && hasRefusedDevice(person)) this.retry();
   }
 
   /** The line to the server is back. Whoever was away repairs. */

@@ -13,6 +13,8 @@ const BREAK_CODES = ['332', '333'];
 
 /** What a device's presence says of the room's call. */
 export interface CallPresence {
+  /** It is this device's own. */
+  isSelf: boolean;
   inCall: boolean;
   /** Its microphone isn't open yet, so nobody should call it. */
   preparing: boolean;
@@ -69,6 +71,7 @@ export function noteCallPresence(presence: XmlElement): void {
   const statuses = details?.getChildren('status') ?? [];
   const says = (codes: string[]) => statuses.some(({ attrs }) => codes.includes(attrs.code ?? ''));
   const said = {
+    isSelf: says(['110']),
     inCall: muji !== undefined,
     preparing: muji?.getChild('preparing') !== undefined,
     hasLeft: isHere ? muji === undefined : says(LEAVING_CODES) && !says(BREAK_CODES),

@@ -11,7 +11,7 @@ interface InvitePanelProps {
   people: readonly { jid: BareJid; name: string }[];
   /** Said when nobody is left. */
   nobody: string;
-  /** Said while it goes on. */
+  /** Said in place of the note while it goes on. */
   busy: string;
   onChoose: (person: BareJid, name: string) => Promise<void>;
   onClose: () => void;
@@ -38,7 +38,8 @@ export function InvitePanel(props: InvitePanelProps) {
         <b>Добавить участника</b>
         <CloseButton title="Закрыть приглашения" disabled={isBusy} onClick={onClose} />
       </header>
-      <p>{note}</p>
+      {/* In one place, so that nothing around it moves. */}
+      <p role="status">{isBusy ? busy : note}</p>
       {children}
       {!children && people.length === 0 && <p>{nobody}</p>}
       {!children && people.length > 0 && (
@@ -54,7 +55,6 @@ export function InvitePanel(props: InvitePanelProps) {
           ))}
         </ul>
       )}
-      {isBusy && <p role="status">{busy}</p>}
       {error && <p role="alert">{error}</p>}
     </section>
   );

@@ -99,7 +99,12 @@ function LinkCard({ session }: { session: GeoSession }) {
           ]}
         >
           {meet && (
-            <MapSpot place={meet} view={map.view}>
+            <MapSpot
+              place={meet}
+              view={map.view}
+              // Beside whoever stands there.
+              shift={standBeside<Place>([...pins, meet], map.view).at(-1)?.shift}
+            >
               <span className="geo-meet">
                 <i aria-hidden>📍</i>
                 сюда
@@ -118,7 +123,7 @@ function LinkCard({ session }: { session: GeoSession }) {
                 pin={pin}
                 name={nameOnMap(pin.person)}
                 note={noteOf(pin, now)}
-                onClick={() => map.centreOn(pin)}
+                onClick={() => (isPicking ? putMeeting(pin) : map.centreOn(pin))}
               />
             </MapSpot>
           ))}

@@ -4,15 +4,15 @@ import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
 import { useSettings } from '../../platform/settings';
-import { setGeoDenied, setGeoSharing, useGeoChoice } from '../choice';
-import { isFriend } from '../sharing';
+import { isGeoAllowed, setGeoDenied, setGeoSharing, useGeoChoice } from '../choice';
+import { isFriend } from '../friends';
 import { useGeoShare } from '../state';
 import { openPeopleMap, useGeoStatus } from './PeopleMap';
 import './PeopleMap.css';
 
 /** Who sees where the user is, in the settings. */
 export function GeoSection() {
-  const { isSharing, denied } = useGeoChoice();
+  const { isSharing } = useGeoChoice();
   const hasFix = useGeoShare((share) => share.hasFix);
   const status = useGeoStatus(isSharing);
   const people = useSession(
@@ -24,21 +24,19 @@ export function GeoSection() {
     <>
       <ToggleRow
         title="Делиться местом"
-        description="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо."
+        description="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо. Кто появится позже, увидит вас, когда галочку поставите вы."
         checked={isSharing}
         onChange={setGeoSharing}
       />
       <SettingsRow title="GPS" description={status}>
         <span className={hasFix ? 'geo-status live' : 'geo-status'} aria-hidden />
       </SettingsRow>
-      {people.length === 0 && (
-        <SettingsRow title="В списке пока никого. Когда появятся, им будет видно вас на карте." />
-      )}
+      {people.length === 0 && <SettingsRow title="В списке пока никого." />}
       {people.map((person) => (
         <SettingsRow key={person} title={chatName(person)} as="label">
           <input
             type="checkbox"
-            checked={!denied.includes(person)}
+            checked={isGeoAllowed(person)}
             onChange={({ target }) => setGeoDenied(person, !target.checked)}
           />
         </SettingsRow>

@@ -7,9 +7,9 @@ import { Button } from '../../kit/Button';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { setGeoSharing, useGeoChoice } from '../choice';
+import { isFriend } from '../friends';
 import { distanceMeters } from '../mercator';
 import { isPinLive } from '../people';
-import { isFriend } from '../sharing';
 import { type Sighting, useGeoShare, usePeopleMap, usePeoplePins } from '../state';
 import { formatAgo, formatDistance } from '../texts';
 import { standBeside } from '../view';
@@ -136,6 +136,9 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
             ? `До ${nameOnMap(target.person)} по прямой: ${wayText(distanceMeters(own, target))}`
             : 'Нажмите человека с включённым GPS, чтобы проложить путь по прямой.'}
         </p>
+        {isSharing && (
+          <Button onClick={() => setGeoSharing(false)}>Больше не показывать моё место</Button>
+        )}
       </div>
     </>
   );

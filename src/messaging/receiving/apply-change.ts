@@ -25,6 +25,8 @@ export interface ProvenChange {
   at: number;
   /** It didn't open when it came, so the order in which changes come says nothing about it. */
   isLate?: boolean;
+  /** The members of the room who haven't heard of it. */
+  hiddenFrom?: readonly string[];
   change: MessageChange;
 }
 
@@ -74,7 +76,7 @@ function applyEarly(): void {
 }
 
 /** false when the message isn't here. */
-function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
+function apply({ peer, author, at, isLate, hiddenFrom, change }: ProvenChange): boolean {
   const { setMessageReactions, applyMessageCorrection, markMessageRetracted } =
     useSession.getState();
   const message = findTarget({ peer, change });
@@ -91,7 +93,8 @@ function apply({ peer, author, at, isLate, change }: ProvenChange): boolean {
   } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
     // Whoever answered before has not agreed to it, whatever time it claims.
     const openedAt = isLate ? serverNow() : undefined;
-    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), openedAt);
+    const facts = { openedAt, hiddenFrom };
+    applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), facts);
   }
   return true;
 }

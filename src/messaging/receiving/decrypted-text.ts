@@ -45,8 +45,8 @@ export async function openText(
   if (text.startsWith(MESSAGE_ACTION_PREFIX)) return openAction(text, options);
   if (text.startsWith(ROOM_INVITE_PREFIX)) return openInvite(text, incoming, options);
   if (text.startsWith(MESSAGE_RECOVERY_PREFIX)) return openRecovery(text, incoming, options);
-  const { stanza } = incoming;
-  const origin = { id: stanza.attrs.id, originId: originIdOf(stanza), encrypted: true };
+  const { stanza, nick: mucNick } = incoming;
+  const origin = { id: stanza.attrs.id, originId: originIdOf(stanza), encrypted: true, mucNick };
   if (isHiddenServiceBody(text, origin)) {
     options.onControlConsumed();
     return null;

@@ -70,7 +70,7 @@ export function readIncomingStanza(
     options.forceMine === true ||
     // Anyone can take a nick that looks like one's own, so a known address decides alone.
     (isDoubtful ? hasOwnNick && author === me : author ? author === me : hasOwnNick);
-  const ids = { id: stanza.attrs.id, originId: originIdOf(stanza) };
+  const ids = { id: stanza.attrs.id, originId: originIdOf(stanza), mucNick: nick };
   return {
     stanza,
     me,

@@ -21,6 +21,7 @@ import {
   readIncomingStanza,
   unopenedStanza,
 } from './incoming-stanza';
+import { leftOut } from './left-out';
 import { hasReactions, isSealedReaction, parseReactions } from './reactions';
 import { childPreferring, hasWaited, messageStableId, stanzaIdsOf } from './stanza-readers';
 import { readUnopened } from './unopened';
@@ -184,7 +185,7 @@ function finish(
     if (body.startsWith(MESSAGE_ACTION_PREFIX) || !body) return null;
     const ids = replacement
       ? { id: replacement.messageId }
-      : { id: stanza.attrs.id, originId: originIdOf(stanza) };
+      : { id: stanza.attrs.id, originId: originIdOf(stanza), mucNick: incoming.nick };
     if (isHiddenServiceBody(body, { ...ids, encrypted, omemoError })) {
       options.onControlConsumed?.();
       return null;
@@ -210,10 +211,13 @@ function isPlainAction({ stanza, isOmemo }: IncomingStanza): boolean {
 }
 
 function buildMessage(
-  { stanza, me, isGroup, isMine, from, to, nick, author }: IncomingStanza,
+  incoming: IncomingStanza,
   options: ParseOptions,
   { body, media, replacement, encrypted, omemoError, lock }: Content,
 ): ChatMessage {
+  const { stanza, me, isGroup, isMine, from, to, nick, author } = incoming;
+  // Who belongs to the room now says little about its past.
+  const hiddenFrom = options.historyReplay ? [] : leftOut(incoming);
   const isOpened = encrypted && !omemoError;
   const reply = childPreferring(stanza, 'reply', NS.REPLY)?.attrs;
   return {
@@ -231,6 +235,7 @@ function buildMessage(
     encrypted,
     omemoError,
     lock,
+    hiddenFrom: isOpened && hiddenFrom.length > 0 ? hiddenFrom : undefined,
     authenticatedSender: isOpened ? (author ?? undefined) : undefined,
     replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
     replyToFrom: replacement?.reply?.from ?? (reply?.to ? bareJid(reply.to) : undefined),

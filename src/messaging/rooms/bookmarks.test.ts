@@ -69,6 +69,13 @@ it('writes only what has changed, one change after the other', async () => {
   expect(server.text().match(/Дача|Хор/g)).toEqual(['Дача', 'Хор']);
 });
 
+it('tells the other devices of each new room, also of a cabin, which nobody enters by itself', async () => {
+  const send = vi.spyOn(server.client, 'send');
+  await addBookmarkIfMissing(ROOM, 'Каюта', false);
+  await addBookmarkIfMissing(ROOM, 'Каюта', false);
+  expect(send).toHaveBeenCalledTimes(1);
+});
+
 it('has noted a room also when the line breaks before the other devices hear of it', async () => {
   vi.spyOn(server.client, 'send').mockRejectedValue(new Error('Нет связи'));
   await upsertBookmark(ROOM, 'Дача', true);

@@ -154,7 +154,8 @@ async function writeBookmark(
   // Perhaps it had been left before, and put away.
   if (notedRooms().add(room)) useChatPrefs.getState().setArchived(room, false);
   appLog.info('xmpp', 'bookmark saved', { room, name });
-  if (autojoin) tellOwnDevices(client, xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room }));
+  if (autojoin || !known)
+    tellOwnDevices(client, xml('x', { xmlns: NS.DIRECT_INVITATION, jid: room }));
 }
 
 /**

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { whileLoggedIn } from '../../chats/account';
 import { type BareJid, jidLocal } from '../../common/jid';
-import { cutText, oneLine } from '../../common/text';
+import { cutText, givenName } from '../../common/text';
 import type { Invitation } from './kept-invitations';
 import { absenceFrom, useRoomStandings } from './standing';
 
@@ -30,7 +30,7 @@ export function useOpenInvitations(): readonly OpenInvitation[] {
 
 export function addOpenInvitation(invitation: OpenInvitation): void {
   removeOpenInvitation(invitation.room);
-  const name = oneLine(cutText(invitation.name, MAX_NAME_LENGTH)) || jidLocal(invitation.room);
+  const name = givenName(cutText(invitation.name, MAX_NAME_LENGTH)) || jidLocal(invitation.room);
   useStore.setState(({ list }) => ({ list: [...list, { ...invitation, name }] }));
 }
 

@@ -16,6 +16,7 @@ import { Icon } from '../../visuals/icons';
 import { requestComposerAttach } from '../composer/AttachButton';
 import { chatMenuItems } from '../list/chat-menu';
 import { ChatAvatar } from '../parts/ChatAvatar';
+import { ChatName } from '../parts/ChatName';
 import { useChatView } from '../parts/chat-view';
 import { connectionHint } from '../parts/connection-hint';
 import { isListAway, useNavigation } from '../parts/navigation';
@@ -125,7 +126,7 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
       <div className="chat-header-names">
         <h1>
           {isRoom(contact) && <Icon name={kind === 'channel' ? 'channel' : 'members'} size={15} />}
-          <span title={title}>{title}</span>
+          <ChatName jid={jid} name={title} />
         </h1>
         <p title={readableJid(jid)} className={isTyping ? 'live' : undefined}>
           {offlineHint ?? status}

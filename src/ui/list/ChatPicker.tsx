@@ -9,6 +9,7 @@ import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
+import { ChatName } from '../parts/ChatName';
 import './ChatPicker.css';
 
 interface ChatPickerProps {
@@ -68,7 +69,7 @@ export function ChatPicker(props: ChatPickerProps) {
           >
             <ChatAvatar jid={contact.jid} name={name} isSaved={contact.jid === ownJid} size={36} />
             {isRoom(contact) && <Icon name="members" size={14} title="Группа" />}
-            <span>{name}</span>
+            <ChatName jid={contact.jid} name={name} />
             {noteOf && <small>{noteOf(contact)}</small>}
           </button>
         ))}

@@ -1,14 +1,13 @@
 import { memo } from 'react';
-import { currentAccount } from '../../chats/account';
-import { shownAddress } from '../../chats/chat-names';
 import { isRoom } from '../../chats/contact-list';
 import { countCallers, useLiveRoom } from '../../chats/live-rooms';
 import type { Contact } from '../../chats/types';
-import { type BareJid, readableJid } from '../../common/jid';
+import type { BareJid } from '../../common/jid';
 import { menuEvents } from '../../kit/long-press';
 import { badgeText } from '../../kit/unread-badge';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
+import { ChatName } from '../parts/ChatName';
 import { openChat } from '../parts/chat-view';
 import { openOverlay } from '../parts/overlays';
 import { splitPreview } from './preview-parts';
@@ -58,13 +57,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             title={contact.kind === 'channel' ? 'Канал' : 'Группа'}
           />
         )}
-        {name === shownAddress(jid, currentAccount().jid) ? (
-          <Address>{readableJid(jid)}</Address>
-        ) : (
-          <span className="chat-row-name" title={name}>
-            {name}
-          </span>
-        )}
+        <ChatName jid={jid} name={name} className="chat-row-name" />
         {isRoom(contact) && <CallMark room={jid} />}
         {isMuted && <Icon name="mute" size={13} title="Без звука" />}
         {time && <span className="chat-row-time">{time}</span>}
@@ -91,17 +84,6 @@ function CallMark({ room }: { room: BareJid }) {
     <span className="chat-row-call" role="img" aria-label={`в звонке: ${count}`}>
       <Icon name="phone" size={13} />
       {count}
-    </span>
-  );
-}
-
-/** Its end says whose server it is, so a long one is cut before that. */
-function Address({ children: address }: { children: string }) {
-  const domainAt = address.indexOf('@') + 1;
-  return (
-    <span className="chat-row-name address" title={address}>
-      <span>{address.slice(0, domainAt)}</span>
-      <span>{address.slice(domainAt)}</span>
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { chatName } from '../../chats/chat-name';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
@@ -32,7 +33,7 @@ interface MessageStampProps {
 
 /** When a message was written, and what has become of it since. */
 export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps) {
-  const { id, ts, edited, retracted, openedAt = ts, readBy = [] } = message;
+  const { id, ts, edited, retracted, openedAt = ts, readBy = [], hiddenFrom = [] } = message;
   const isLate = !edited && openedAt - ts > LATE_MS;
   const safety = safetyOf(message);
   const title = [safety && SAFETY_LABELS[safety], new Date(ts).toLocaleString('ru')];
@@ -41,6 +42,11 @@ export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps
       {edited && !retracted && <span title="Изменено">изм.</span>}
       {isLate && !retracted && (
         <span title={`Текст пришёл ${new Date(openedAt).toLocaleString('ru')}`}>позже</span>
+      )}
+      {hiddenFrom.length > 0 && !retracted && (
+        <span title={`Не видят: ${hiddenFrom.map((jid) => chatName(bareJid(jid))).join(', ')}`}>
+          не всем
+        </span>
       )}
       {safety === 'unreadable' && <Icon name="warning" size={12} title={SAFETY_LABELS[safety]} />}
       {safety === 'open' && <Icon name="unlock" size={12} title={SAFETY_LABELS[safety]} />}

@@ -1,6 +1,7 @@
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact, isRoom } from '../../../chats/contact-list';
 import { useLiveRoom } from '../../../chats/live-rooms';
+import { distinctName } from '../../../chats/namesakes';
 import { useSession } from '../../../chats/store';
 import type { Contact } from '../../../chats/types';
 import type { BareJid } from '../../../common/jid';
@@ -51,7 +52,8 @@ function useOutsiders(room: BareJid): { jid: BareJid; name: string }[] {
     !isRoom(contact) &&
     !inside.has(contact.jid) &&
     (contact.subscription === 'to' || contact.subscription === 'both');
-  return contacts
-    .filter(isOutside)
-    .map((contact) => ({ jid: contact.jid, name: displayName(contact, own) }));
+  return contacts.filter(isOutside).map((contact) => ({
+    jid: contact.jid,
+    name: distinctName(displayName(contact, own), contact.jid),
+  }));
 }

@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact } from '../../../chats/contact-list';
+import { distinctName } from '../../../chats/namesakes';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
 import type { CabinPresence } from '../cabin-state';
@@ -25,10 +26,12 @@ export interface CallPerson extends RoomCallPeer {
 /** The others in the call, in its order. */
 export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
   const own = useSession((session) => session.jid);
-  const read = () =>
-    peers.map(({ nick, person }) =>
-      person && person === own ? 'Вы' : personName(nick, person, useSession.getState().contacts),
+  const read = () => {
+    const { contacts } = useSession.getState();
+    return peers.map(({ nick, person }) =>
+      person && person === own ? 'Вы' : distinctName(personName(nick, person, contacts), person),
     );
+  };
   // Both stores have a say in it.
   useChatPrefs(useShallow(read));
   const names = useSession(useShallow(read));

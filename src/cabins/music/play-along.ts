@@ -10,6 +10,8 @@ const LOAD_AHEAD_MS = 25_000;
 export function playAlong(sync: MusicSync, player: MusicPlayer): void {
   const { state } = sync;
   if (!state?.dj || state.paused || state.cur < 0) {
+    // Whoever has come in during a pause hears its end as well.
+    player.preload(playable(state?.queue[state.cur]));
     player.setTarget(null);
     return;
   }

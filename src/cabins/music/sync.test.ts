@@ -60,6 +60,12 @@ it('has one leader again after a closed lid, and after a killed program', async 
   await vi.advanceTimersByTimeAsync(25_000);
   expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
   expect([mama, papa, anna].map(({ sync }) => sync.state?.paused)).toEqual([true, true, true]);
+
+  // The leader sleeps, and so does the one who should be the next.
+  mama.isAway = true;
+  anna.isAway = true;
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect(papa.sync.isLeader).toBe(true);
 });
 
 it('hears what plays before it takes the lead, and has one leader when two press at once', async () => {
@@ -150,10 +156,8 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
       now,
       ownNick: () => nick,
       newId: () => `${nick}-${++count}`,
-      seats: () =>
-        [...members].flatMap(([one, { isAway }]) =>
-          isAway && one !== nick ? [] : { nick: one, isDesktop: true },
-        ),
+      // The server believes that they are there for a while.
+      seats: () => [...members.keys()].map((one) => ({ nick: one, isDesktop: true })),
       onChange: () => {},
       async send(message: MusicMessage, to?: string) {
         const waitMs = Math.max(0, isFreeAt - performance.now());

@@ -10,6 +10,8 @@ const PING_FAST_COUNT = 8;
 const PING_SLOW_MS = 6000;
 /** A killed program doesn't say that it has ended. */
 const GONE_AFTER_MS = 30_000;
+/** Which each heir has to begin, on whatever line. */
+const HEIR_MS = 15_000;
 /** What plays already comes before any wish to lead. */
 const FIRST_ANSWER_MS = 3000;
 /** Forty songs for all: who asks sooner than that after the last answer shares the next one. */
@@ -120,7 +122,7 @@ export class MusicSync {
   /** Who should lead when this device goes: computers before phones, in an order that all share. */
   successor(): string {
     const others = this.needs.seats().filter(({ nick }) => nick !== this.needs.ownNick());
-    return firstOf(others)?.nick ?? '';
+    return inOrder(others)[0]?.nick ?? '';
   }
 
   /** Only the leader changes the state; false for all others. */
@@ -244,11 +246,16 @@ export class MusicSync {
     this.needs.onChange();
   }
 
-  /** The leader is gone without a word: the first in the common order goes on with the music. */
+  /**
+   * The leader is gone without a word: the first in the common order goes on with the music, or the next
+   * one when that device sleeps as well.
+   */
   private inherit(): void {
     if (this.isClaiming || this.isLed || !this.state?.dj) return;
-    const others = this.needs.seats().filter(({ nick }) => nick !== this.state?.dj);
-    if (firstOf(others)?.nick !== this.needs.ownNick()) return;
+    const heirs = inOrder(this.needs.seats().filter(({ nick }) => nick !== this.state?.dj));
+    const place = heirs.findIndex(({ nick }) => nick === this.needs.ownNick());
+    const silentMs = this.needs.now() - this.leaderHeardAt;
+    if (place < 0 || silentMs < GONE_AFTER_MS + place * HEIR_MS) return;
     this.isClaiming = true;
     this.claim()
       .catch(() => {})
@@ -342,10 +349,10 @@ export class MusicSync {
   }
 }
 
-function firstOf(seats: readonly Seat[]): Seat | undefined {
+function inOrder(seats: readonly Seat[]): Seat[] {
   return seats.toSorted(
     (a, b) => Number(b.isDesktop) - Number(a.isDesktop) || compareSeats(a.nick, b.nick),
-  )[0];
+  );
 }
 
 /** The same on all devices, whatever language they speak. */

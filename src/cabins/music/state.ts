@@ -62,8 +62,8 @@ export interface MusicCommand {
 
 export type MusicMessage =
   /**
-   * With `since`, queue and wishes are missing: they are those of that revision. Forty songs take a slow
-   * line for seconds, and a pause doesn't wait behind them.
+   * With `since`, queue and wishes hold only what has been added after that revision. Forty songs take a
+   * slow line for seconds, and a pause doesn't wait behind them.
    */
   | { kind: 'state'; state: MusicState; since?: number }
   | { kind: 'state-req' }

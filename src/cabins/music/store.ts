@@ -18,6 +18,8 @@ interface MusicView {
   readonly isLeader: boolean;
   /** Somebody does, and is there. */
   readonly isLed: boolean;
+  /** Just come in: what plays here will be known in a moment. */
+  readonly isAsking: boolean;
   /** null for the leader, and until the clocks have been compared. */
   readonly clock: ClockEstimate | null;
   readonly uploads: readonly TrackUpload[];
@@ -26,8 +28,8 @@ interface MusicView {
 }
 
 export const NO_MUSIC: MusicView = {
-  ...{ state: null, isLeader: false, isLed: false, clock: null, uploads: [] },
-  song: null,
+  ...{ state: null, isLeader: false, isLed: false, isAsking: false },
+  ...{ clock: null, uploads: [], song: null },
 };
 
 export const useMusic = create<MusicView>()(() => NO_MUSIC);

@@ -13,6 +13,7 @@ interface Member {
   latency: number;
   isAway: boolean;
   sent: MusicMessage[];
+  keepLineBusy(ms: number): void;
   position(): number | null;
 }
 
@@ -38,7 +39,10 @@ it('lets all hear the same second, though their clocks differ by hours', async (
 
   // The leader goes, and the music goes on.
   await mama.sync.handOver(mama.sync.successor());
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(papa.sync.leaderNow()).toBeNull();
+  expect(Math.abs(papa.sync.readHead().positionMs - 14_300)).toBeLessThan(300);
+  await vi.advanceTimersByTimeAsync(4700);
   expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
   expect(positions()).toEqual([19_000, 19_000, 19_000]);
 });
@@ -90,6 +94,26 @@ it('compares the clocks well also where each message takes the line for a while'
   await vi.advanceTimersByTimeAsync(20_000);
   const wrong = family.map(({ position }) => Math.abs((position() ?? 0) - 19_000));
   expect(Math.max(...wrong)).toBeLessThan(10);
+
+  // Whoever comes in has a lot to say at first, and hears nothing before the right second is known.
+  const late = makeMember('lena', { latency: 10, lineMs: 150 });
+  void late.sync.ask();
+  late.keepLineBusy(2500);
+  while (late.position() === null) await vi.advanceTimersByTimeAsync(50);
+  expect(Math.abs((late.position() ?? 0) - (mama.position() ?? 0))).toBeLessThan(150);
+});
+
+it('tells of a new song alone, and of all songs to whoever has missed one', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  const songs = ['a', 'b', 'c'].map((id) => ({ ...SONG, id }));
+  await claim(mama);
+  for (const count of [1, 2, 3]) {
+    papa.isAway = count === 2;
+    mama.sync.change({ do: 'queue', queue: songs.slice(0, count) });
+    expect(mama.sent.at(-1)).toMatchObject({ state: { queue: [{ id: songs[count - 1]?.id }] } });
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(papa.sync.state?.queue).toEqual(songs);
 });
 
 it.each(['claims', 'hands over'])(
@@ -178,6 +202,9 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
     latency,
     isAway: false,
     sent: [] as MusicMessage[],
+    keepLineBusy(ms: number) {
+      isFreeAt = Math.max(isFreeAt, performance.now()) + ms;
+    },
     position() {
       const time = sync.leaderNow();
       if (!sync.state || time === null) return null;

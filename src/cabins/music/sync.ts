@@ -1,13 +1,23 @@
 import { compareNames } from '../../common/text';
 import { addClockSample, bestClockEstimate, type ClockEstimate, type ClockSample } from './clock';
-import { emptyMusicState, type MusicMessage, type MusicState } from './state';
-import { isNewerMusicState, type MusicAction, reduceMusicState, timelineAt } from './timeline';
+import { emptyMusicState, MUSIC_QUEUE_LIMIT, type MusicMessage, type MusicState } from './state';
+import {
+  isNewerMusicState,
+  type MusicAction,
+  reduceMusicState,
+  SILENCE,
+  type TimelineHead,
+  timelineAt,
+} from './timeline';
 
 const HEARTBEAT_MS = 20_000;
 /** For each listener: the leader's line takes one answer after the other, and each for a while. */
 const PING_FAST_MS = 400;
 const PING_FAST_COUNT = 8;
 const PING_SLOW_MS = 6000;
+/** Such an answer has waited somewhere, and the next ones may know better. */
+const ROUGH_MS = 200;
+const ROUGH_COUNT = 3;
 /** A killed program doesn't say that it has ended. */
 const GONE_AFTER_MS = 30_000;
 /** Which each heir has to begin, on whatever line. */
@@ -55,6 +65,9 @@ export class MusicSync {
   private answeredAt = Number.NEGATIVE_INFINITY;
   private missedAt = Number.NEGATIVE_INFINITY;
   private isAnswered = false;
+  /** When this device has heard of the present `t0`. */
+  private t0SeenAt = 0;
+  private askedAt: number;
   private isClaiming = false;
   /** The revision in which queue and wishes changed last, or in which all of them were heard. */
   private listsRev = -1;
@@ -63,6 +76,7 @@ export class MusicSync {
     private readonly needs: SyncNeeds,
     private readonly life: AbortSignal,
   ) {
+    this.askedAt = needs.now();
     const heartbeat = setInterval(() => void this.broadcast(true), HEARTBEAT_MS);
     const watch = setInterval(() => this.inherit(), PING_SLOW_MS);
     life.addEventListener('abort', () => {
@@ -83,10 +97,24 @@ export class MusicSync {
     return Boolean(this.state?.dj) && this.needs.now() - this.leaderHeardAt < GONE_AFTER_MS;
   }
 
+  /** Something may play already, and nobody has said so yet. */
+  get isAsking(): boolean {
+    const isWaiting = this.needs.now() - this.askedAt < FIRST_ANSWER_MS;
+    return isWaiting && !this.isAnswered && !this.isAlone();
+  }
+
   /** The time by which the state is written; null while this device doesn't know it. */
   leaderNow(): number | null {
     if (this.isLeader) return this.needs.now();
     return this.clock && this.needs.now() + this.clock.offsetMs;
+  }
+
+  /** Where the queue stands now: by the common time, or about there until it is known. */
+  readHead(): TimelineHead {
+    const { state } = this;
+    if (!state) return SILENCE;
+    const sinceMs = state.dj ? this.needs.now() - this.t0SeenAt : 0;
+    return timelineAt(state, this.leaderNow() ?? state.t0 + sinceMs);
   }
 
   /** The same moment by this device's clock. */
@@ -96,6 +124,7 @@ export class MusicSync {
 
   /** What plays there; asked after coming in and after each break of the line. */
   async ask(): Promise<void> {
+    this.askedAt = this.needs.now();
     await this.needs.send({ kind: 'state-req' });
   }
 
@@ -129,14 +158,15 @@ export class MusicSync {
   change(...actions: readonly MusicAction[]): boolean {
     if (!this.state || !this.isLeader) return false;
     const now = this.needs.now();
-    this.state = actions.reduce(
-      (state, action) => reduceMusicState(state, now, action),
-      this.state,
-    );
-    const isShort = actions.every((action) => action.do !== 'queue' && action.do !== 'wishes');
-    if (!isShort) this.listsRev = this.state.rev;
+    const before = this.state;
+    const since = this.listsRev;
+    const state = actions.reduce((held, action) => reduceMusicState(held, now, action), before);
+    this.state = state;
+    if (state.queue !== before.queue || state.wishes !== before.wishes) this.listsRev = state.rev;
     this.needs.onChange();
-    void this.broadcast(isShort);
+    const queue = addedTo(before.queue, state.queue);
+    const wishes = addedTo(before.wishes, state.wishes);
+    void (queue && wishes ? this.tell({ ...state, queue, wishes }, since) : this.broadcast());
     return true;
   }
 
@@ -185,8 +215,13 @@ export class MusicSync {
       this.askForMissed();
       return;
     }
+    if (isOther || told.t0 !== this.state?.t0) this.t0SeenAt = this.needs.now();
     const { queue = [], wishes = [] } = this.state ?? {};
-    this.state = since === undefined ? told : { ...told, queue, wishes };
+    const longer = {
+      queue: withAdded(queue, told.queue),
+      wishes: withAdded(wishes, told.wishes),
+    };
+    this.state = since === undefined ? told : { ...told, ...longer };
     this.listsRev = told.rev;
     this.leaderHeardAt = this.needs.now();
     this.followedAt = this.leaderHeardAt;
@@ -223,9 +258,12 @@ export class MusicSync {
   }
 
   private follow(dj: string, rev: number): void {
-    const held = this.state ?? emptyMusicState(dj, rev, this.needs.now());
-    this.state = { ...held, dj, rev };
-    this.leaderHeardAt = dj ? this.needs.now() : Number.NEGATIVE_INFINITY;
+    const now = this.needs.now();
+    const held = this.state ?? emptyMusicState(dj, rev, now);
+    const { index, positionMs } = this.readHead();
+    this.state = { ...held, cur: index, pos: Math.max(0, positionMs), dj, rev };
+    this.t0SeenAt = now;
+    this.leaderHeardAt = dj ? now : Number.NEGATIVE_INFINITY;
     this.followedAt = this.leaderHeardAt;
     this.beginPings();
     this.needs.onChange();
@@ -236,7 +274,7 @@ export class MusicSync {
     const now = this.needs.now();
     const dj = this.needs.ownNick();
     const held = this.state ?? emptyMusicState(dj, rev, now);
-    const head = timelineAt(held, this.leaderNow() ?? held.t0);
+    const head = this.readHead();
     this.state = {
       ...{ ...held, rev, dj, t0: now, cur: head.index, pos: Math.max(0, head.positionMs) },
       paused: head.index >= 0 && held.paused,
@@ -269,8 +307,7 @@ export class MusicSync {
     const limit = this.needs.now() + FIRST_ANSWER_MS;
     void this.ask().catch(() => {});
     while (!this.isAnswered && this.needs.now() < limit && !this.life.aborted) {
-      // A cabin without others has nobody who could answer.
-      if (this.needs.seats().every(({ nick }) => nick === this.needs.ownNick())) break;
+      if (this.isAlone()) break;
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
     this.isAnswered = true;
@@ -297,12 +334,22 @@ export class MusicSync {
     void this.ask().catch(() => {});
   }
 
+  /** A cabin without others has nobody who could answer. */
+  private isAlone(): boolean {
+    return this.needs.seats().every(({ nick }) => nick === this.needs.ownNick());
+  }
+
   private async broadcast(isShort = false): Promise<void> {
     if (!this.state || !this.isLeader || this.life.aborted) return;
     if (!isShort) this.answeredAt = this.needs.now();
-    const since = isShort ? { since: this.listsRev } : {};
+    if (isShort) await this.tell({ ...this.state, queue: [], wishes: [] }, this.listsRev);
+    else await this.tell(this.state);
+  }
+
+  private async tell(state: MusicState, since?: number): Promise<void> {
+    const short = since !== undefined && { since };
     // The next heartbeat repeats what didn't leave.
-    await this.needs.send({ kind: 'state', state: this.state, ...since }).catch(() => {});
+    await this.needs.send({ kind: 'state', state, ...short }).catch(() => {});
   }
 
   private beginPings(): void {
@@ -344,9 +391,26 @@ export class MusicSync {
     if (t1 === undefined) return;
     this.pings.delete(id);
     this.samples = addClockSample(this.samples, { t1, t2, t3, t4 });
-    this.clock = bestClockEstimate(this.samples);
+    const best = bestClockEstimate(this.samples);
+    const isRough = this.samples.length < ROUGH_COUNT && (best?.roundTripMs ?? 0) > ROUGH_MS;
+    // Who has just come in would hear a wrong second, and then a jump.
+    if (!isRough) this.clock = best;
     this.needs.onChange();
   }
+}
+
+/** null when more has changed than the end of the list. */
+function addedTo<T>(before: readonly T[], after: readonly T[]): readonly T[] | null {
+  return before.every((one, index) => one === after[index]) ? after.slice(before.length) : null;
+}
+
+/** It may have been heard already. */
+function withAdded<T extends { id: string }>(
+  known: readonly T[],
+  added: readonly T[],
+): readonly T[] {
+  const news = added.filter(({ id }) => known.every((one) => one.id !== id));
+  return news.length > 0 ? [...known, ...news].slice(0, MUSIC_QUEUE_LIMIT) : known;
 }
 
 function inOrder(seats: readonly Seat[]): Seat[] {

@@ -29,7 +29,7 @@ export type MusicAction =
   | { do: 'queue'; queue: readonly MusicTrack[] }
   | { do: 'wishes'; wishes: readonly MusicWish[] };
 
-const SILENCE: TimelineHead = { index: -1, positionMs: 0, playing: false, startAt: 0 };
+export const SILENCE: TimelineHead = { index: -1, positionMs: 0, playing: false, startAt: 0 };
 
 /** `now` is the leader's time. */
 export function timelineAt(state: MusicState, now: number): TimelineHead {

@@ -30,7 +30,7 @@ import {
 } from './state';
 import { NO_MUSIC, useMusic } from './store';
 import { MusicSync } from './sync';
-import { type MusicAction, type TimelineHead, timelineAt } from './timeline';
+import type { MusicAction, TimelineHead } from './timeline';
 import { TrackUploads } from './uploads';
 import { encodeMusicMessage, fitsMessage } from './wire';
 
@@ -130,11 +130,7 @@ export class Tunora {
 
   /** Where the queue stands at this moment. */
   readHead(): TimelineHead {
-    const { state } = this.sync;
-    const now = this.sync.leaderNow() ?? state?.t0 ?? 0;
-    return state
-      ? timelineAt(state, now)
-      : { index: -1, positionMs: 0, playing: false, startAt: 0 };
+    return this.sync.readHead();
   }
 
   /** The user wants to hear the present song, wherever it lies. */
@@ -425,10 +421,11 @@ export class Tunora {
 
   private show(): void {
     if (this.signal.aborted) return;
-    const { state, isLeader, isLed, clock } = this.sync;
+    const { state, isLeader, isLed, isAsking, clock } = this.sync;
     const track = state?.queue[this.readHead().index];
     const song = track ? this.player.stateOf(track) : null;
-    useMusic.setState({ state, isLeader, isLed, clock, uploads: this.uploads.list, song });
+    const { list: uploads } = this.uploads;
+    useMusic.setState({ state, isLeader, isLed, isAsking, clock, uploads, song });
   }
 
   /** Whoever has a name of his own there sits in the cabin; all other members only belong to it. */

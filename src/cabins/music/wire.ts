@@ -59,12 +59,12 @@ function encodeChild(message: MusicMessage): XmlElement {
 function stateElement(state: MusicState, since?: number): XmlElement {
   const { rev, dj, t0, cur, pos, paused, queue, wishes } = state;
   const attrs = { rev, dj, t0, cur, pos, paused: paused ? 1 : 0, since };
-  if (since !== undefined) return element('state', attrs);
   const lists = [
     element('queue', {}, ...queue.map(trackElement)),
     element('wishes', {}, ...wishes.map(wishElement)),
   ];
-  return element('state', attrs, ...lists);
+  const isSaid = (list: XmlElement) => since === undefined || list.getChildElements().length > 0;
+  return element('state', attrs, ...lists.filter(isSaid));
 }
 
 function trackElement(track: MusicTrack): XmlElement {
@@ -118,10 +118,8 @@ function decodeChild(child: XmlElement): MusicMessage | null {
   switch (child.name) {
     case 'state': {
       const state = parseState(child);
-      const isShort = text('since') !== '' && !child.getChild('queue');
-      return (
-        state && { kind: 'state', state, ...(isShort && { since: Math.trunc(number('since')) }) }
-      );
+      const since = text('since') !== '' && { since: Math.trunc(number('since')) };
+      return state && { kind: 'state', state, ...since };
     }
     case 'state-req':
       return { kind: 'state-req' };
@@ -158,7 +156,7 @@ function parseState(child: XmlElement): MusicState | null {
     dj,
     t0: number('t0'),
     // A short state speaks of the queue that is known.
-    cur: cur >= 0 && (cur < queue.length || !child.getChild('queue')) ? cur : -1,
+    cur: cur >= 0 && (cur < queue.length || text('since') !== '') ? cur : -1,
     pos: Math.max(0, number('pos')),
     paused: ['1', 'true'].includes(text('paused')),
     queue,

@@ -41,8 +41,9 @@ function SongNames({ track: { title, artist, by } }: { track: MusicTrack }) {
 }
 
 function Silence() {
-  const hint = useMusic(({ isLeader, isLed }) => {
+  const hint = useMusic(({ isLeader, isLed, isAsking }) => {
     if (isLeader) return 'Добавьте файлы mp3 – они заиграют у всех разом';
+    if (isAsking) return 'Узнаём, что здесь играет…';
     return isLed ? 'Tunora ещё ничего не включил' : 'Tunora свободен';
   });
   return (

@@ -11,6 +11,7 @@ import { usePlace } from './present-song';
 /** Whoever is in the cabin may press them, while somebody leads. */
 export function PlayerButtons() {
   const isLed = useMusic((music) => music.isLed);
+  const isAsking = useMusic((music) => music.isAsking);
   const hasQueue = useMusic(({ state }) => (state?.queue.length ?? 0) > 0);
   const isPaused = useMusic(({ state }) => state?.paused === true);
   const hasSong = usePlace() >= 0;
@@ -18,7 +19,13 @@ export function PlayerButtons() {
 
   if (!isLed) {
     return (
-      <Button kind="primary" icon="music" className="tunora-claim" onClick={() => void claim()}>
+      <Button
+        kind="primary"
+        icon="music"
+        className="tunora-claim"
+        disabled={isAsking}
+        onClick={() => void claim()}
+      >
         Включить Tunora
       </Button>
     );

@@ -66,6 +66,9 @@ function show(view: Partial<typeof NO_MUSIC>): void {
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
 it('offers to lead where nobody does, and lets everybody steer where somebody does', async () => {
+  show({ isAsking: true });
+  await expect.element(page.getByText('Узнаём, что здесь играет…')).toBeVisible();
+  await expect.element(button('Включить Tunora')).toBeDisabled();
   show({});
   await expect.element(button('Включить Tunora')).toBeVisible();
   expect(button('Играть').elements()).toEqual([]);

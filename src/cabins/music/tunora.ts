@@ -202,12 +202,12 @@ export class Tunora {
   /** One after the other; what fails stays in the list with its reason. */
   async addFiles(files: readonly File[]): Promise<void> {
     await this.findLeader();
-    for (const file of files) await this.uploads.add(file.name, async () => file);
+    for (const file of files) await this.addSong(file.name, async () => file);
   }
 
   async addFromUrl(url: string): Promise<void> {
     await this.findLeader();
-    await this.uploads.add(nameInLink(url), () => fetchTrack(url, this.life.signal));
+    await this.addSong(nameInLink(url), () => fetchTrack(url, this.life.signal));
   }
 
   async propose(url: string, title: string): Promise<void> {
@@ -252,6 +252,15 @@ export class Tunora {
   private place(): number {
     const { index } = this.readHead();
     return index >= 0 ? index : (this.sync.state?.cur ?? -1);
+  }
+
+  /** A full queue is no news that comes after the upload. */
+  private addSong(name: string, getFile: () => Promise<File>): Promise<void> {
+    return this.uploads.add(name, async () => {
+      const { queue = [] } = this.sync.state ?? {};
+      if (queue.length >= MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
+      return getFile();
+    });
   }
 
   private async deliver(track: MusicTrack): Promise<void> {

@@ -125,6 +125,17 @@ it.each([
   expect(addFromUrl.mock.calls.length + propose.mock.calls.length).toBe(method ? 1 : 0);
 });
 
+it('says what becomes of an upload, however long its name is', () => {
+  const upload = {
+    id: 'u',
+    name: `${'Очень длинное имя '.repeat(20)}.mp3`,
+    phase: 'done',
+  } as const;
+  show({ state: playing([]), isLed: true, uploads: [upload] });
+  const list = page.getByRole('list', { name: 'Добавляем' }).element();
+  expect(list.scrollWidth).toBe(list.clientWidth);
+});
+
 it('opens no wish that could run something here', async () => {
   const wish = { id: 'w', title: 'Злая', by: 'olya·aaa3', ts: 0 };
   const wishes = [{ ...wish, url: 'javascript:alert(1)' }];

@@ -73,9 +73,16 @@ it('tells all that it knows, and takes what others tell in a broken way for what
   expect(inMusic('<cmd id="1" by="a" op="shout"/>')).toBeNull();
   expect(
     inMusic(
-      '<state dj="a" cur="1" paused="true"><queue><track id="1" url="file:///etc/passwd"/><track id="2" url="http://a.test/2"/></queue></state>',
+      '<state dj="a" cur="1" paused="true"><queue><track id="1" url="file:///etc/passwd"/><track id="2" url="http://a.test/2"/><track id="2" url="http://a.test/3"/></queue></state>',
     ),
   ).toMatchObject({ state: { cur: -1, paused: true, queue: [{ id: '2' }] } });
+  expect(inMusic('<claim rev="1e308"/>')).toEqual({ kind: 'claim', rev: 0 });
+  // Nobody could tell it on.
+  const tracks = Array.from(
+    { length: 500 },
+    (_, id) => `<track id="${id}" url="https://a.test/"/>`,
+  );
+  expect(inMusic(`<state dj="a"><queue>${tracks.join('')}</queue></state>`)).toBeNull();
 });
 
 it('knows which links lead to music', () => {

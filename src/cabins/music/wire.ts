@@ -164,14 +164,20 @@ function parseState(child: XmlElement): MusicState | null {
   };
 }
 
-function listIn<T>(
+/** Each id once: everybody finds things in the list by it. */
+function listIn<T extends { id: string }>(
   parent: XmlElement,
   list: string,
   name: string,
   parse: (child: XmlElement) => T | null,
 ): T[] {
   const children = parent.getChild(list)?.getChildren(name) ?? [];
-  return children.flatMap((child) => parse(child) ?? []);
+  const found = new Map<string, T>();
+  for (const child of children) {
+    const one = parse(child);
+    if (one && !found.has(one.id)) found.set(one.id, one);
+  }
+  return [...found.values()];
 }
 
 function parseMusicTrack(child: XmlElement): MusicTrack | null {

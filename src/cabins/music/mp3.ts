@@ -74,13 +74,16 @@ async function soundStart(file: Blob): Promise<number> {
 }
 
 function frameAt(bytes: Uint8Array, at: number): Frame | null {
-  const [sync = 0, kind = 0, rates = 0] = bytes.subarray(at, at + HEADER);
+  // Asked for each byte of what lies between frames.
+  if (bytes[at] !== 0xff) return null;
+  const kind = bytes[at + 1] ?? 0;
+  const rates = bytes[at + 2] ?? 0;
   const version = (kind >> 3) & 3;
   const isLayer3 = ((kind >> 1) & 3) === 1;
   const rate = RATES[(rates >> 2) & 3];
   const isFull = version === 3;
   const kilobits = KILOBITS[isFull ? 'full' : 'low'][rates >> 4];
-  if (sync !== 0xff || kind < 0xe0 || version === 1 || !isLayer3 || !rate || !kilobits) return null;
+  if (kind < 0xe0 || version === 1 || !isLayer3 || !rate || !kilobits) return null;
   const hertz = rate / (isFull ? 1 : version === 2 ? 2 : 4);
   const samples = isFull ? 1152 : 576;
   return {

@@ -41,6 +41,17 @@ it('reads what files say of themselves, however it is written', async () => {
   for (let length = 0; length < whole.length; length++) readAudioTags(whole.slice(0, length));
 });
 
+it('stops no window, however much a file says', () => {
+  const one = frame('TXXX', bytes([3]));
+  const head = bytes('ID3', [4, 0, 0, 127, 127, 127, 127]);
+  const endless = new Uint8Array(head.length + one.length * 2_000_000);
+  endless.set(head);
+  for (let at = head.length; at < endless.length; at += one.length) endless.set(one, at);
+  const since = performance.now();
+  readAudioTags(endless);
+  expect(performance.now() - since).toBeLessThan(200);
+});
+
 it.each([
   ['Группа_крови - Кино – Звезда.mp3', 'Группа крови', 'Кино – Звезда'],
   ['track-01.flac', '', 'track-01'],

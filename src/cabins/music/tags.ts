@@ -17,6 +17,9 @@ const TEXTS = { TIT2: 'title', TPE1: 'artist', TALB: 'album' } as const;
 const HEADER = 10;
 /** Compressed, encrypted or otherwise written: by version. */
 const UNREADABLE = { 3: 0xc0, 4: 0x0e } as const;
+/** No file says more of itself, and reading millions of frames would stop the window. */
+const MOST_FRAMES = 1000;
+const LONGEST_TEXT_BYTES = 2000;
 const OLD_TAG_BYTES = 128;
 const OLD_FIELDS = { title: 3, artist: 33, album: 63 } as const;
 const OLD_FIELD_BYTES = 30;
@@ -48,7 +51,7 @@ function readFrames(bytes: Uint8Array<ArrayBuffer>): AudioTags {
   const tags: AudioTags = {};
   for (const { id, data } of framesIn(bytes)) {
     const field = TEXTS[id as keyof typeof TEXTS];
-    const text = field && decodeText(data[0] ?? 0, data.subarray(1));
+    const text = field && decodeText(data[0] ?? 0, data.subarray(1, LONGEST_TEXT_BYTES + 1));
     if (text) tags[field] = text;
     else if (id === 'APIC' && !tags.cover) tags.cover = readCover(data);
   }
@@ -64,7 +67,7 @@ function* framesIn(bytes: Uint8Array<ArrayBuffer>): Generator<Frame> {
   const end = Math.min(bytes.length, HEADER + synchsafeAt(bytes, 6));
   let at = HEADER;
   if (flags & 0x40) at += sizeAt(bytes, at) + (version === 3 ? 4 : 0);
-  while (end - at >= HEADER) {
+  for (let count = 0; count < MOST_FRAMES && end - at >= HEADER; count++) {
     const id = latin(bytes.subarray(at, at + 4));
     const size = sizeAt(bytes, at + 4);
     const start = at + HEADER;

@@ -66,7 +66,9 @@ export async function leaveMuc(room: BareJid): Promise<void> {
   if (!client) return;
   const goodbye = xml('presence', { to: `${room}/${ownNick(room)}`, type: 'unavailable' });
   await runSteps(messagingPlan.roomEnding, room);
-  noteOutside(room, 'away');
+  const absence = absenceFrom(room);
+  // Whoever asks in this moment why the room is closed still hears that.
+  if (!absence || !isForGood(absence)) noteOutside(room, 'away');
   await client.send(goodbye);
   appLog.info('xmpp', 'muc leave', { room });
 }

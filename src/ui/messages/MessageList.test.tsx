@@ -366,3 +366,14 @@ it('draws many messages at once when they come faster than it can draw', async (
   line.port1.close();
   expect(drawings).toBeLessThan(50);
 });
+
+it('leads by a card to whom the user knows by that address, whatever the sender calls them', async () => {
+  const card = (name: string, address: string) => `📇 Контакт: ${name}\nxmpp:${address}`;
+  fillChat([
+    makeMessage(1, { body: card('Папа', PEER) }),
+    makeMessage(2, { body: card('Печник', 'kolya@household.test') }),
+  ]);
+  stop = drawChat();
+  await expect.element(page.getByRole('button', { name: 'Боря · открыть чат' })).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Печник · открыть чат' })).toBeVisible();
+});

@@ -1,11 +1,14 @@
 import { memo } from 'react';
+import { chatName } from '../../chats/chat-name';
+import { findContact } from '../../chats/contact-list';
 import { messageDomId } from '../../chats/conversation';
+import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { jidLocal } from '../../common/jid';
 import { isRecoverable } from '../../messaging/recovery/ask';
 import { Icon } from '../../visuals/icons';
 import { type ChatFacts, nameColor } from './chat-facts';
-import { openContactCard, parseContactCard } from './contact-card';
+import { type ContactCard, openContactCard, parseContactCard } from './contact-card';
 import { DaySeparator } from './DaySeparator';
 import { MessageContent } from './MessageContent';
 import { ReactionsBar } from './ReactionsBar';
@@ -95,16 +98,16 @@ function SenderName({ message, chat }: Pick<MessageRowProps, 'message' | 'chat'>
 
 function ContactCardButton({ body }: { body: string }) {
   const card = parseContactCard(body);
+  return card && <CardButton {...card} />;
+}
+
+function CardButton({ jid, name }: ContactCard) {
+  // The sender may call anybody on the list like somebody else there.
+  const known = useSession(({ contacts }) => findContact(contacts, jid) && chatName(jid));
   return (
-    card && (
-      <button
-        type="button"
-        className="msg-card"
-        onClick={() => openContactCard(card.jid, card.name)}
-      >
-        <Icon name="contact" size={18} />
-        <span>{card.name ?? card.jid} · открыть чат</span>
-      </button>
-    )
+    <button type="button" className="msg-card" onClick={() => openContactCard(jid, name)}>
+      <Icon name="contact" size={18} />
+      <span>{known ?? name ?? jid} · открыть чат</span>
+    </button>
   );
 }

@@ -8,7 +8,7 @@ import type { BareJid } from '../../common/jid';
 import { bareJid } from '../../common/jid';
 import { oneLine } from '../../common/text';
 
-interface ContactCard {
+export interface ContactCard {
   /** Lower-case bare JID. */
   jid: BareJid;
   name?: string;

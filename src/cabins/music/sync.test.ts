@@ -114,6 +114,12 @@ it('tells of a new song alone, and of all songs to whoever has missed one', asyn
     await vi.advanceTimersByTimeAsync(1000);
   }
   expect(papa.sync.state?.queue).toEqual(songs);
+
+  // The next leader's line is free for the clocks at first.
+  await mama.sync.handOver('papa');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(papa.sent.filter((one) => one.kind === 'state' && one.state.queue.length > 0)).toEqual([]);
+  expect(mama.sync.state).toMatchObject({ dj: 'papa', queue: songs });
 });
 
 it.each(['claims', 'hands over'])(
@@ -158,6 +164,14 @@ it('lets nobody make the others talk without end', async () => {
   for (const { sent } of [mama, papa]) {
     expect(sent.filter(({ kind }) => kind.startsWith('state')).length).toBeLessThan(10);
   }
+});
+
+it('leaves the music to somebody who hears it', async () => {
+  const [mama, anna] = [makeMember('mama'), makeMember('anna')];
+  makeMember('papa');
+  anna.isAway = true;
+  await claim(mama);
+  expect(mama.sync.successor()).toBe('papa');
 });
 
 async function claim({ sync }: Member): Promise<boolean> {

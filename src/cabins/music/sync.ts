@@ -18,6 +18,8 @@ const PING_SLOW_MS = 6000;
 /** Such an answer has waited somewhere, and the next ones may know better. */
 const ROUGH_MS = 200;
 const ROUGH_COUNT = 3;
+/** So long after a new leader all know the time. */
+const SETTLED_MS = 8000;
 /** A killed program doesn't say that it has ended. */
 const GONE_AFTER_MS = 30_000;
 /** Which each heir has to begin, on whatever line. */
@@ -56,6 +58,8 @@ export class MusicSync {
   clock: ClockEstimate | null = null;
   private samples: readonly ClockSample[] = [];
   private readonly pings = new Map<string, number>();
+  /** When each of the others has compared the clocks last. */
+  private readonly askedBy = new Map<string, number>();
   private pingTimer: ReturnType<typeof setTimeout> | undefined;
   private pingCount = 0;
   private leaderHeardAt = 0;
@@ -136,7 +140,7 @@ export class MusicSync {
     this.lead((this.state?.rev ?? 0) + 1);
     const { rev = 0 } = this.state ?? {};
     await this.needs.send({ kind: 'claim', rev });
-    await this.broadcast();
+    await this.tellLead();
     return this.isLeader;
   }
 
@@ -148,10 +152,17 @@ export class MusicSync {
     this.follow(to, rev);
   }
 
-  /** Who should lead when this device goes: computers before phones, in an order that all share. */
+  /**
+   * Who should lead when this device goes: computers before phones, in an order that all share. Some only
+   * talk here, and hear the music of another cabin.
+   */
   successor(): string {
     const others = this.needs.seats().filter(({ nick }) => nick !== this.needs.ownNick());
-    return inOrder(others)[0]?.nick ?? '';
+    const since = this.needs.now() - HEARTBEAT_MS;
+    const hearing = others.filter(
+      ({ nick }) => (this.askedBy.get(nick) ?? Number.NEGATIVE_INFINITY) > since,
+    );
+    return inOrder(hearing.length > 0 ? hearing : others)[0]?.nick ?? '';
   }
 
   /** Only the leader changes the state; false for all others. */
@@ -188,13 +199,14 @@ export class MusicSync {
         if (from !== this.state?.dj) return;
         if (message.to === this.needs.ownNick()) {
           this.lead(message.rev);
-          void this.broadcast();
+          void this.tellLead();
         } else {
           this.follow(message.to, message.rev);
         }
         return;
       case 'ping':
         if (!this.isLeader) return;
+        this.askedBy.set(from, now);
         void this.needs
           .send({ kind: 'pong', id: message.id, t1: message.t1, t2: now, t3: now }, from)
           .catch(() => {});
@@ -279,7 +291,6 @@ export class MusicSync {
       ...{ ...held, rev, dj, t0: now, cur: head.index, pos: Math.max(0, head.positionMs) },
       paused: head.index >= 0 && held.paused,
     };
-    this.listsRev = rev;
     this.endPings();
     this.needs.onChange();
   }
@@ -337,6 +348,12 @@ export class MusicSync {
   /** A cabin without others has nobody who could answer. */
   private isAlone(): boolean {
     return this.needs.seats().every(({ nick }) => nick === this.needs.ownNick());
+  }
+
+  /** All know the songs, and compare their clocks first: forty songs would keep the line from that. */
+  private async tellLead(): Promise<void> {
+    setTimeout(() => void this.broadcast(), SETTLED_MS);
+    await this.broadcast(true);
   }
 
   private async broadcast(isShort = false): Promise<void> {

@@ -120,6 +120,43 @@ it('unpacks no file that may hold more than it tells', async () => {
   await vi.waitFor(() => expect(player.stateOf(other)).toEqual({ at: 'unasked' }));
 });
 
+it.each([
+  [100, true],
+  [20_000, false],
+])('shows the cover of a song that is %i dots wide: %s', async (side, isShown) => {
+  const sides = [side & 255, side >> 8, side & 255, side >> 8];
+  const picture = [
+    ...latin('GIF89a'),
+    ...sides,
+    0,
+    0,
+    0,
+    0x2c,
+    0,
+    0,
+    0,
+    0,
+    ...sides,
+    0,
+    2,
+    1,
+    0,
+    0,
+    0x3b,
+  ];
+  const cover = [0, ...latin('image/gif'), 0, 3, 0, ...picture];
+  const frame = [...latin('APIC'), 0, 0, 0, cover.length, 0, 0, ...cover];
+  const tag = [...latin('ID3'), 4, 0, 0, 0, 0, 0, frame.length, ...frame];
+  const silence = Array.from({ length: 9 }, () => [0xff, 0xfb, 0xe4, ...Array(957).fill(0)]);
+  const song = new Blob([new Uint8Array([tag, ...silence].flat())]);
+  const track = { ...makeClicks(1), url: URL.createObjectURL(song) };
+  const player = new MusicPlayer(life.signal, () => {});
+  player.setTarget({ track, startAt: musicNow() });
+  await vi.waitFor(() => expect(player.stateOf(track)).toMatchObject({ at: 'loaded' }));
+  const state = player.stateOf(track);
+  expect(state?.at === 'loaded' && state.cover !== null).toBe(isShown);
+});
+
 it('leaves nothing open behind it', async () => {
   const contexts: AudioContext[] = [];
   const RealContext = AudioContext;
@@ -200,4 +237,8 @@ async function record(stream: MediaStream): Promise<Blob> {
 
 function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+function latin(text: string): number[] {
+  return [...text].map((letter) => letter.charCodeAt(0));
 }

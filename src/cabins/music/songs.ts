@@ -1,3 +1,4 @@
+import { isSanePicture } from '../../kit/sane-picture';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { isKnownServer } from '../../messaging/files/known-server';
 import { holdMedia } from '../../messaging/files/opened-media';
@@ -148,7 +149,7 @@ export class Songs {
     const isTrue = frames ? frames.isWhole : await isPlainWave(file);
     const mayDecode = isTrue && durationMs <= LONGEST_DECODED_MS;
     const sound = mayDecode ? await this.decode(file) : { file, frames };
-    const cover = picture ? URL.createObjectURL(picture) : null;
+    const cover = picture ? await showable(picture) : null;
     return {
       sound,
       durationS: 'file' in sound ? durationMs / 1000 : sound.duration,
@@ -166,4 +167,17 @@ export class Songs {
       throw new Failure('not_music', '', String(error));
     });
   }
+}
+
+/** A link to the picture, unless it would fill the memory as soon as it is drawn. */
+async function showable(picture: Blob): Promise<string | null> {
+  const image = new Image();
+  const isLoaded = new Promise((resolve) => {
+    image.onload = () => resolve(true);
+    image.onerror = () => resolve(false);
+  });
+  image.src = URL.createObjectURL(picture);
+  if ((await isLoaded) && (await isSanePicture(image))) return image.src;
+  URL.revokeObjectURL(image.src);
+  return null;
 }

@@ -1,4 +1,4 @@
-import { Picture } from '../../kit/Picture';
+import { Picture } from './Picture';
 
 interface MessageImageProps {
   src: string;

@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../chats/types';
-import { Picture } from '../../kit/Picture';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
 import { motionReduced } from '../../visuals/motion';
 import { canDrawFilm } from '../parts/shown-types';
+import { Picture } from './Picture';
 
 interface StickerProps {
   src: string;

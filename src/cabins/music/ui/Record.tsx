@@ -1,5 +1,3 @@
-import { useState } from 'react';
-import { Picture } from '../../../kit/Picture';
 import { Icon } from '../../../visuals/icons';
 import type { MusicTrack } from '../state';
 import { useMusic } from '../store';
@@ -9,17 +7,9 @@ import './Record.css';
 export function Record({ track }: { track: MusicTrack | null }) {
   const isPlaying = useMusic(({ state }) => track !== null && !state?.paused);
   const cover = useMusic(({ song }) => (song?.at === 'loaded' ? song.cover : null));
-  const [unreadable, setUnreadable] = useState<string | null>(null);
-  const isShown = cover !== null && cover !== unreadable && track !== null;
   return (
     <div className={isPlaying ? 'record playing' : 'record'} aria-hidden>
-      <div>
-        {isShown ? (
-          <Picture key={cover} src={cover} alt="" onUnreadable={() => setUnreadable(cover)} />
-        ) : (
-          <Icon name="music" size={40} />
-        )}
-      </div>
+      <div>{cover && track ? <img src={cover} alt="" /> : <Icon name="music" size={40} />}</div>
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { emptyMusicState, type MusicMessage, type MusicTrack } from './state';
 import { MusicSync } from './sync';
 import { timelineAt } from './timeline';
+import { fitsMessage } from './wire';
 
 const SONG: MusicTrack = {
   ...{ id: 's', url: 'https://music.test/s.mp3', title: 'Song', artist: '' },
@@ -146,6 +147,22 @@ it.each(['claims', 'hands over'])(
     expect(new Set(positions()).size).toBe(1);
   },
 );
+
+it('takes no more songs than it could tell on', async () => {
+  const mama = makeMember('mama');
+  const url = `https://music.test/${'a'.repeat(2000)}`;
+  for (let rev = 1; rev < 40; rev++) {
+    const queue = [{ ...SONG, id: `${rev}`, url }];
+    const since = rev > 1 ? { since: rev - 1 } : {};
+    mama.sync.take(
+      { kind: 'state', state: { ...emptyMusicState('evil', rev, 0), queue }, ...since },
+      'evil',
+    );
+  }
+  const { state } = mama.sync;
+  expect(state?.queue.length).toBeGreaterThan(10);
+  expect(state && fitsMessage({ kind: 'state', state })).toBe(true);
+});
 
 it('lets nobody make the others talk without end', async () => {
   const [mama, papa] = [makeMember('mama'), makeMember('papa')];

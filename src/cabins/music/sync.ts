@@ -9,6 +9,7 @@ import {
   type TimelineHead,
   timelineAt,
 } from './timeline';
+import { fitsMessage } from './wire';
 
 const HEARTBEAT_MS = 20_000;
 /** For each listener: the leader's line takes one answer after the other, and each for a while. */
@@ -227,13 +228,16 @@ export class MusicSync {
       this.askForMissed();
       return;
     }
-    if (isOther || told.t0 !== this.state?.t0) this.t0SeenAt = this.needs.now();
     const { queue = [], wishes = [] } = this.state ?? {};
     const longer = {
       queue: withAdded(queue, told.queue),
       wishes: withAdded(wishes, told.wishes),
     };
-    this.state = since === undefined ? told : { ...told, ...longer };
+    const state = since === undefined ? told : { ...told, ...longer };
+    // Whoever leads next has to tell all of it at once.
+    if (!fitsMessage({ kind: 'state', state })) return;
+    if (isOther || told.t0 !== this.state?.t0) this.t0SeenAt = this.needs.now();
+    this.state = state;
     this.listsRev = told.rev;
     this.leaderHeardAt = this.needs.now();
     this.followedAt = this.leaderHeardAt;

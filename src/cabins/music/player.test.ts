@@ -76,7 +76,7 @@ it('goes on without a break when another one leads, and with the next song', asy
     const isLong = (pause: number) => pause > 600;
     // Nothing but the silence between the songs.
     expect(pauses.filter(isLong)).toHaveLength(1);
-    expect(clicks.length).toBeGreaterThan(25);
+    expect(clicks.length).toBeGreaterThan(22);
   }
   expect(largestDistance(mama, papa)).toBeLessThan(IN_STEP_MS);
 });

@@ -3,6 +3,7 @@ import { musicNow } from '../cabins/music/clock';
 import { emptyMusicState, type MusicMessage } from '../cabins/music/state';
 import { useMusic } from '../cabins/music/store';
 import { isDeviceNick } from '../chats/device-nicks';
+import { liveRoom } from '../chats/live-rooms';
 import { sharedServer } from '../session/testing';
 import { leave, musicRoomManager, startClient } from './testing/client';
 import { LIMIT, makeGroup } from './testing/group';
@@ -60,6 +61,10 @@ it('plays what one adds for all, whoever presses, and goes on when the leader go
     LIMIT,
   );
   expect(rest[0]?.readHead().positionMs).toBeGreaterThan(positions[0] ?? 0);
+  // His song stays, and is still known as his.
+  const { by = '' } = useMusic.getState().state?.queue[0] ?? {};
+  await vi.waitFor(() => expect(liveRoom(room).occupants.has(by)).toBe(false), LIMIT);
+  expect(mama?.personOf(by)).toContain('@');
 });
 
 it('takes from others only what they may say, and opens no window without end', async () => {

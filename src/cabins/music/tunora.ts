@@ -65,6 +65,8 @@ export class Tunora {
   private readonly uploads: TrackUploads;
   /** The others know this device by a name of its own, talking or not. */
   private readonly named: Promise<void>;
+  /** Whoever has been here since this began, by nick. */
+  private readonly people = new Map<string, BareJid>();
   private nextCommandAt = 0;
   private readonly seen: string[] = [];
   /** When the next command of each device is due. */
@@ -77,7 +79,7 @@ export class Tunora {
   constructor(readonly room: BareJid) {
     this.named = this.showDevice();
     const { signal } = this.life;
-    const personOf = (nick: string) => liveRoom(room).occupants.get(nick) ?? '';
+    const personOf = (nick: string) => this.personOf(nick) ?? '';
     this.player = new MusicPlayer(signal, () => this.show(), personOf);
     this.sync = new MusicSync(
       {
@@ -126,6 +128,11 @@ export class Tunora {
     if (!isLeader && !this.seats().some(({ nick }) => nick === from)) return;
     if (message.kind === 'cmd' || message.kind === 'wish') this.takeRequest(message, from);
     else this.sync.take(message, from);
+  }
+
+  /** Songs stay when the people who have added them go. */
+  personOf(nick: string): BareJid | null {
+    return liveRoom(this.room).occupants.get(nick) ?? this.people.get(nick) ?? null;
   }
 
   /** Where the queue stands at this moment. */
@@ -290,12 +297,12 @@ export class Tunora {
     this.change({ do: 'queue', queue: longer }, ...begin);
   }
 
-  private cue(url: string, title: string): void {
+  private cue(url: string, title: string, by = ownNick(this.room)): void {
     const link = parseYandexMusicLink(url);
     if (!link || !this.sync.state) return;
     const track: MusicTrack = {
       ...{ id: newStanzaId('ya'), url: link.url, link: link.url, title: title || link.title },
-      ...{ artist: '', durationMs: 0, by: ownNick(this.room) },
+      ...{ artist: '', durationMs: 0, by },
     };
     const queue = [...this.sync.state.queue, track];
     this.checkRoom({ queue });
@@ -375,7 +382,7 @@ export class Tunora {
         if (track) this.addTrack({ ...track, by: from });
         return;
       case 'yandex':
-        if (url) this.cue(url, title ?? '');
+        if (url) this.cue(url, title ?? '', from);
     }
   }
 
@@ -402,6 +409,9 @@ export class Tunora {
   private apply(): void {
     if (this.signal.aborted) return;
     this.askWhenHeard();
+    for (const [nick, person] of liveRoom(this.room).occupants) {
+      if (person) this.people.set(nick, person);
+    }
     playAlong(this.sync, this.player);
     const head = this.readHead();
     const track = this.sync.state?.queue[head.index];

@@ -41,7 +41,8 @@ function SongNames({ track: { title, artist, by } }: { track: MusicTrack }) {
 }
 
 function Silence() {
-  const hint = useMusic(({ isLeader, isLed, isAsking }) => {
+  const hint = useMusic(({ state, isLeader, isLed, isAsking }) => {
+    if (isLed && state?.queue.length) return 'Очередь доиграла. «Играть» начнёт её сначала.';
     if (isLeader) return 'Добавьте файлы mp3 – они заиграют у всех разом';
     if (isAsking) return 'Узнаём, что здесь играет…';
     return isLed ? 'Tunora ещё ничего не включил' : 'Tunora свободен';

@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { liveRoom } from '../../../chats/live-rooms';
 import { PromptHost } from '../../../kit/PromptDialog';
 import { musicRoomManager } from '../../session/manager';
 import { CabinView } from '../../ui/CabinView';
@@ -21,6 +22,7 @@ const LINK = 'https://music.yandex.ru/track/1';
 let root: Root;
 const music = {
   room: LIVING_ROOM,
+  personOf: (nick: string) => liveRoom(LIVING_ROOM).occupants.get(nick) ?? null,
   readHead: () => {
     const { state } = useMusic.getState();
     return timelineAt(state ?? playing([]), musicNow());

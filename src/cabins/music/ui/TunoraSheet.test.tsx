@@ -12,7 +12,11 @@ it('plays in another cabin only when the user agrees, and leads to the player wh
   makeFamily();
   talk();
   vi.spyOn(musicRoomManager, 'activeRoom', 'get').mockReturnValue(LIVING_ROOM);
-  const music = { room: LIVING_ROOM, readHead: () => undefined } as unknown as Tunora;
+  const music = {
+    room: LIVING_ROOM,
+    readHead: () => undefined,
+    personOf: () => null,
+  } as unknown as Tunora;
   vi.spyOn(musicRoomManager, 'music', 'get').mockReturnValue(music);
   const host = vi.spyOn(musicRoomManager, 'hostCabin').mockResolvedValue();
   const root = createRoot(document.body.appendChild(document.createElement('div')));

@@ -25,5 +25,6 @@ function personBehind(room: BareJid, nick: string): BareJid | null {
   const { occupants } = liveRoom(room);
   const isKin = (other: string) => sharedNick(other) === sharedNick(nick);
   const kin = new Set([...occupants].flatMap(([other, person]) => (isKin(other) && person) || []));
-  return occupants.get(nick) ?? (kin.size === 1 ? ([...kin][0] ?? null) : null);
+  const known = musicRoomManager.music?.personOf(nick);
+  return known ?? (kin.size === 1 ? ([...kin][0] ?? null) : null);
 }

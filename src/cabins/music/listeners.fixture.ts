@@ -8,10 +8,14 @@ const RATE = 48_000;
 const EAR = `registerProcessor('ear', class extends AudioWorkletProcessor {
   loudAt = -1;
   ahead = Infinity;
+  constructor() {
+    super();
+    // Its time stands still while the output rests.
+    this.port.onmessage = () => { this.ahead = Infinity; };
+  }
   process([[sound]]) {
-    // Sound is made in bursts, and the first wave of each tells the time best; a pause changes it.
-    const ahead = Date.now() - currentTime * 1000;
-    this.ahead = ahead - this.ahead > 300 ? ahead : Math.min(this.ahead + 0.0001, ahead);
+    // Sound is made in bursts, and the first wave of each tells the time best.
+    this.ahead = Math.min(this.ahead + 0.0001, Date.now() - currentTime * 1000);
     sound?.forEach((wave, index) => {
       if (Math.abs(wave) < 0.2) return;
       const at = currentTime + index / sampleRate;
@@ -122,6 +126,7 @@ function listenTo(page: Page): number[] {
       void this.audioWorklet.addModule(module).then(() => {
         const ear = new page.AudioWorkletNode(this, 'ear');
         ear.port.onmessage = ({ data }) => clicks.push(data);
+        this.addEventListener('statechange', () => ear.port.postMessage('changed'));
         this.way.connect(ear).connect(super.destination);
       });
     }

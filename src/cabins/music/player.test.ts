@@ -6,7 +6,7 @@ import { readMp3Frames } from './mp3';
 import { MusicPlayer } from './player';
 
 // Leaves room for a busy machine: how exact it is on a quiet one says the figure `music.offset`.
-const IN_STEP_MS = 100;
+const IN_STEP_MS = 50;
 const LONG_SILENCE =
   'ZkxhQ4AAACL/////AAAAAAAAC7gA8AAAEsAAAAAAAAAAAAAAAAAAAAAA//h6CAD//uQAABCdVv/4eggB//6PAAAQAFf/+HoIAv/+MgAAECdR';
 

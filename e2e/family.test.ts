@@ -73,11 +73,14 @@ async function write({ page }: Device, text: string): Promise<void> {
 
 const texts = ({ page }: Device) => page.locator('.msg-text').allInnerTexts();
 
-async function addPerson({ page }: Device, name: string): Promise<void> {
+async function addPerson(device: Device, name: string): Promise<void> {
+  const { page } = device;
   await page.getByRole('button', { name: /^Меню: новый разговор/ }).click();
   await page.getByRole('menuitem', { name: 'Поиск контактов' }).click();
-  await page.keyboard.type(name);
-  await page.keyboard.press('Enter');
+  const address = page.getByPlaceholder('адрес: имя@сервер');
+  await address.fill(name);
+  await address.press('Enter');
+  await row(device, name).waitFor();
 }
 
 const hear = ({ page }: Device, text: string) =>

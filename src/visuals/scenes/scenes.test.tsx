@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { drawServiceScene, type SceneKind } from './draw-scene';
 import { EarnOrbitArt } from './EarnOrbitArt';
 import { useReducedMotion } from './use-reduced-motion';
@@ -36,15 +36,20 @@ function Banner() {
 }
 
 it('lets the moon stand still as soon as nothing may move', async () => {
+  const { dataset } = document.documentElement;
   const box = document.body.appendChild(document.createElement('div'));
   const root = createRoot(box);
+  onTestFinished(() => {
+    delete dataset.motion;
+    root.unmount();
+    box.remove();
+  });
+  dataset.motion = 'off';
   root.render(<Banner />);
   const moonX = () => box.querySelector('g')?.lastElementChild?.getBoundingClientRect().x;
-  const whenMounted = await vi.waitUntil(moonX);
-  await expect.poll(moonX).not.toBe(whenMounted);
-  document.documentElement.dataset.motion = 'off';
-  await expect.poll(moonX).toBe(whenMounted);
-  delete document.documentElement.dataset.motion;
-  root.unmount();
-  box.remove();
+  const atRest = await vi.waitUntil(moonX);
+  delete dataset.motion;
+  await expect.poll(moonX).not.toBe(atRest);
+  dataset.motion = 'off';
+  await expect.poll(moonX).toBe(atRest);
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { liveRoom } from '../chats/live-rooms';
-import { NS, xml } from '../chats/stanza';
+import { NS, type XmlElement, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { setGeoDenied, setGeoSharing } from '../location/choice';
 import { openGeo, setGeoSessionSharing } from '../location/session';
@@ -40,7 +40,7 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   await server.addContacts(mama.user, [{ jid: uncle.jid }]);
   await server.addContacts(uncle.user, [{ jid: mama.jid }]);
   const devices = [await startDevice(papa, 'phone'), await startDevice(uncle, 'phone')];
-  devices.forEach(listen);
+  for (const device of devices) listen(device);
   await logIn(mama);
 
   setGeoSharing(true);
@@ -56,7 +56,7 @@ it('tells nobody in a cabin where the user is before the user has agreed to them
   const { mama, papa, stranger } = await householdAccounts();
   const { stranger: uncle } = await householdAccounts();
   const devices = [await startDevice(papa, 'phone'), await startDevice(stranger, 'phone')];
-  devices.forEach(listen);
+  for (const device of devices) listen(device);
   await logIn(mama);
   const room = await createMusicRoom('Кухня');
   await setMembership(room, stranger.jid, 'member');
@@ -78,9 +78,7 @@ it('seals no place for somebody excluded who belongs to the cabin and is not the
   const { mama, papa, stranger } = await householdAccounts();
   const phone = await startDevice(stranger, 'phone');
   const types: unknown[] = [];
-  phone.client.on('stanza', ({ attrs, ...stanza }) => {
-    if (String(stanza.children).includes(CONTROL_NS)) types.push(attrs.type);
-  });
+  listen(phone, ({ attrs }) => types.push(attrs.type));
   await startDevice(papa, 'phone').then((device) => device.stop());
   await logIn(mama);
   const room = await createMusicRoom('Кухня');
@@ -111,8 +109,10 @@ it('tells nobody anything more whom the user has taken off their list', async ()
   await phone.stop();
 });
 
-function listen({ client, account }: TestDevice): void {
+function listen({ client, account }: TestDevice, onPlace?: (stanza: XmlElement) => void): void {
   client.on('stanza', (stanza) => {
-    if (stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo') told.add(account.jid);
+    if (stanza.getChild('control', CONTROL_NS)?.attrs.kind !== 'geo') return;
+    told.add(account.jid);
+    onPlace?.(stanza);
   });
 }

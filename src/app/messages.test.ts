@@ -102,6 +102,8 @@ it('has the chats again after each login where there is no host to keep them', a
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый']), LIMIT);
   useSession.getState().markRead(papa.jid);
   await leave();
+  // The server's archive tells whole seconds.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   await phone.write(mama.jid, 'Второй');
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй']), LIMIT);

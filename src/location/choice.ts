@@ -4,8 +4,7 @@ import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import { isFriend } from './friends';
-
-const NICK_MAX = 24;
+import { GEO_NICK_MAX } from './state';
 
 /**
  * What the user has decided about their place. It counts for their account: whoever logs in on the same
@@ -61,7 +60,7 @@ export function setGeoIcon(icon: string): void {
 }
 
 export function setGeoNick(text: string): void {
-  choose({ nick: text.trim().slice(0, NICK_MAX) });
+  choose({ nick: text.trim().slice(0, GEO_NICK_MAX) });
 }
 
 function choose(changes: Partial<GeoChoice>): void {

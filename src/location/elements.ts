@@ -2,15 +2,15 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
+import { cutText, oneLine } from '../common/text';
 import { sendControl } from '../signals/sealing';
 import type { Place } from './mercator';
-import type { Sighting } from './state';
+import { GEO_NICK_MAX, type Sighting } from './state';
 
 export const GEO_NS = 'urn:orvanta:geo:0';
 /** What the sharing with all people is called where a session has its id. */
 export const PEOPLE_GEO_SESSION = 'family';
 
-const NICK_MAX = 24;
 /** Nobody keeps places, and the own other devices need none. */
 const BESIDE = ['no-store', 'no-copy'].map((hint) => xml(hint, { xmlns: NS.HINTS }));
 
@@ -69,7 +69,7 @@ export function readSighting(element: XmlElement, person: BareJid, ts: number): 
   };
   const told = Object.entries(known).filter(([, value]) => value !== undefined);
   return {
-    ...{ ...place, person, ts, icon, nick: nick.slice(0, NICK_MAX), isSharing: true },
+    ...{ ...place, person, ts, icon, nick: oneLine(cutText(nick, GEO_NICK_MAX)), isSharing: true },
     ...Object.fromEntries(told),
   };
 }

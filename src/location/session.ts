@@ -116,7 +116,10 @@ function showNextAsk(next?: GeoAsk): void {
   useGeoLink.setState({ ask });
 }
 
-/** Fails when the device can't tell where it is; nothing is shared then. */
+/**
+ * Fails when the device can't tell where it is, and nothing is shared then. Fails too when the place
+ * doesn't reach the others at once; they are told as soon as that works.
+ */
 export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   if (!isOn) {
     await endGeoSharing();
@@ -126,8 +129,9 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   const life = new AbortController();
   const { signal } = life;
   sharing = life;
+  let last: Position | null;
   try {
-    await findPosition(signal);
+    last = await findPosition(signal);
   } catch (error) {
     if (signal.aborted) throw new Failure('geo_changed');
     sharing = null;
@@ -135,33 +139,36 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   }
   if (signal.aborted) throw new Failure('geo_changed');
   changeSession({ isSharing: true });
-  let last: Position | null = null;
-  const send = () => {
-    if (!signal.aborted && last) tellPosition(last, signal);
+  showOwnPin(last);
+  const send = async () => {
+    if (!signal.aborted && last) await tellPosition(last, signal);
   };
+  // What doesn't arrive is told again soon.
+  const sendAgain = () => void send().catch(() => {});
   const stop = followPosition({
     onPosition(position) {
-      const isFirst = last === null;
+      const wasLost = last === null;
       last = position;
       showOwnPin(position);
-      if (isFirst) send();
+      if (wasLost) sendAgain();
     },
     // Said again, the place would look like a new one.
     onTrouble() {
       last = null;
     },
   });
-  const timer = setInterval(send, SEND_MS);
+  const timer = setInterval(sendAgain, SEND_MS);
   // The others see a new picture or name at once.
   const stopLook = useGeoChoice.subscribe(() => {
     if (last) showOwnPin(last);
-    send();
+    sendAgain();
   });
   signal.addEventListener('abort', () => {
     clearInterval(timer);
     stopLook();
     stop();
   });
+  await send();
 }
 
 /** Resolves when the others know. */
@@ -235,7 +242,7 @@ function showOwnPin(position: Position): void {
   changeSession({ pins: withEntry(session.pins, person, pin) });
 }
 
-function tellPosition(position: Position, life: AbortSignal): void {
+async function tellPosition(position: Position, life: AbortSignal): Promise<void> {
   const { session } = useGeoLink.getState();
   const own = session?.pins.get(currentAccount().jid);
   if (!session || !own) return;
@@ -243,11 +250,11 @@ function tellPosition(position: Position, life: AbortSignal): void {
     ...placeAttrs({ ...position, ...ownLook(DEFAULT_ICON) }),
     ...{ alt: rounded(own.altitude), bat: own.battery, st: session.status, mx: own.maxSpeed },
   };
-  tell(geoElement('geo-pos', session.id, attrs), life);
+  await sendGeoElement(session.peer, geoElement('geo-pos', session.id, attrs), life);
 }
 
-/** What doesn't arrive is told again soon, or with the next press. */
-function tell(element: XmlElement, life?: AbortSignal): void {
+/** What doesn't arrive is told with the next press. */
+function tell(element: XmlElement): void {
   const { session } = useGeoLink.getState();
-  if (session) sendGeoElement(session.peer, element, life).catch(() => {});
+  if (session) sendGeoElement(session.peer, element).catch(() => {});
 }

@@ -150,7 +150,8 @@ class Sharing {
     this.told = { place: this.last, at: serverNow() };
     try {
       for (const to of geoShareRecipients().filter(mayBeThere)) {
-        if (signal.aborted) return;
+        // Both may have changed since the last one was told.
+        if (signal.aborted || !this.last) return;
         // A round takes a while, and the user may have excluded somebody meanwhile.
         if (!geoShareRecipients().includes(to)) continue;
         const attrs = placeAttrs({ ...this.last, ...ownLook(DEFAULT_ICON) });

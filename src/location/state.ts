@@ -3,6 +3,8 @@ import type { BareJid } from '../common/jid';
 import type { Place } from './mercator';
 import type { Movement } from './movement';
 
+export const GEO_NICK_MAX = 24;
+
 /** "here": arrived. "wait": the others should wait. */
 export type GeoStatus = 'here' | 'wait' | '';
 

@@ -13,6 +13,12 @@ export function formatEta(meters: number, kmh: number): string {
   return minutes < 60 ? `${minutes} мин` : `${Math.floor(minutes / 60)} ч ${minutes % 60} мин`;
 }
 
+/** How far somebody is, and how soon one is there. */
+export function formatWay(meters: number): string {
+  const [onFoot, byCar] = [formatEta(meters, 5), formatEta(meters, 40)];
+  return `${formatDistance(meters)} · пешком ${onFoot} · на машине ${byCar}`;
+}
+
 export function formatAgo(ageMs: number): string {
   const seconds = Math.max(0, Math.round(ageMs / SECOND_MS));
   if (seconds < 5) return 'сейчас';

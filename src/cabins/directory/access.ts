@@ -2,11 +2,10 @@ import { currentAccount } from '../../chats/account';
 import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
-import { removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
+import { approveFirst, removeFromRoom, setMembership } from '../../messaging/rooms/invitations';
 import { affiliationOf, fetchMucRoster } from '../../messaging/rooms/members';
 import { dropSentRecords, noteSentRecord } from '../../messaging/sending/sent-records';
 import { omemoManager } from '../../omemo/manager';
-import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -74,16 +73,7 @@ export async function revokeRoomAccess(room: BareJid, person: BareJid): Promise<
 
 /** Lets somebody in, and lets them read what is said there. */
 async function grantRoomAccess(room: BareJid, person: BareJid): Promise<void> {
-  const { jid: account } = currentAccount();
-  const approved = readRoomRecipients(account, room);
-  // Before the room tells everybody, or the user would be asked about the person they invite.
-  saveRoomRecipients(account, room, [...approved, account, person]);
-  try {
-    await makeMember(room, person);
-  } catch (error) {
-    saveRoomRecipients(account, room, approved);
-    throw error;
-  }
+  await approveFirst(room, person, () => makeMember(room, person));
   appLog.info('room', 'доступ выдан', { room, account: person });
 }
 

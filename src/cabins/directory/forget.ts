@@ -21,8 +21,7 @@ export async function forgetCabin(room: BareJid): Promise<void> {
 /** Step: the user has left a room for good, perhaps in the menu of its chat. */
 export async function dropLeftCabin(room: BareJid): Promise<void> {
   if (!isCabinJid(room)) return;
-  const closed = musicRoomManager.activeRoom === room && musicRoomManager.close();
-  await Promise.all([closed, forgetRoom(room)]).catch((error) => {
+  await Promise.all([musicRoomManager.drop(room), forgetRoom(room)]).catch((error) => {
     appLog.warn('room', 'catalog forget failed', error);
   });
 }

@@ -50,7 +50,9 @@ export function sendMuteRequest(room: BareJid, nick: string): Promise<void> {
 }
 
 /** Takes such a request, one a minute from each person; the user can switch the microphone on again. */
-export function takeMuteRequest({ attrs: { from = '' } }: XmlElement): void {
+export function takeMuteRequest({ attrs: { from = '', type } }: XmlElement): void {
+  // Nobody silences the whole cabin at once.
+  if (type !== 'chat') return;
   const [room, nick] = [bareJid(from), jidResource(from)];
   const isHeard = roomCallManager.activeRoom === room && roomCallManager.isMicOn();
   const { contacts, resolveMucOccupantJid } = useSession.getState();

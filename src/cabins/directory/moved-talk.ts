@@ -21,21 +21,23 @@ export async function isTalkMoved(room: BareJid): Promise<boolean> {
     () => !callController.isBusy,
   );
   const isTalk = () => liveRoom(room).callers.size > 0;
-  await Promise.race([
-    until((look) => useLive.subscribe(look), isTalk),
-    new Promise((resolve) => setTimeout(resolve, WAY_MS)),
-  ]);
+  await until((look) => useLive.subscribe(look), isTalk, AbortSignal.timeout(WAY_MS));
   return isTalk();
 }
 
-function until(follow: (look: () => void) => () => void, isTrue: () => boolean): Promise<void> {
+function until(
+  follow: (look: () => void) => () => void,
+  isTrue: () => boolean,
+  limit?: AbortSignal,
+): Promise<void> {
   return new Promise((resolve) => {
     const look = () => {
-      if (!isTrue()) return;
+      if (!isTrue() && !limit?.aborted) return;
       stop();
       resolve();
     };
     const stop = follow(look);
+    limit?.addEventListener('abort', look);
     look();
   });
 }

@@ -16,8 +16,8 @@ const BESIDE = ['no-store', 'no-copy'].map((hint) => xml(hint, { xmlns: NS.HINTS
  * So it asks the user's others, without a name.
  */
 export async function askForName(room: BareJid): Promise<void> {
-  const isCalled = async () => findCabin(await loadRoomCatalog(), room) !== undefined;
-  if ((await isCalled()) || !(await omemoManager.whenReady())) return;
+  const known = findCabin(await loadRoomCatalog(), room);
+  if (known || !(await omemoManager.whenReady())) return;
   await tellOwnDevices({ jid: room });
 }
 

@@ -1,12 +1,12 @@
 import { create } from 'zustand';
 import { perAccount, whileLoggedIn } from '../../chats/account';
-import { isCabinJid } from '../../chats/conversation';
 import { newStanzaId, type XmlElement, xml } from '../../chats/stanza';
-import { type BareJid, jidDomain, jidLocal } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { mucServiceHost } from '../../messaging/rooms/address';
 import { Failure, type FailureCode } from '../../platform/failure';
 import { requireXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
+import { isOwnCabin } from './invite';
 
 const SPACE_NS = 'urn:orvanta:space:0';
 export const MASTER_PASSWORD_MIN = 12;
@@ -54,8 +54,9 @@ export function endSpaceHeadSession(): void {
 export async function destroyCabinAsHead(room: BareJid): Promise<void> {
   const { password } = session();
   if (!password) throw new Failure('head_locked');
-  const isOfSpace = isCabinJid(room) && jidDomain(room) === mucServiceHost();
-  if (!isOfSpace || jidLocal(room).length > LONGEST_ROOM_NAME) throw new Failure('cabin_elsewhere');
+  if (!isOwnCabin(room) || jidLocal(room).length > LONGEST_ROOM_NAME) {
+    throw new Failure('cabin_elsewhere');
+  }
   try {
     await ask('destroy', password, room, xml('reason', null, HEAD_DESTROY_REASON));
   } catch (error) {

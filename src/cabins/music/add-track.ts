@@ -9,12 +9,6 @@ import { readFileTags, titleFromFileName } from './tags';
 
 const MAX_BYTES = 100 * 1024 * 1024;
 
-const MIME_TYPES: Readonly<Record<string, string | undefined>> = {
-  ...{ mp3: 'audio/mpeg', m4a: 'audio/mp4', aac: 'audio/aac', wav: 'audio/wav' },
-  ...{ ogg: 'audio/ogg', oga: 'audio/ogg', opus: 'audio/ogg', flac: 'audio/flac' },
-  webm: 'audio/webm',
-};
-
 /** Seals a song and puts it where the others can fetch it. What is no sound never leaves. */
 export async function uploadTrack(
   file: File,
@@ -39,9 +33,8 @@ export async function uploadTrack(
 
 /** The song behind a link that the user has typed. */
 export async function fetchTrack(url: string, life: AbortSignal): Promise<File> {
-  const name = nameInLink(url);
   const blob = await openMediaFile(url, undefined, { signal: life, maxBytes: MAX_BYTES });
-  return new File([blob], name, { type: blob.type || audioMimeFor(name) });
+  return new File([blob], nameInLink(url), { type: blob.type });
 }
 
 export function nameInLink(url: string): string {
@@ -51,10 +44,6 @@ export function nameInLink(url: string): string {
   } catch {
     return last;
   }
-}
-
-function audioMimeFor(name: string): string {
-  return MIME_TYPES[name.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream';
 }
 
 async function namesOf(file: File): Promise<{ title: string; artist: string }> {

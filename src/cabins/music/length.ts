@@ -1,5 +1,5 @@
 import { Failure } from '../../platform/failure';
-import { readMp3Frames } from './mp3';
+import { type Mp3Frames, readMp3Frames } from './mp3';
 
 /** Beyond the end of every song. */
 const FAR_AWAY_S = 1e101;
@@ -7,10 +7,10 @@ const WAVE_HEAD_BYTES = 36;
 
 /**
  * How long a sound file plays, in milliseconds. Fails for what is none. It reads no more than it has
- * to: decoded, an hour of music fills the memory.
+ * to: decoded, an hour of music fills the memory. `known`: its frames, if they have been looked for.
  */
-export async function measureDuration(file: Blob): Promise<number> {
-  const frames = await readMp3Frames(file);
+export async function measureDuration(file: Blob, known?: Mp3Frames | null): Promise<number> {
+  const frames = known === undefined ? await readMp3Frames(file) : known;
   if (frames) return Math.round(frames.offsets.length * frames.durationS * 1000);
   const player = document.createElement('video');
   const src = URL.createObjectURL(file);

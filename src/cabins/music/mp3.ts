@@ -1,3 +1,5 @@
+import { tagLength } from './tags';
+
 /**
  * Where the frames of an MP3 file lie. Browsers guess: they find a place in such a file by seconds
  * wrong, and may think that an hour takes two.
@@ -16,7 +18,6 @@ const KILOBITS = {
   low: [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160],
 };
 const HEADER = 4;
-const TAG_HEADER = 10;
 const PIECE_BYTES = 1024 * 1024;
 /** Such as tags, and their pictures. Full of silence, so much would play for a minute. */
 const MOST_FOREIGN_BYTES = 256 * 1024;
@@ -34,7 +35,7 @@ interface Frame {
 
 /** null for a file of another kind. */
 export async function readMp3Frames(file: Blob): Promise<Mp3Frames | null> {
-  const start = await soundStart(file);
+  const start = await tagLength(file);
   const offsets: number[] = [];
   let first: Frame | null = null;
   let piece = new Uint8Array();
@@ -65,12 +66,6 @@ export async function readMp3Frames(file: Blob): Promise<Mp3Frames | null> {
     offsets: CONTENTS.test(head) ? offsets.slice(1) : offsets,
     isWhole: foreignBytes <= MOST_FOREIGN_BYTES,
   };
-}
-
-async function soundStart(file: Blob): Promise<number> {
-  const head = new Uint8Array(await file.slice(0, TAG_HEADER).arrayBuffer());
-  if (String.fromCharCode(...head.subarray(0, 3)) !== 'ID3') return 0;
-  return head.subarray(6).reduce((size, byte) => size * 128 + (byte & 0x7f), 0) + TAG_HEADER;
 }
 
 function frameAt(bytes: Uint8Array, at: number): Frame | null {

@@ -102,6 +102,16 @@ it('tries what fails again after growing pauses, and asks no stranger unasked', 
   expect(player.stateOf(foreign)).toEqual({ at: 'loading' });
 });
 
+it('begins a long song again that has failed to start', async () => {
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValueOnce(new Error());
+  const player = new MusicPlayer(life.signal, () => {});
+  const track = makeClicks(660);
+  player.setTarget({ track, startAt: musicNow() });
+  await expect.poll(() => player.stateOf(track)?.at, { timeout: 5000 }).toBe('failed');
+  await expect.poll(() => play.mock.results.length, { timeout: 9000 }).toBe(2);
+  expect(player.stateOf(track)?.at).toBe('loaded');
+});
+
 it('unpacks no file that may hold more than it tells', async () => {
   const unpack = vi.spyOn(AudioContext.prototype, 'decodeAudioData');
   const player = new MusicPlayer(life.signal, () => {});

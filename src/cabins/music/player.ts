@@ -116,14 +116,17 @@ export class MusicPlayer {
     else this.begin(target, song, output);
   }
 
-  private begin({ startAt, armAt = startAt }: MusicTarget, song: Song, output: MusicOutput): void {
+  private begin(target: MusicTarget, song: Song, output: MusicOutput): void {
+    const { track, startAt, armAt = startAt } = target;
     const zero = output.timeOf(startAt);
     const at = Math.max(output.context.currentTime + SOON_S, zero, output.timeOf(armAt));
     const start = { at, position: at - zero };
     if (start.position >= song.durationS) return;
+    const zeroAt = () => output.timeOf(this.target?.startAt ?? startAt);
+    const fail = (error: unknown) => this.songs.fail(track, error);
     const sound =
       'file' in song.sound
-        ? playStream(output, song.sound, at, () => output.timeOf(this.target?.startAt ?? startAt))
+        ? playStream(output, song.sound, at, zeroAt, fail)
         : playBuffer(output, song.sound, start);
     this.playing = { song, sound, isLate: false };
     appLog.info('music', 'play', { offsetMs: Math.round(start.position * 1000) });

@@ -79,6 +79,15 @@ export class Songs {
     return entry.song;
   }
 
+  /** It is here, and can't be played. */
+  fail({ url }: MusicTrack, error: unknown): void {
+    const entry = this.entries.get(url);
+    if (!entry) return;
+    entry.song?.release();
+    entry.song = null;
+    this.noteFailure(entry, error);
+  }
+
   /** Those that came first go, but for these. */
   trim(wanted: readonly (MusicTrack | null | undefined)[]): void {
     for (const [url, { song }] of this.entries) {
@@ -104,7 +113,7 @@ export class Songs {
   }
 
   private async load(track: MusicTrack, entry: Entry): Promise<void> {
-    const { id, url } = track;
+    const { url } = track;
     const show = (state: TrackState) => {
       entry.state = state;
       this.needs.onChange();
@@ -133,18 +142,23 @@ export class Songs {
         show(mayFetch ? { at: 'failed', text } : { at: 'unasked' });
         return;
       }
-      appLog.warn('music', 'track load failed', { id, error });
-      entry.retryAt =
-        performance.now() + Math.min(FIRST_PAUSE_MS * 2 ** entry.tries, LONGEST_PAUSE_MS);
-      entry.tries += 1;
-      show({ at: 'failed', text: errorText(error) });
+      this.noteFailure(entry, error);
     }
   }
 
+  private noteFailure(entry: Entry, error: unknown): void {
+    appLog.warn('music', 'song not played', error);
+    const pause = Math.min(FIRST_PAUSE_MS * 2 ** entry.tries, LONGEST_PAUSE_MS);
+    entry.retryAt = performance.now() + pause;
+    entry.tries += 1;
+    entry.state = { at: 'failed', text: errorText(error) };
+    this.needs.onChange();
+  }
+
   private async open(file: Blob, releaseFile: () => void): Promise<Song> {
-    const durationMs = await measureDuration(file);
-    const { cover: picture } = await readFileTags(file);
     const frames = await readMp3Frames(file);
+    const durationMs = await measureDuration(file, frames);
+    const { cover: picture } = await readFileTags(file);
     // Other formats may say that they last a second, and fill the memory with hours of silence.
     const isTrue = frames ? frames.isWhole : await isPlainWave(file);
     const mayDecode = isTrue && durationMs <= LONGEST_DECODED_MS;

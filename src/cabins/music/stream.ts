@@ -18,13 +18,14 @@ export interface LongSound {
 
 /**
  * Plays a file without having all of its sound in memory, from a time on. `zeroAt` tells where its
- * beginning has to lie, which may become clearer until it is heard.
+ * beginning has to lie, which may become clearer until it is heard. `onFail`: nothing will be heard.
  */
 export function playStream(
   output: MusicOutput,
   sound: LongSound,
   startAt: number,
   zeroAt: () => number,
+  onFail: (error: unknown) => void,
 ): Sound {
   const { context } = output;
   const life = new AbortController();
@@ -62,8 +63,9 @@ export function playStream(
     isOpen = true;
   }
 
-  // It fails when it has been stopped, or when the file is broken: then nothing is heard.
-  begin(AHEAD_S).catch(() => {});
+  begin(AHEAD_S).catch((error) => {
+    if (!life.signal.aborted) onFail(error);
+  });
   return {
     zero: () => (isOpen ? zero() : null),
     isHeard: () => isOpen,

@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest';
-import { readAudioTags, titleFromFileName } from './tags';
+import { expect, it, vi } from 'vitest';
+import { readAudioTags, readFileTags, titleFromFileName } from './tags';
 
 const text = (words: string) => new TextEncoder().encode(words);
 const bytes = (...parts: (string | readonly number[] | Uint8Array)[]) =>
@@ -39,6 +39,14 @@ it('reads what files say of themselves, however it is written', async () => {
   // Cut off anywhere, it gives less and doesn't fail.
   const whole = tag(frames);
   for (let length = 0; length < whole.length; length++) readAudioTags(whole.slice(0, length));
+});
+
+it('leaves the sound unread in a file that begins with it', async () => {
+  const old = bytes('TAG', 'Old song'.padEnd(125, '\0'));
+  const wave = new Blob(['RIFF\x10\x7f\x7f\x02WAVEfmt ', new Uint8Array(1_000_000), old]);
+  const { contexts } = vi.spyOn(Blob.prototype, 'arrayBuffer').mock;
+  expect(await readFileTags(wave)).toEqual({ title: 'Old song' });
+  expect(Math.max(...contexts.map((read) => (read as Blob).size))).toBeLessThan(1000);
 });
 
 it('stops no window, however much a file says', () => {

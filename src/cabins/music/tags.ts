@@ -36,9 +36,14 @@ export function readAudioTags(bytes: Uint8Array<ArrayBuffer>): AudioTags {
 
 /** The same without reading the sound, which may be long. */
 export async function readFileTags(file: Blob): Promise<AudioTags> {
-  const head = new Uint8Array(await file.slice(0, HEADER).arrayBuffer());
-  const ends = [file.slice(0, HEADER + synchsafeAt(head, 6)), file.slice(-OLD_TAG_BYTES)];
+  const ends = [file.slice(0, await tagLength(file)), file.slice(-OLD_TAG_BYTES)];
   return readAudioTags(new Uint8Array(await new Blob(ends).arrayBuffer()));
+}
+
+/** How many bytes stand before the sound; 0 for a file that begins otherwise. */
+export async function tagLength(file: Blob): Promise<number> {
+  const head = new Uint8Array(await file.slice(0, HEADER).arrayBuffer());
+  return latin(head.subarray(0, 3)) === 'ID3' ? HEADER + synchsafeAt(head, 6) : 0;
 }
 
 export function titleFromFileName(name: string): { artist: string; title: string } {

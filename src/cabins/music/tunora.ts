@@ -423,6 +423,7 @@ export class Tunora {
   private openCue(id: string, link: string, { startAt }: TimelineHead): void {
     const at = this.sync.ownTime(startAt);
     const late = musicNow() - at;
+    if (late < 0 && late > -SCHEDULE_MS) setTimeout(() => this.apply(), -late);
     if (this.sync.state?.paused || late < 0 || late > CUE_LATE_MS) return;
     const { openedCue } = this;
     if (openedCue?.id === id && Math.abs(openedCue.at - at) < SAME_CUE_MS) return;

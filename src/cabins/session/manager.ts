@@ -49,6 +49,12 @@ class MusicRoomManager {
     await visit?.leave();
   }
 
+  /** The cabin is the user's no more: neither its talk nor its music goes on here. */
+  async drop(room: BareJid): Promise<void> {
+    if (this.activeRoom === room) await this.close();
+    else if (this.music?.room === room) await this.visit?.hostMusic(this.visit.room);
+  }
+
   /** Without a wish, as the settings say. */
   async joinVoice({ listenOnly = useSettings.getState().cabinListenOnly } = {}): Promise<void> {
     await this.visit?.joinVoice(listenOnly);

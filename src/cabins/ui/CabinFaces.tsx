@@ -53,7 +53,7 @@ const Face = memo(function Face({ nick, x, y, size }: Place & { nick: string }) 
   const member = useCabinMember(nick);
   const { isMe, person, device } = member;
   const isSpeaking = useSpeakers(({ nicks, isSelf }) => (isMe ? isSelf : nicks.has(nick)));
-  const name = [isMe ? 'Вы' : member.name, device].filter(Boolean).join(' · ');
+  const name = [member.name, device].filter(Boolean).join(' · ');
   const place = { left: `${x}%`, top: `${y}%`, width: `${size}%` };
   return (
     <figure className={isSpeaking ? 'speaking' : undefined} style={place}>

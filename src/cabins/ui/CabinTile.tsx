@@ -21,7 +21,7 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
     y: bottom + GAP_PX,
   }));
   const { name, device, person, isMe, inVoice, isMuted, trouble } = member;
-  const shownName = [isMe ? 'Вы' : name, device].filter(Boolean).join(' · ');
+  const shownName = [name, device].filter(Boolean).join(' · ');
   const isLong = trouble !== undefined && trouble.length > SHORT_WORDS;
   const states = [
     isSpeaking && 'говорит',

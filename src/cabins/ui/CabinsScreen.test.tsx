@@ -209,13 +209,18 @@ it('talks once for each hold, and never longer than it is held', async () => {
   window.dispatchEvent(new Event('blur'));
   key('keydown', true);
   expect(taken()).toBe('down up');
+  const microphone = button('Рация').element();
+  const point = (type: string) =>
+    microphone.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  key('keydown');
+  point('pointerout');
+  expect(taken()).toBe('down');
+  key('keyup');
+  expect(taken()).toBe('up');
   await userEvent.tab();
   expect(document.activeElement?.tagName).toBe('BUTTON');
   key('keydown');
   expect(taken()).toBe('');
-  const microphone = button('Рация').element();
-  const point = (type: string) =>
-    microphone.dispatchEvent(new PointerEvent(type, { bubbles: true }));
   point('pointerdown');
   point('pointerout');
   expect(taken()).toBe('down up');

@@ -1,6 +1,5 @@
 import { useCabinRow } from '../directory/rows';
-import type { OpenCabin } from '../session/state';
-import { useOpenCabin } from '../session/state';
+import { type OpenCabin, useOpenCabin } from '../session/state';
 import { CabinMicrophone, CabinSound, LeaveCabin } from './VoiceButtons';
 import './RailCallWidget.css';
 

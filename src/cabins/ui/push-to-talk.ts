@@ -5,12 +5,13 @@ const PRESSABLE =
   'input, textarea, select, button, summary, a[href], [role=menuitem], [role=dialog]';
 
 /** Ends with the release, and with whatever could lose it: nobody is heard for longer than they mean. */
-let hold: AbortController | null = null;
+let hold: { by: 'key' | 'pointer'; listeners: AbortController } | null = null;
 
-function startTalking(): void {
+function startTalking(by: 'key' | 'pointer'): void {
   if (hold) return;
-  hold = new AbortController();
-  const { signal } = hold;
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  hold = { by, listeners };
   window.addEventListener('keyup', ({ code }) => code === 'Space' && stopTalking(), { signal });
   window.addEventListener('blur', stopTalking, { signal });
   document.addEventListener('visibilitychange', stopTalking, { signal });
@@ -19,20 +20,25 @@ function startTalking(): void {
 
 export function stopTalking(): void {
   if (!hold) return;
-  hold.abort();
+  hold.listeners.abort();
   hold = null;
   musicRoomManager.pttUp();
+}
+
+/** While a key is held, the pointer may cross the button. */
+function releasePointer(): void {
+  if (hold?.by === 'pointer') stopTalking();
 }
 
 /** For a button that is held to talk. */
 export function pttHandlers() {
   return {
     'data-ptt': '1',
-    onPointerDown: startTalking,
-    onPointerUp: stopTalking,
-    onPointerCancel: stopTalking,
-    onPointerLeave: stopTalking,
-    onKeyDown: ({ code }: KeyboardEvent) => code === 'Space' && startTalking(),
+    onPointerDown: () => startTalking('pointer'),
+    onPointerUp: releasePointer,
+    onPointerCancel: releasePointer,
+    onPointerLeave: releasePointer,
+    onKeyDown: ({ code }: KeyboardEvent) => code === 'Space' && startTalking('key'),
     // A long press would ask for a menu.
     onContextMenu: (event: SyntheticEvent) => event.preventDefault(),
   };
@@ -46,7 +52,7 @@ export function useTalkKey(isActive: boolean): void {
       if (event.code !== 'Space') return;
       if (!hold && (event.repeat || isInteractiveTarget(document.activeElement))) return;
       event.preventDefault();
-      startTalking();
+      startTalking('key');
     }
     window.addEventListener('keydown', take);
     return () => {

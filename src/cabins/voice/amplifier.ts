@@ -16,18 +16,21 @@ export interface LouderVoice {
 export class Amplifier {
   private context: AudioContext | undefined;
 
-  /** `onReady`: browsers may let it begin only when the user has touched the page. */
-  constructor(life: AbortSignal, onReady: () => void) {
-    this.onReady = onReady;
+  /** `onChange` tells that it can do so now, or no longer. */
+  constructor(
+    life: AbortSignal,
+    private readonly onChange: () => void,
+  ) {
     life.addEventListener('abort', () => void this.context?.close());
   }
 
-  private readonly onReady: () => void;
+  /** Browsers may wait until the user has touched the page, and the system may stop it later. */
+  isRunning(): boolean {
+    return this.open().state === 'running';
+  }
 
-  /** null while it can't; `onReady` tells when that has changed. */
-  amplify(voice: MediaStream): LouderVoice | null {
+  amplify(voice: MediaStream): LouderVoice {
     const context = this.open();
-    if (context.state !== 'running') return null;
     const source = context.createMediaStreamSource(voice);
     const gain = context.createGain();
     const output = context.createMediaStreamDestination();
@@ -46,9 +49,13 @@ export class Amplifier {
       appLog.warn('music', 'voice boost above 100 % without headphones: possible echo', { route });
     }
     const context = new AudioContext();
-    context.addEventListener('statechange', this.onReady);
-    onNextTouch(() => {
+    const wake = () => {
       if (context.state === 'suspended') void context.resume();
+    };
+    onNextTouch(wake);
+    context.addEventListener('statechange', () => {
+      if (context.state === 'suspended') onNextTouch(wake);
+      this.onChange();
     });
     this.context = context;
     return context;

@@ -63,6 +63,14 @@ it('plays each voice as loud as the user wants it, also louder than it comes', a
   expect(await hear({ volume: 3 }, { isDeafened: true })).toBe(0);
   useSettings.setState({ callVolume: 40 });
   expect(await hear({ volume: 2 })).toBeCloseTo(plain * 0.8, 2);
+  useSettings.setState({ callVolume: 100 });
+
+  // The system may stop what makes voices louder.
+  const running = contexts.filter(({ state }) => state === 'running');
+  await Promise.all(running.map((context) => context.suspend()));
+  expect(await hear({ volume: 2.5 })).toBeCloseTo(plain, 2);
+  window.dispatchEvent(new Event('keydown'));
+  expect(await hear({ volume: 2.5 })).toBeGreaterThan(plain * 2.3);
 });
 
 it('tells who speaks, and leaves nothing open', async () => {

@@ -18,7 +18,8 @@ export class Voice {
 
   /** 1 is as it comes. */
   setVolume(volume: number): void {
-    this.amplify(volume > 1);
+    // What can't be made louder is still heard as it comes.
+    this.amplify(volume > 1 && this.amplifier.isRunning());
     this.louder?.setGain(volume);
     this.player.element.volume = Math.min(1, volume);
     // Browsers take a voice in only while it plays, so it goes on silently beside the louder one.
@@ -35,8 +36,10 @@ export class Voice {
     if (isWanted === (this.louder !== null)) return;
     this.louder?.player.stop();
     this.louder?.stop();
-    const louder = isWanted ? this.amplifier.amplify(this.stream) : null;
-    this.louder = louder && { ...louder, player: play(louder.stream) };
+    this.louder = null;
+    if (!isWanted) return;
+    const louder = this.amplifier.amplify(this.stream);
+    this.louder = { ...louder, player: play(louder.stream) };
   }
 }
 

@@ -238,9 +238,16 @@ export class GroupCall {
   /** The others see who can't be heard, and who can be seen. */
   private noteDevices(): void {
     const isNews = setCabinSelf({ mic: this.isMicOn, cam: this.video.isCameraOn });
-    // Whoever comes back into the room says it with that.
-    if (isNews && this.isJoined && !this.isOffline) void sendRoomPresence(this.room);
+    if (isNews) this.tellRoom();
     this.options.onChange();
+  }
+
+  private tellRoom(): void {
+    // Whoever comes back into the room says it with that.
+    if (!this.isJoined || this.isOffline) return;
+    sendRoomPresence(this.room).catch((error) => {
+      this.options.log('warn', 'комната не узнала о перемене', errorText(error));
+    });
   }
 
   private requireRoom(): void {
@@ -273,8 +280,7 @@ export class GroupCall {
         if (contacts !== before.contacts) this.dropRemoved();
       }),
       useSettings.subscribe(({ cabinHideVideo }, before) => {
-        const isNews = cabinHideVideo !== before.cabinHideVideo;
-        if (isNews && !this.isOffline) void sendRoomPresence(this.room);
+        if (cabinHideVideo !== before.cabinHideVideo) this.tellRoom();
       }),
       useRoomStandings.subscribe(() => this.dropRemoved()),
     ];

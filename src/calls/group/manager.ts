@@ -81,8 +81,6 @@ export const useRoomCall = create<RoomCallView>()(() => NOTHING);
 
 /** The calls of rooms: this device is in one at a time. */
 class RoomCallManager {
-  /** The last one ended because the line did. */
-  leftOnDrop = false;
   private call: GroupCall | null = null;
   private readLevels: () => SpeakingLevels = () => ({ local: null, remote: new Map() });
   private leaving = Promise.resolve();
@@ -149,7 +147,6 @@ class RoomCallManager {
     if (callController.isBusy) throw new Failure('private_call_first');
     if (!isInRoom(room)) throw new Failure('not_in_group');
     const left = this.leave();
-    this.leftOnDrop = false;
     const log = startCallReport(`Групповой звонок ${room}`);
     const call: GroupCall = new GroupCall({
       ...{ room, log, rejoin: options.rejoinMuc },
@@ -157,7 +154,6 @@ class RoomCallManager {
       onChange: () => this.show(call),
       onDropped: (notice) => {
         log('error', notice);
-        this.leftOnDrop = true;
         showToast(notice);
         void this.leave();
       },

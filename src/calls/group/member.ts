@@ -1,6 +1,7 @@
 import { newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
 import type { JingleRole } from '../../media/jingle/directions';
+import type { OfferOutcome } from '../../media/jingle/negotiation';
 import { sendTerminate } from '../../media/jingle/send';
 import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
@@ -364,7 +365,7 @@ export class Member {
     }
   }
 
-  private async offerPath(session: Session): Promise<string> {
+  private async offerPath(session: Session): Promise<OfferOutcome> {
     try {
       const peer = await session.peer;
       return await (await peer.restart()).outcome;
@@ -403,7 +404,7 @@ export class Member {
     this.timers.start('away', AWAY_CHECK_MS, async () => {
       const peer = await this.session?.peer.catch(() => undefined);
       const stats = await peer?.engine.readStats();
-      if (!this.isAway) return;
+      if (!this.isAway || this.life.signal.aborted) return;
       const now = stats ? inboundActivity(stats) : null;
       const isSilent = before !== null && now !== null && now <= before;
       const checks = isSilent ? silentChecks + 1 : 0;

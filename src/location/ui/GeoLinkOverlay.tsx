@@ -19,10 +19,10 @@ import {
   setGeoStatus,
 } from '../session';
 import { type GeoAsk, type GeoPin, type GeoSession, useGeoLink } from '../state';
-import { formatAgo, formatDistance, formatEta, formatMaxSpeed, formatSpeed } from '../texts';
+import { formatAgo, formatDistance, formatMaxSpeed, formatSpeed, formatWay } from '../texts';
 import { standBeside } from '../view';
 import { MapControls, TilesChoice } from './MapControls';
-import { GeoIconMark, MapPerson, nameOnMap } from './MapPerson';
+import { GeoIconMark, MapPeople, nameOnMap } from './MapPerson';
 import { MapSpot, MapSurface } from './MapSurface';
 import { useMapView } from './map-view';
 import { useSeconds } from './useSeconds';
@@ -111,22 +111,12 @@ function LinkCard({ session }: { session: GeoSession }) {
               </span>
             </MapSpot>
           )}
-          {standBeside(pins, map.view).map(({ person: pin, shift }) => (
-            <MapSpot
-              key={pin.person}
-              place={pin}
-              view={map.view}
-              shift={shift}
-              accuracy={pin.accuracy}
-            >
-              <MapPerson
-                pin={pin}
-                name={nameOnMap(pin.person)}
-                note={noteOf(pin, now)}
-                onClick={() => (isPicking ? putMeeting(pin) : map.centreOn(pin))}
-              />
-            </MapSpot>
-          ))}
+          <MapPeople
+            pins={pins}
+            view={map.view}
+            noteOf={(pin) => noteOf(pin, now)}
+            onPress={isPicking ? putMeeting : map.centreOn}
+          />
         </MapSurface>
         <MapControls {...map.controls}>
           <IconButton
@@ -145,7 +135,7 @@ function LinkCard({ session }: { session: GeoSession }) {
       </div>
       <div className="geo-side">
         {ownLive && nearest && (
-          <p className="geo-distance">{wayText(distanceMeters(ownLive, nearest))}</p>
+          <p className="geo-distance">{formatWay(distanceMeters(ownLive, nearest))}</p>
         )}
         {pins.length === 0 && (
           <p className="geo-empty">Пока никто не показал своё место. Начните вы.</p>
@@ -155,7 +145,7 @@ function LinkCard({ session }: { session: GeoSession }) {
             <li key={pin.person}>
               <button type="button" className="geo-row" onClick={() => map.centreOn(pin)}>
                 <GeoIconMark id={pin.icon} />
-                <b>{nameOnMap(pin.person)}</b>
+                <b>{nameOnMap(pin.person, pin.nick)}</b>
                 <small>
                   {panel === 'speeds'
                     ? formatMaxSpeed(pin.maxSpeed)
@@ -212,24 +202,20 @@ function LinkCard({ session }: { session: GeoSession }) {
 }
 
 function SharingButton({ isSharing }: { isSharing: boolean }) {
-  const [isBusy, setBusy] = useState(false);
+  const [isWaiting, setWaiting] = useState(false);
   async function press(): Promise<void> {
-    setBusy(true);
+    setWaiting(!isSharing);
     await setGeoSessionSharing(!isSharing).catch(showError);
-    setBusy(false);
+    setWaiting(false);
   }
   return (
     <Button
       className="geo-switch"
       kind={isSharing ? 'plain' : 'primary'}
-      disabled={isBusy}
+      disabled={isWaiting && !isSharing}
       onClick={() => void press()}
     >
-      {isBusy && !isSharing
-        ? 'Ждём сигнал GPS…'
-        : isSharing
-          ? 'Выключить мой GPS'
-          : 'Включить мой GPS'}
+      {isSharing ? 'Выключить мой GPS' : isWaiting ? 'Ждём сигнал GPS…' : 'Включить мой GPS'}
     </Button>
   );
 }
@@ -277,9 +263,4 @@ function noteOf(pin: GeoPin, now: number): string {
     STATUS_TEXTS[status],
   ];
   return parts.filter(Boolean).join(' · ');
-}
-
-export function wayText(meters: number): string {
-  const [onFoot, byCar] = [formatEta(meters, 5), formatEta(meters, 40)];
-  return `${formatDistance(meters)} · пешком ${onFoot} · на машине ${byCar}`;
 }

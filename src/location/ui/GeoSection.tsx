@@ -1,25 +1,18 @@
-import { useShallow } from 'zustand/react/shallow';
 import { chatName } from '../../chats/chat-name';
-import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { SettingsRow, ToggleRow } from '../../kit/SettingsRow';
 import { useSettings } from '../../platform/settings';
 import { isGeoAllowed, setGeoDenied, setGeoSharing, useGeoChoice } from '../choice';
-import { isFriend } from '../friends';
 import { useGeoShare } from '../state';
-import { openPeopleMap, useGeoStatus } from './PeopleMap';
+import { openPeopleMap, useFriends, useGeoStatus } from './PeopleMap';
 import './PeopleMap.css';
 
 /** Who sees where the user is, in the settings. */
 export function GeoSection() {
   const { isSharing } = useGeoChoice();
   const hasFix = useGeoShare((share) => share.hasFix);
-  const status = useGeoStatus(isSharing);
-  const people = useSession(
-    useShallow(({ contacts, jid }) =>
-      contacts.filter((one) => one.jid !== jid && isFriend(one)).map((one) => one.jid),
-    ),
-  );
+  const status = useGeoStatus();
+  const people = useFriends();
   return (
     <>
       <ToggleRow

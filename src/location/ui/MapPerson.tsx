@@ -1,24 +1,47 @@
 import { chatName } from '../../chats/chat-name';
 import { useSession } from '../../chats/store';
-import type { BareJid } from '../../common/jid';
+import { type BareJid, jidLocal } from '../../common/jid';
 import { geoIconById } from '../icons';
 import type { Sighting } from '../state';
+import { type MapView, standBeside } from '../view';
+import { MapSpot } from './MapSurface';
 import './MapPerson.css';
 
 const WALKS_ABOVE = 0.8;
 const HOUSE_ICONS = ['poop', 'planet'];
 
+interface MapPeopleProps<Pin extends Sighting> {
+  pins: readonly Pin[];
+  view: MapView;
+  chosen?: Pin;
+  /** Said under the name. */
+  noteOf?: (pin: Pin) => string;
+  onPress: (pin: Pin) => void;
+}
+
+/** Everybody at their place on the map, and beside each other in one house. */
+export function MapPeople<Pin extends Sighting>(props: MapPeopleProps<Pin>) {
+  const { pins, view, chosen, noteOf, onPress } = props;
+  return standBeside(pins, view).map(({ person: pin, shift }) => (
+    <MapSpot key={pin.person} place={pin} view={view} shift={shift} accuracy={pin.accuracy}>
+      <MapPerson
+        pin={pin}
+        note={noteOf?.(pin)}
+        isChosen={pin === chosen}
+        onClick={() => onPress(pin)}
+      />
+    </MapSpot>
+  ));
+}
+
 interface MapPersonProps {
   pin: Sighting;
-  name: string;
-  /** Said under the name. */
-  note?: string;
-  isChosen?: boolean;
+  note: string | undefined;
+  isChosen: boolean;
   onClick: () => void;
 }
 
-/** Somebody on the map. */
-export function MapPerson({ pin, name, note, isChosen, onClick }: MapPersonProps) {
+function MapPerson({ pin, note, isChosen, onClick }: MapPersonProps) {
   const own = useSession((session) => session.jid);
   const { isSharing, heading } = pin;
   return (
@@ -29,7 +52,7 @@ export function MapPerson({ pin, name, note, isChosen, onClick }: MapPersonProps
         .join(' ')}
       onClick={onClick}
     >
-      <b>{name}</b>
+      <b>{nameOnMap(pin.person, pin.nick)}</b>
       <GeoIconMark id={pin.icon} />
       {isSharing && heading !== undefined && (
         <i aria-hidden style={{ rotate: `calc(var(--turn) + ${heading}deg)` }} />
@@ -50,9 +73,11 @@ export function GeoIconMark({ id }: { id: string }) {
 }
 
 /** What the user calls people, and what they call themselves on the map behind it. */
-export function nameOnMap(person: BareJid): string {
+export function nameOnMap(person: BareJid, nick = ''): string {
   const { jid } = useSession.getState();
-  return person === jid ? 'Вы' : chatName(person);
+  const name = person === jid ? 'Вы' : chatName(person);
+  // Whoever has chosen none goes by their address.
+  return ['', name, jidLocal(person)].includes(nick) ? name : `${name} · ${nick}`;
 }
 
 function geoPinClass({ isSharing, speed = 0, icon }: Sighting, isMine: boolean): string {

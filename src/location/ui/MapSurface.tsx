@@ -7,7 +7,6 @@ import {
   useEffectEvent,
   useLayoutEffect,
   useRef,
-  useState,
 } from 'react';
 import type { Place } from '../mercator';
 import {
@@ -45,6 +44,7 @@ interface MapSurfaceProps {
   label: string;
   view: MapView;
   onView: (view: MapView) => void;
+  size: Size;
   onSize: (size: Size) => void;
   /** In degrees; what stands on the map stays upright. */
   turn?: number;
@@ -56,18 +56,14 @@ interface MapSurfaceProps {
 
 /** A map that follows fingers, mouse, wheel and keys. */
 export function MapSurface(props: MapSurfaceProps) {
-  const { label, view, onView, onSize, turn = 0, lines, onTap, children } = props;
+  const { label, view, onView, size, onSize, turn = 0, lines, onTap, children } = props;
   const frameRef = useRef<HTMLDivElement>(null);
   const worldRef = useRef<HTMLDivElement>(null);
   const fingers = useRef(new Map<number, Offset>());
   const gesture = useRef({ start: { x: 0, y: 0 }, isDrag: false, spread: 0 });
-  const [size, setSize] = useState<Size>({ width: 420, height: 340 });
   const tilesUrl = useTiles();
 
-  const noteSize = useEffectEvent((box: Size) => {
-    setSize(box);
-    onSize(box);
-  });
+  const noteSize = useEffectEvent(onSize);
   useEffect(() => {
     const frame = frameRef.current;
     if (!frame) return;
@@ -116,10 +112,9 @@ export function MapSurface(props: MapSurfaceProps) {
 
   function press(event: PointerEvent<HTMLElement>): void {
     fingers.current.set(event.pointerId, pointOf(event));
-    const isOnPerson = event.target instanceof Element && event.target.closest('button') !== null;
     gesture.current = { start: pointOf(event), isDrag: false, spread: spreadOf(fingers.current) };
     // A captured press would never reach the person under it.
-    if (!isOnPerson) event.currentTarget.setPointerCapture(event.pointerId);
+    if (!isOnPerson(event)) event.currentTarget.setPointerCapture(event.pointerId);
   }
 
   function move(event: PointerEvent<HTMLElement>): void {
@@ -139,6 +134,8 @@ export function MapSurface(props: MapSurfaceProps) {
     const way = { x: point.x - current.start.x, y: point.y - current.start.y };
     current.isDrag ||= Math.hypot(way.x, way.y) > TAP_PX;
     if (!current.isDrag) return;
+    // Whoever drags the map by a person doesn't mean them.
+    event.currentTarget.setPointerCapture(event.pointerId);
     if (Math.hypot(way.x, way.y) < REDRAW_PX) {
       showShift(way);
       return;
@@ -167,9 +164,8 @@ export function MapSurface(props: MapSurfaceProps) {
       return;
     }
     const point = pointOf(event);
-    const isOnPerson = event.target instanceof Element && event.target.closest('button') !== null;
     if (isDrag) moveBy({ x: point.x - start.x, y: point.y - start.y });
-    else if (event.type === 'pointerup' && !isOnPerson) onTap?.(placeAt(inMap(point), view));
+    else if (event.type === 'pointerup' && !isOnPerson(event)) onTap?.(placeAt(inMap(point), view));
   }
 
   /** Only the picture moves; what it shows is worked out anew once it has come to rest. */
@@ -262,6 +258,10 @@ const KEYS: Readonly<Record<string, Offset | undefined>> = {
   ArrowUp: { x: 0, y: 1 },
   ArrowDown: { x: 0, y: -1 },
 };
+
+function isOnPerson({ target }: PointerEvent): boolean {
+  return target instanceof Element && target.closest('button') !== null;
+}
 
 function pointsOf(places: readonly Place[], view: MapView): string {
   return places

@@ -11,12 +11,10 @@ import { isFriend } from '../friends';
 import { distanceMeters } from '../mercator';
 import { isPinLive } from '../people';
 import { type Sighting, useGeoShare, usePeopleMap, usePeoplePins } from '../state';
-import { formatAgo, formatDistance } from '../texts';
-import { standBeside } from '../view';
-import { wayText } from './GeoLinkOverlay';
+import { formatAgo, formatDistance, formatWay } from '../texts';
 import { MapControls, TilesChoice } from './MapControls';
-import { GeoIconMark, MapPerson, nameOnMap } from './MapPerson';
-import { MapSpot, MapSurface } from './MapSurface';
+import { GeoIconMark, MapPeople, nameOnMap } from './MapPerson';
+import { MapSurface } from './MapSurface';
 import { useMapView } from './map-view';
 import { useSeconds } from './useSeconds';
 import './GeoLinkOverlay.css';
@@ -27,7 +25,8 @@ const WORTH_SAYING_M = 100;
 /** Over the whole window, while it is wanted. */
 export function PeopleMapOverlay() {
   const isOpen = usePeopleMap((map) => map.isOpen);
-  const people = useFriends();
+  const account = useSession(({ jid }) => jid);
+  const friends = useFriends();
   if (!isOpen) return null;
   return (
     <ModalCard label="Карта" className="people-map" onClose={closePeopleMap}>
@@ -36,7 +35,7 @@ export function PeopleMapOverlay() {
         <StatusLine />
         <CloseButton onClick={closePeopleMap} />
       </header>
-      <PeopleMap people={people} />
+      <PeopleMap people={account ? [account, ...friends] : friends} />
     </ModalCard>
   );
 }
@@ -83,22 +82,7 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
           {...map.surface}
           lines={own && target ? [{ key: 'way', places: [own, target], kind: 'way' }] : []}
         >
-          {standBeside(shown, map.view).map(({ person: pin, shift }) => (
-            <MapSpot
-              key={pin.person}
-              place={pin}
-              view={map.view}
-              shift={shift}
-              accuracy={pin.accuracy}
-            >
-              <MapPerson
-                pin={pin}
-                name={nameOnMap(pin.person)}
-                isChosen={pin === target}
-                onClick={() => choose(pin)}
-              />
-            </MapSpot>
-          ))}
+          <MapPeople pins={shown} view={map.view} chosen={target} onPress={choose} />
         </MapSurface>
         <MapControls {...map.controls} />
         <TilesChoice
@@ -124,7 +108,7 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
                   onClick={() => isOn && choose(pin)}
                 >
                   {isOn ? <GeoIconMark id={pin.icon} /> : <span className="geo-nobody">·</span>}
-                  <b>{nameOnMap(person)}</b>
+                  <b>{nameOnMap(person, isOn ? pin.nick : '')}</b>
                   <small>{isOn ? howExact(pin, now) : 'Место скрыто'}</small>
                 </button>
               </li>
@@ -133,7 +117,7 @@ export function PeopleMap({ people }: { people: readonly BareJid[] }) {
         </ul>
         <p className="geo-distance">
           {own && target
-            ? `До ${nameOnMap(target.person)} по прямой: ${wayText(distanceMeters(own, target))}`
+            ? `До ${nameOnMap(target.person)} по прямой: ${formatWay(distanceMeters(own, target))}`
             : 'Нажмите человека с включённым GPS, чтобы проложить путь по прямой.'}
         </p>
         {isSharing && (
@@ -165,24 +149,23 @@ function Invitation() {
 }
 
 function StatusLine() {
-  const isOn = useGeoChoice(({ isSharing }) => isSharing);
   const { hasFix } = useGeoShare();
-  return <p className={hasFix ? 'geo-status live' : 'geo-status'}>{useGeoStatus(isOn)}</p>;
+  return <p className={hasFix ? 'geo-status live' : 'geo-status'}>{useGeoStatus()}</p>;
 }
 
 /** How the sharing of the own place goes, in words. */
-export function useGeoStatus(isOn: boolean): string {
+export function useGeoStatus(): string {
+  const isOn = useGeoChoice(({ isSharing }) => isSharing);
   const { hasFix, error } = useGeoShare();
   if (!isOn) return 'GPS выключен';
   return error ?? (hasFix ? 'GPS включён' : 'ждём сигнал GPS');
 }
 
-/** The user first, then everybody who could share their place. */
-function useFriends(): readonly BareJid[] {
+/** Everybody who could see the user's place, and share their own. */
+export function useFriends(): readonly BareJid[] {
   return useSession(
-    useShallow(({ contacts, jid }) => [
-      ...(jid ? [jid] : []),
-      ...contacts.filter((contact) => contact.jid !== jid && isFriend(contact)).map((c) => c.jid),
-    ]),
+    useShallow(({ contacts, jid }) =>
+      contacts.filter((one) => one.jid !== jid && isFriend(one)).map((one) => one.jid),
+    ),
   );
 }

@@ -21,7 +21,7 @@ export function useMapView(people: readonly Place[], own: Place | undefined) {
   }
   return {
     view,
-    surface: { view, onView, onSize: setSize },
+    surface: { view, onView, size, onSize: setSize },
     controls: {
       view,
       // Who follows themselves zooms and goes on following.

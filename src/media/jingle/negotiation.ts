@@ -12,13 +12,13 @@ const PATIENCE_MS = 6_000;
 /** What is offered: the whole connection, another path for it, or room for one section more. */
 type Topic = 'session' | 'path' | 'room';
 /** "interrupted": something else came first, and it may be offered again. */
-type Outcome = 'accepted' | 'refused' | 'interrupted';
+export type OfferOutcome = 'accepted' | 'refused' | 'interrupted';
 type Tell = (sdp: string) => Promise<void>;
 
-export class OwnOffer {
-  readonly outcome: Promise<Outcome>;
+class OwnOffer {
+  readonly outcome: Promise<OfferOutcome>;
   until = performance.now() + PATIENCE_MS;
-  end: (outcome: Outcome) => void = () => {};
+  end: (outcome: OfferOutcome) => void = () => {};
 
   constructor(
     readonly topic: Topic,

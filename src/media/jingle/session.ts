@@ -4,7 +4,7 @@ import { alongOffer } from './added-section';
 import { jingleCandidateLine } from './candidates';
 import { iceTransport, pathTransport } from './credentials';
 import type { Direction, JingleRole } from './directions';
-import { Negotiation, type OwnOffer } from './negotiation';
+import { Negotiation, type OfferOutcome } from './negotiation';
 import { OwnAddresses } from './own-addresses';
 import { establishedSetup, withNewTransports } from './restart';
 import { sdpToJingle, sdpToPath } from './to-jingle';
@@ -69,7 +69,7 @@ export class JingleSession {
   }
 
   /** Offers another way to the other device; what travels on it stays as it is. */
-  restart(): Promise<OwnOffer> {
+  restart(): Promise<{ readonly outcome: Promise<OfferOutcome> }> {
     return this.negotiation.offer(
       'path',
       () => {

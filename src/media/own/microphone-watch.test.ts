@@ -58,3 +58,21 @@ it('replaces a microphone that has gone, as mute as it was, and closes the new o
   life.abort();
   expect([next, plain].map((track) => track?.readyState)).toEqual(['ended', 'ended']);
 });
+
+it('gives up a microphone that keeps ending', async () => {
+  const stream = await openDevices(await micConstraints(), life.signal);
+  const [onReopened, onLost] = [vi.fn(), vi.fn()];
+  watchMicrophone({ stream, life: life.signal, onReopening: () => {}, onLost, onReopened });
+  const endAgain = () => {
+    const [track] = stream.getAudioTracks();
+    track?.stop();
+    track?.dispatchEvent(new Event('ended'));
+  };
+  for (const times of [1, 2, 3]) {
+    endAgain();
+    await vi.waitFor(() => expect(onReopened).toHaveBeenCalledTimes(times), { timeout: 3000 });
+  }
+  endAgain();
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce(), { timeout: 3000 });
+  expect(onReopened).toHaveBeenCalledTimes(3);
+});

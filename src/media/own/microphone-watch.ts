@@ -7,6 +7,9 @@ import { openDevices } from './recording';
 
 /** Plugging in a headset is several changes in a row. */
 const SETTLE_MS = 400;
+/** One that keeps ending would be opened again for ever. */
+const MOST_REVIVALS = 3;
+const REVIVALS_MS = 15_000;
 
 type ChangeReason = 'ended' | 'chosen-back' | 'default-changed' | 'other-sound';
 
@@ -35,6 +38,7 @@ export function watchMicrophone(options: WatchOptions): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let checking = Promise.resolve();
   let isSuppressed = noiseSuppressionOn();
+  let endedAt: readonly number[] = [];
 
   async function check(): Promise<void> {
     const [old] = stream.getAudioTracks();
@@ -48,6 +52,14 @@ export function watchMicrophone(options: WatchOptions): void {
       micChangeReason({ track, chosenId, inputs }) ?? (isOtherSound ? 'other-sound' : null);
     if (!reason || life.aborted) return;
     isSuppressed = noiseSuppressionOn();
+    if (reason === 'ended') {
+      const now = Date.now();
+      endedAt = [...endedAt.filter((at) => now - at < REVIVALS_MS), now];
+      if (endedAt.length > MOST_REVIVALS) {
+        onLost();
+        return;
+      }
+    }
     // A device that is in use sounds for everybody as for the first.
     if (reason === 'other-sound') old.stop();
     onReopening(reason);

@@ -138,7 +138,7 @@ export class Peer {
    * Offers another way to the other device; what travels on it stays as it is. Resolves once the offer
    * is there, and its outcome follows.
    */
-  restart(): Promise<{ outcome: Promise<string> }> {
+  restart(): ReturnType<JingleSession['restart']> {
     return this.session.restart();
   }
 

@@ -37,7 +37,8 @@ export function makeSides(road: Road = () => 0): { caller: Side; callee: Side } 
         const jingle = xml('jingle', { xmlns: 'urn:xmpp:jingle:1', action }, ...children);
         const other = sides[role === 'initiator' ? 'responder' : 'initiator'];
         if (delayMs === null) return;
-        await new Promise((resolve) => setTimeout(resolve, delayMs));
+        // Two timers without a delay may end in either order, and a line keeps it.
+        if (delayMs > 0) await new Promise((resolve) => setTimeout(resolve, delayMs));
         take(other, action, jingle).catch((error) => {
           if (!other.session.engine.isClosed) throw error;
         });

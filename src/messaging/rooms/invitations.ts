@@ -33,21 +33,33 @@ const tries = new Map<string, SessionGuard>();
  * Only owners and admins may.
  */
 export async function inviteToRoom(room: BareJid, person: BareJid): Promise<void> {
-  const { jid: account } = currentAccount();
-  const approved = readRoomRecipients(account, room);
-  // Before the room tells everybody, or the user would be asked about the person they invite.
-  saveRoomRecipients(account, room, [...approved, account, person]);
-  try {
-    await setMembership(room, person, 'member');
-  } catch (error) {
-    saveRoomRecipients(account, room, approved);
-    throw error;
-  }
+  await approveFirst(room, person, () => setMembership(room, person, 'member'));
   const invite = xml('invite', { to: person });
   const message = { to: room, id: newStanzaId('inv') };
   await getXmpp()?.send(xml('message', message, xml('x', { xmlns: NS.MUC_USER }, invite)));
   noteInvited(room, person);
   appLog.info('room', 'приглашение отправлено', { room, account: person });
+}
+
+/**
+ * Lets somebody read a room before `letIn` brings them there: the room tells everybody at once, and the
+ * user would be asked about the person they invite.
+ */
+export async function approveFirst(
+  room: BareJid,
+  person: BareJid,
+  letIn: () => Promise<void>,
+): Promise<void> {
+  const { jid: account } = currentAccount();
+  const approved = readRoomRecipients(account, room);
+  const added = [account, person].filter((jid) => !approved.includes(jid));
+  saveRoomRecipients(account, room, [...approved, ...added]);
+  try {
+    await letIn();
+  } catch (error) {
+    withdraw(account, room, added);
+    throw error;
+  }
 }
 
 /** Calls a member who has left. Anybody in the room may do that, and it changes no rights. */
@@ -60,7 +72,11 @@ export async function callBack(room: BareJid, person: BareJid): Promise<void> {
 export async function removeFromRoom(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
   await setMembership(room, person, 'none');
-  const others = readRoomRecipients(account, room).filter((other) => other !== person);
+  withdraw(account, room, [person]);
+}
+
+function withdraw(account: BareJid, room: BareJid, people: readonly BareJid[]): void {
+  const others = readRoomRecipients(account, room).filter((jid) => !people.includes(jid));
   saveRoomRecipients(account, room, others);
 }
 

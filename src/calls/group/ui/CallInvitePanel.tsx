@@ -40,6 +40,7 @@ export function CallInvitePanel({ room, count, onClose }: CallInvitePanelProps) 
     />
   );
 }
+
 /** The user's people who don't belong to the group yet. */
 function useOutsiders(room: BareJid): { jid: BareJid; name: string }[] {
   const contacts = useSession((session) => session.contacts);

@@ -8,7 +8,8 @@ import { installPackages } from './packages.mjs';
 installPackages();
 const folder = await mkdtemp(join(tmpdir(), 'household-tests-'));
 const totals = { passed: 0, failed: 0 };
-/** Tests that failed first and passed then, as CI lets them, each with why it failed. */
+const failures = [];
+/** Tests that failed first and passed then, as CI lets them. */
 const secondTries = [];
 
 // They need neither a browser nor a server, and so run beside what does.
@@ -24,6 +25,8 @@ await step('The built application', () => runTests('app'));
 
 await rm(folder, { recursive: true, force: true });
 if (secondTries.length > 0) console.log(`\nNeeded a second try:\n${secondTries.join('\n')}`);
+// Once more, since the end of a long output is what people get to see.
+if (failures.length > 0) console.log(`\nFailed:\n${failures.join('\n')}`);
 console.log(`\n${totals.passed} passed, ${totals.failed} failed`);
 process.exitCode = totals.failed > 0 ? 1 : 0;
 
@@ -32,7 +35,9 @@ async function step(title, work) {
   console.log(`\n== ${title}`);
   const failedBefore = totals.failed;
   const isFine = await work();
-  if (!isFine && totals.failed === failedBefore) totals.failed += 1;
+  if (isFine || totals.failed > failedBefore) return;
+  totals.failed += 1;
+  failures.push(`  ${title}`);
 }
 
 async function runTests(project) {
@@ -46,10 +51,10 @@ async function runTests(project) {
   totals.failed += report.numFailedTests ?? 0;
   for (const { name, assertionResults } of report.testResults ?? []) {
     for (const { status, fullName, failureMessages } of assertionResults) {
-      const [failure] = failureMessages;
-      if (status !== 'passed' || !failure) continue;
-      const [reason] = failure.split('\n');
-      secondTries.push(`  ${relative('.', name)}: ${fullName.trim()}\n    ${reason}`);
+      const reasons = failureMessages.map((message) => `\n    ${message.split('\n')[0]}`);
+      if (reasons.length === 0) continue;
+      const list = status === 'passed' ? secondTries : failures;
+      list.push(`  ${relative('.', name)}: ${fullName.trim()}${reasons.join('')}`);
     }
   }
   return isFine;

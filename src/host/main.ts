@@ -47,6 +47,7 @@ import { onFlushDone, pageOfFrame, sendEvent, serveBridge, servePages } from './
 import { createTray } from './tray';
 import { unavailableServices } from './unavailable';
 import { type StartedUpdater, startUpdater } from './updater/start';
+import { hostSystem } from './windows/system';
 
 const isDevelopmentRun = !app.isPackaged;
 const isPreviewMode = process.argv.includes(PREVIEW_FLAG);
@@ -206,7 +207,7 @@ function applySettings(): void {
 function serveDisplayCapture(): void {
   const { handlers, decideDisplayCapture } = createDisplayCapture({
     getSources: (options) => desktopCapturer.getSources(options),
-    hasComputerSound: process.platform === 'win32',
+    hasComputerSound: hostSystem() === 'win32',
     log: log.main,
   });
   servePages(handlers, isOwnPage);

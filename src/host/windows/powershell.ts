@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+
+/** The system takes no longer variable. */
+const LONGEST_SCRIPT = 32_000;
+
+/**
+ * Runs a script in Windows' own shell. It never lies in a file, where another program could change it
+ * before it runs, and the shell is named by its full path for the same reason. Whatever the script needs
+ * to know stands in it. It has no standard input: the shell would read that before the script does.
+ */
+export function startPowerShell(script: string) {
+  if (script.length > LONGEST_SCRIPT) throw new Error('the script is too long to be handed over');
+  const folder = join('System32', 'WindowsPowerShell', 'v1.0');
+  return spawn(
+    join(process.env.SystemRoot ?? 'C:\\Windows', folder, 'powershell.exe'),
+    [
+      ...['-NoProfile', '-NonInteractive'],
+      ...['-Command', '& ([ScriptBlock]::Create($env:ORVANTA_SCRIPT))'],
+    ],
+    {
+      env: { ...process.env, ORVANTA_SCRIPT: script },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    },
+  );
+}

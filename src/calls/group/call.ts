@@ -8,7 +8,7 @@ import { sendTerminate } from '../../media/jingle/send';
 import { OwnSide } from '../../media/own/side';
 import type { OwnVideo } from '../../media/own/video';
 import { reportServers } from '../../media/peer/connection-report';
-import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
+import { shareIceServers } from '../../media/peer/ice-servers';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
@@ -30,8 +30,6 @@ const PREPARING_LOOK_MS = 250;
 /** So long people talk on while the line to the server is gone. */
 const RECONNECT_GRACE_MS = 60_000;
 const SERVER_RETRY_MS = 2_000;
-/** The passwords of relays expire. */
-const RELAYS_LIFE_MS = 5 * 60_000;
 /** The others see the end by the goodbye, or a little later by the room's word. */
 const GOODBYE_LIMIT_MS = 1_500;
 /** Each call costs the line some KB, and whoever comes and goes all the time would fill it. */
@@ -78,7 +76,7 @@ export class GroupCall {
   private hasMicrophone = false;
   private hasTakenNick = false;
   private cameraSize = cameraSizeFor(0);
-  private relays: { askedAt: number; servers: Promise<IceServer[]> } | undefined;
+  private readonly iceServers = shareIceServers();
 
   constructor(private readonly options: GroupCallOptions) {
     const { isListenOnly = false, isMuted = false, log } = options;
@@ -363,7 +361,7 @@ export class GroupCall {
       sound: () => this.own.soundTrack,
       picture: () => this.own.video.track,
       limits: ({ kind }) => (kind === 'audio' ? { priority: 'high' } : this.cameraSize.limits),
-      iceServers: () => this.iceServers(),
+      iceServers: this.iceServers,
       isOffline: () => this.isOffline,
       // Only the room's word takes him off the list: some hang up to call with another microphone.
       onGone: () => this.drop(nick),
@@ -389,14 +387,6 @@ export class GroupCall {
   /** Until he says something else of himself. */
   private count(nick: string, isInCall: boolean): void {
     useSession.getState().setMucCallState(this.room, nick, isInCall, false);
-  }
-
-  private iceServers(): Promise<IceServer[]> {
-    const now = performance.now();
-    if (!this.relays || now - this.relays.askedAt > RELAYS_LIFE_MS) {
-      this.relays = { askedAt: now, servers: composeIceServers() };
-    }
-    return this.relays.servers;
   }
 
   private noteLine(isOnline: boolean): void {

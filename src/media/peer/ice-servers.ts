@@ -8,6 +8,8 @@ import { getDomain, getXmpp, type XmppClient } from '../../session/runtime';
 const MOST_OFFERED = 16;
 /** Whoever starts a call waits for the answer. */
 const DISCOVERY_LIMIT_MS = 10_000;
+/** The passwords of relays expire. */
+const SHARED_FOR_MS = 5 * 60_000;
 
 const DEFAULT_STUN_SERVERS = ['stun:stun.cloudflare.com:3478', 'stun:stun.l.google.com:19302'];
 
@@ -37,6 +39,16 @@ export async function composeIceServers(): Promise<IceServer[]> {
   const client = getXmpp();
   const offered = client ? await fetchIceServers(client, getDomain() || DEFAULT_CHAT_DOMAIN) : [];
   return mergeIceServers(ownRelay(), offered, buildIceServers());
+}
+
+/** Gives connections that begin within minutes of each other the same list. */
+export function shareIceServers(): () => Promise<IceServer[]> {
+  let asked: { at: number; servers: Promise<IceServer[]> } | undefined;
+  return () => {
+    const now = performance.now();
+    if (!asked || now - asked.at > SHARED_FOR_MS) asked = { at: now, servers: composeIceServers() };
+    return asked.servers;
+  };
 }
 
 /** The public STUN servers and, for who can log in there, the relay that the build names. */

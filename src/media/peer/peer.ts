@@ -67,7 +67,8 @@ export class Peer {
       },
       onConnectionState: (state) => {
         report.onConnectionState(state);
-        if (state === 'connected' && !this.wasConnected) {
+        // Of a way that leads in one direction, silence tells nothing.
+        if (state === 'connected' && !this.wasConnected && !options.directions) {
           this.wasConnected = true;
           const tell: LogStep = (level, ...step) => {
             if (level !== 'info' || !options.isOneOfMany) log(level, ...step);

@@ -73,6 +73,32 @@ it('has one leader again after a closed lid, and after a killed program', async 
   expect(papa.sync.isLeader).toBe(true);
 });
 
+it.each([3, 40])(
+  'keeps %i songs when somebody comes in and leads after the leader was killed',
+  async (count) => {
+    const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 100 })];
+    makeMember('anna').isAway = true;
+    const songs = Array.from({ length: count }, (_, id) => ({ ...SONG, id: `${id}` }));
+    await claim(mama);
+    mama.sync.change({ do: 'queue', queue: songs.slice(0, -1) }, { do: 'play', index: 1 });
+    await vi.advanceTimersByTimeAsync(10_000);
+    mama.isAway = true;
+    await vi.advanceTimersByTimeAsync(20_000);
+
+    const vera = makeMember('vera');
+    expect(await claim(vera)).toBe(true);
+    const own = songs.slice(-1);
+    for (let turn = 0; turn < 20; turn++) {
+      vera.sync.change({ do: 'queue', queue: [...(vera.sync.state?.queue ?? []), ...own.splice(0)] });
+    }
+    await vi.advanceTimersByTimeAsync(25_000);
+    for (const { sync } of [papa, vera]) {
+      expect(sync.state).toMatchObject({ dj: 'vera', queue: songs, cur: 1 });
+      expect(Math.abs(sync.readHead().positionMs - 59_000)).toBeLessThan(1000);
+    }
+  },
+);
+
 it('hears what plays before it takes the lead, and has one leader when two press at once', async () => {
   const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 30 })];
   const both = Promise.all([mama.sync.claim(), papa.sync.claim()]);

@@ -29,6 +29,9 @@ const HEIR_MS = 15_000;
 const FIRST_ANSWER_MS = 3000;
 /** Forty songs for all: who asks sooner than that after the last answer shares the next one. */
 const ANSWER_GAP_MS = 2000;
+/** What a leader needs for an answer, and for each song in it on the slowest line. */
+const ANSWER_MS = 1000;
+const SONG_MS = 100;
 
 /** A device in the talk. */
 export interface Seat {
@@ -70,6 +73,10 @@ export class MusicSync {
   private answeredAt = Number.NEGATIVE_INFINITY;
   private missedAt = Number.NEGATIVE_INFINITY;
   private isAnswered = false;
+  /** Nobody has told this device of songs, and others may know some. */
+  private isNewcomer = true;
+  private reminder: ReturnType<typeof setTimeout> | undefined;
+  private remindedAt = Number.NEGATIVE_INFINITY;
   /** When this device has heard of the present `t0`. */
   private t0SeenAt = 0;
   private askedAt: number;
@@ -89,6 +96,7 @@ export class MusicSync {
       clearInterval(watch);
       clearTimeout(this.pingTimer);
       clearTimeout(this.answerTimer);
+      clearTimeout(this.reminder);
     });
   }
 
@@ -189,9 +197,11 @@ export class MusicSync {
     switch (message.kind) {
       case 'state':
         if (message.state.dj === from) this.takeState(message.state, message.since);
+        else if (message.since === undefined) this.takeReminder(message.state);
         return;
       case 'state-req':
-        this.answer();
+        if (this.isLeader) this.answer();
+        else this.remind(from);
         return;
       case 'claim':
         this.takeClaim(from, message.rev);
@@ -238,10 +248,65 @@ export class MusicSync {
     if (!fitsMessage({ kind: 'state', state })) return;
     if (isOther || told.t0 !== this.state?.t0) this.t0SeenAt = this.needs.now();
     this.state = state;
+    this.isNewcomer = false;
     this.listsRev = told.rev;
     this.leaderHeardAt = this.needs.now();
     this.followedAt = this.leaderHeardAt;
     if (isOther) this.beginPings();
+    this.needs.onChange();
+  }
+
+  /**
+   * Whoever asks a leader who was killed hears of the songs from somebody else, or would begin with none
+   * and take them from all.
+   */
+  private remind(asker: string): void {
+    const { state: known } = this;
+    if (this.reminder || !known?.dj || known.dj === asker) return;
+    if (known.queue.length + known.wishes.length === 0) return;
+    const others = this.needs.seats().filter(({ nick }) => ![known.dj, asker].includes(nick));
+    const place = inOrder(others).findIndex(({ nick }) => nick === this.needs.ownNick());
+    const askedAt = this.needs.now();
+    const { index, positionMs } = this.readHead();
+    const state = { ...known, cur: index, pos: Math.max(0, positionMs), t0: askedAt };
+    clearTimeout(this.pingTimer);
+    this.ping();
+    const tell = () => {
+      this.reminder = undefined;
+      const isHeard = this.state?.dj === known.dj && this.leaderHeardAt > askedAt;
+      if (isHeard || this.isLeader || this.remindedAt > askedAt) return;
+      const { index: cur, positionMs: pos } = timelineAt(state, this.needs.now());
+      const reminder = { ...state, cur, pos: Math.max(0, pos) };
+      this.needs.send({ kind: 'state', state: reminder }).catch(() => {});
+    };
+    const answerMs = ANSWER_MS + known.queue.length * SONG_MS;
+    this.reminder = setTimeout(tell, (place + 1) * answerMs);
+  }
+
+  /** It may come when this device leads already, and has songs of its own. */
+  private takeReminder(told: MusicState): void {
+    const now = this.needs.now();
+    this.remindedAt = now;
+    if (!this.isNewcomer || (this.state && !this.isLeader)) return;
+    this.isNewcomer = false;
+    this.isAnswered = true;
+    this.t0SeenAt = now;
+    if (this.state) {
+      const { cur, pos, paused } = told;
+      const isSilent = this.readHead().index < 0;
+      const queue = withAdded(told.queue, this.state.queue);
+      const wishes = withAdded(told.wishes, this.state.wishes);
+      const own = { ...this.state, rev: Math.max(this.state.rev, told.rev) };
+      const joined = { ...reduceMusicState(own, now, { do: 'queue', queue }), wishes };
+      this.state = isSilent ? { ...joined, cur, pos, paused } : joined;
+      this.listsRev = this.state.rev;
+      void this.broadcast();
+    } else {
+      this.state = told;
+      this.listsRev = told.rev;
+      this.leaderHeardAt = now - GONE_AFTER_MS;
+      this.beginPings();
+    }
     this.needs.onChange();
   }
 

@@ -89,7 +89,10 @@ it.each([3, 40])(
     expect(await claim(vera)).toBe(true);
     const own = songs.slice(-1);
     for (let turn = 0; turn < 20; turn++) {
-      vera.sync.change({ do: 'queue', queue: [...(vera.sync.state?.queue ?? []), ...own.splice(0)] });
+      vera.sync.change({
+        do: 'queue',
+        queue: [...(vera.sync.state?.queue ?? []), ...own.splice(0)],
+      });
     }
     await vi.advanceTimersByTimeAsync(25_000);
     for (const { sync } of [papa, vera]) {

@@ -1,0 +1,86 @@
+import { create } from 'zustand';
+import type { BareJid } from '../common/jid';
+import { type LinkKind, ownLinkKind } from './desk-id';
+
+/**
+ * "seek": a number is looked for. "out": it rings over there. "in": it rings here. "pin": a PIN is
+ * checked, on either side. "up": the two are connected. "ask": the connection was lost for good, and
+ * the user may want another one.
+ */
+export type LinkPhase = 'idle' | 'seek' | 'out' | 'in' | 'pin' | 'up' | 'ask';
+
+/** What this device does in a session: shows its screen, watches another one, or neither. */
+export type LinkRole = 'host' | 'watch' | 'files';
+
+/** The one session of this device, as screens show it. Each change makes a new record. */
+export interface LinkSession {
+  readonly phase: LinkPhase;
+  /** Nobody while a number is looked for. */
+  readonly peer: BareJid | null;
+  readonly peerKind: LinkKind | null;
+  /** This device has begun it. */
+  readonly caller: boolean;
+  /** What is going on, or why it has ended. */
+  readonly note: string;
+  /** The connection is gone, and a new path is looked for. */
+  readonly lost: boolean;
+}
+
+export interface DeskChatLine {
+  readonly from: 'me' | 'peer';
+  readonly text: string;
+  readonly at: number;
+}
+
+/** What travels between the two devices. */
+export interface DeskState {
+  readonly open: boolean;
+  readonly note: string;
+  readonly chat: readonly DeskChatLine[];
+  /** The other side hears the user. */
+  readonly micOn: boolean;
+  /** The two could talk. */
+  readonly voiceReady: boolean;
+}
+
+export const NO_SESSION: LinkSession = {
+  phase: 'idle',
+  peer: null,
+  peerKind: null,
+  caller: false,
+  note: '',
+  lost: false,
+};
+
+export const NO_DESK: DeskState = {
+  open: false,
+  note: '',
+  chat: [],
+  micOn: false,
+  voiceReady: false,
+};
+
+export const useLinkSession = create<LinkSession>()(() => NO_SESSION);
+export const useDeskState = create<DeskState>()(() => NO_DESK);
+
+/** Only computers show themselves; of two of them the one that was called. */
+export function linkRoleFor(own: LinkKind, peer: LinkKind | null, caller: boolean): LinkRole {
+  if (own === 'windows') return peer === 'windows' && caller ? 'watch' : 'host';
+  return peer === 'windows' ? 'watch' : 'files';
+}
+
+export function linkRole({ peerKind, caller }: LinkSession): LinkRole {
+  return linkRoleFor(ownLinkKind(), peerKind, caller);
+}
+
+/**
+ * What lies over all screens: the plaque where somebody visits this computer, a window of its own
+ * elsewhere, and "request" where the user is to answer.
+ */
+export function linkSessionView(session: LinkSession): 'plaque' | 'window' | 'request' | null {
+  const { phase, caller } = session;
+  if (phase === 'in') return 'request';
+  if (linkRole(session) === 'host') return phase === 'up' ? 'plaque' : null;
+  const isCalling = caller && (phase === 'out' || phase === 'pin');
+  return isCalling || phase === 'up' || phase === 'ask' ? 'window' : null;
+}

@@ -177,7 +177,7 @@ export function fillPlan(): void {
       geo: takeGeoControl,
       cabins: takeCabinName,
     },
-    calls: [roomCallManager.handleIq, callController.handleIq],
+    calls: [musicRoomManager.handleIq, roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
 

@@ -10,6 +10,7 @@ import { enterCabin } from '../../cabins/directory/rooms';
 import { useCabins } from '../../cabins/directory/state';
 import { useMusic } from '../../cabins/music/store';
 import { encodeMusicMessage } from '../../cabins/music/wire';
+import { useScreens } from '../../cabins/screen/state';
 import { musicRoomManager } from '../../cabins/session/manager';
 import { useOpenCabin, useSpeakers } from '../../cabins/session/state';
 import { callController } from '../../calls/controller';
@@ -99,6 +100,7 @@ export {
   useCabins,
   useMusic,
   useOpenCabin,
+  useScreens,
   useSettings,
   useSpeakers,
   useUploads,

@@ -23,6 +23,8 @@ interface OneWayKind {
   prefix: string;
   /** null refuses it. */
   answer(offer: OneWayOffer): OneWayTerms | null;
+  /** A session has begun or ended. */
+  onChange?(): void;
 }
 
 /**
@@ -35,6 +37,11 @@ export class OneWaySessions {
   private readonly iceServers = perAccount(shareIceServers);
 
   constructor(private readonly kind: OneWayKind) {}
+
+  /** Those that others have asked for. */
+  get answered(): readonly OneWaySession[] {
+    return [...this.running].filter(({ role }) => role === 'responder');
+  }
 
   /** What fails is told to `onEnd` of the terms. */
   offer(
@@ -80,9 +87,7 @@ export class OneWaySessions {
       return;
     }
     // He has begun anew, perhaps after his application was started again.
-    for (const one of this.running) {
-      if (one.to === from && one.role === 'responder') void one.close('success');
-    }
+    for (const one of this.answered) if (one.to === from) void one.close('success');
     void this.begin({ ...terms, to: from, sid, role: 'responder' }).answer(jingle);
   }
 
@@ -91,7 +96,11 @@ export class OneWaySessions {
   ): OneWaySession {
     const session = new OneWaySession({ ...options, iceServers: this.iceServers()() });
     this.running.add(session);
-    session.over.addEventListener('abort', () => this.running.delete(session));
+    session.over.addEventListener('abort', () => {
+      this.running.delete(session);
+      this.kind.onChange?.();
+    });
+    this.kind.onChange?.();
     return session;
   }
 }

@@ -1,11 +1,13 @@
 import { roomCallManager } from '../../calls/group/manager';
 import { isCabinJid } from '../../chats/conversation';
 import { isInRoom } from '../../chats/live-rooms';
+import type { XmlElement } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
 import { notInRoom } from '../../messaging/rooms/standing';
 import { useSettings } from '../../platform/settings';
 import { enterCabin } from '../directory/rooms';
 import type { Tunora } from '../music/tunora';
+import type { Screens } from '../screen/screens';
 import { setVoicePrefs } from '../voice/prefs';
 import { personBehind } from './members';
 import { Visit } from './visit';
@@ -24,6 +26,14 @@ class MusicRoomManager {
   get music(): Tunora | null {
     return this.visit?.music ?? null;
   }
+
+  /** What is shown in the open cabin. */
+  get screens(): Screens | null {
+    return this.visit?.screens ?? null;
+  }
+
+  /** Takes what belongs to something that is shown there. */
+  readonly handleIq = (iq: XmlElement): boolean => this.screens?.handleIq(iq) ?? false;
 
   /** The account has entered the room already. The talk is joined unless another call goes on. */
   open(room: BareJid): void {

@@ -17,6 +17,7 @@ import { useSettings } from '../../platform/settings';
 import { sessionGuard } from '../../session/guard';
 import { enterCabin } from '../directory/rooms';
 import { Tunora } from '../music/tunora';
+import { Screens } from '../screen/screens';
 import { VoiceMixer } from '../voice/mixer';
 import { OwnVoice } from './own-voice';
 import { useOpenCabin } from './state';
@@ -37,6 +38,7 @@ export class Visit {
   private hasNoMicrophone = false;
   private error: string | null = null;
   music: Tunora;
+  readonly screens: Screens;
   private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
@@ -57,6 +59,7 @@ export class Visit {
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
     this.music = new Tunora(room);
+    this.screens = new Screens(room, signal);
     this.update();
   }
 

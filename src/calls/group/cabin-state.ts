@@ -35,6 +35,8 @@ interface CabinState {
   /** What the devices in each room have said of themselves, by nick. */
   people: ReadonlyMap<BareJid, People>;
   self: CabinPersonFlags;
+  /** Where this device shows its screen. */
+  screenRoom: BareJid | null;
 }
 
 const NOBODY: People = new Map();
@@ -42,6 +44,7 @@ const NOBODY: People = new Map();
 export const useCabin = create<CabinState>()(() => ({
   people: new Map(),
   self: { mic: null, deaf: false, cam: false },
+  screenRoom: null,
 }));
 
 /** null when the device has left the room. */
@@ -74,12 +77,13 @@ export function cabinPeople(room: BareJid): People {
   return useCabin.getState().people.get(room) ?? NOBODY;
 }
 
-/** The attributes of the own element. */
-export function cabinPresenceAttrs(): Record<string, string> {
-  const { mic, deaf, cam } = useCabin.getState().self;
+/** The attributes of the own element in a room. */
+export function cabinPresenceAttrs(room: BareJid): Record<string, string> {
+  const { self, screenRoom } = useCabin.getState();
+  const { mic, deaf, cam } = self;
   return {
     v: '1',
-    screen: '0',
+    screen: flag(room === screenRoom),
     deaf: flag(deaf),
     cam: flag(cam),
     media: 'muji',

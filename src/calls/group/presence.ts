@@ -3,7 +3,13 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { showInRoom } from '../../messaging/rooms/own-presence';
 import { appLog } from '../../platform/log';
-import { CABIN_NS, cabinPresenceAttrs, parseCabinPresence, setCabinPerson } from './cabin-state';
+import {
+  CABIN_NS,
+  cabinPresenceAttrs,
+  parseCabinPresence,
+  setCabinPerson,
+  useCabin,
+} from './cabin-state';
 
 export const MUJI_NS = 'urn:xmpp:jingle:muji:0';
 /** Somebody has put him out, or he goes on by the name of those outside the call. */
@@ -38,15 +44,17 @@ export function markCallRoom(room: BareJid, state: 'preparing' | 'joined' | null
 
 export function callPresenceChildren(room: BareJid): XmlElement[] {
   const state = callRooms.get(room);
-  if (!state) return [];
+  // Whoever comes later hears of a shown screen, too, also of one without a voice.
+  if (!state) return useCabin.getState().screenRoom === room ? [cabinElement(room)] : [];
   const muji =
     state === 'joined' ? mujiAudioElement() : xml('muji', { xmlns: MUJI_NS }, preparing());
-  return [muji, cabinElement()];
+  return [muji, cabinElement(room)];
 }
 
 /** Tells a room what this device does in it now. */
 export function sendRoomPresence(room: BareJid): Promise<void> {
-  return showInRoom(room, undefined, callRooms.has(room) ? [] : [cabinElement()]);
+  const isSaid = callPresenceChildren(room).length > 0;
+  return showInRoom(room, undefined, isSaid ? [] : [cabinElement(room)]);
 }
 
 /** Gives the end of it. */
@@ -95,4 +103,5 @@ function mujiAudioElement(): XmlElement {
 }
 
 const preparing = () => xml('preparing', { xmlns: MUJI_NS });
-const cabinElement = () => xml('cabin', { xmlns: CABIN_NS, ...cabinPresenceAttrs() });
+const cabinElement = (room: BareJid) =>
+  xml('cabin', { xmlns: CABIN_NS, ...cabinPresenceAttrs(room) });

@@ -51,6 +51,13 @@ export function giveBackDeviceNick(room: BareJid): Promise<void> {
   });
 }
 
+/** Takes it until `life` ends. */
+export function holdDeviceNick(room: BareJid, life: AbortSignal): Promise<string> {
+  life.throwIfAborted();
+  life.addEventListener('abort', () => void giveBackDeviceNick(room).catch(() => {}));
+  return takeDeviceNick(room);
+}
+
 /** With which name to enter: a new line doesn't change it. */
 export function deviceNick(room: BareJid): string | undefined {
   return names().get(room)?.own;

@@ -1,0 +1,97 @@
+import { cabinPeople, useCabin } from '../../calls/group/cabin-state';
+import type { BareJid } from '../../common/jid';
+import { showError, showToast } from '../../kit/toast';
+import { Failure } from '../../platform/failure';
+import { useSettings } from '../../platform/settings';
+import type { OneWayEnd, OneWayTerms } from '../one-way/session';
+import { useOpenCabin } from '../session/state';
+import { Amplifier } from '../voice/amplifier';
+import { Voice } from '../voice/voice';
+import { useScreens, type WatchedScreen } from './state';
+
+const WORDS: Record<OneWayEnd, string | null> = {
+  over: null,
+  refused: 'Показ экрана уже закончился',
+  unreachable: 'Показ экрана не подключился',
+  broken: 'Показ экрана прервался',
+};
+
+/** Somebody's screen that the user watches. Its sound goes on whatever the window shows. */
+export class ScreenWatch {
+  private readonly life = new AbortController();
+  private readonly amplifier: Amplifier;
+  private voice: Voice | null = null;
+
+  constructor(
+    private readonly room: BareJid,
+    readonly nick: string,
+    private readonly onEnd: () => void,
+  ) {
+    const { signal } = this.life;
+    this.amplifier = new Amplifier(signal, () => this.setVolume());
+    useScreens.setState({ watched: { nick, picture: null, hasSound: false } });
+    const stops = [
+      useScreens.subscribe(() => this.setVolume()),
+      useSettings.subscribe(() => this.setVolume()),
+      useOpenCabin.subscribe(() => this.setVolume()),
+      useCabin.subscribe(() => this.noteRoom()),
+    ];
+    signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+      this.voice?.stop();
+      useScreens.setState({ watched: null });
+    });
+  }
+
+  terms(): OneWayTerms {
+    return {
+      media: { audio: null, video: null },
+      directions: { audio: 'recvonly', video: 'recvonly' },
+      life: this.life.signal,
+      onStream: (stream) => this.take(stream),
+      onEnd: (why, error) => {
+        this.onEnd();
+        if (error instanceof Failure) showError(error);
+        else if (WORDS[why]) showToast(WORDS[why]);
+      },
+    };
+  }
+
+  stop(): void {
+    this.life.abort();
+  }
+
+  private take(stream: MediaStream): void {
+    const [picture = null] = stream.getVideoTracks();
+    this.show({ picture });
+    // Most screens are shown without a sound, and nothing need be open for it.
+    for (const track of stream.getAudioTracks()) {
+      track.onunmute = () => this.play(track);
+      if (!track.muted) this.play(track);
+    }
+  }
+
+  private play(track: MediaStreamTrack): void {
+    if (this.voice || this.life.signal.aborted) return;
+    this.voice = new Voice(new MediaStream([track]), this.amplifier);
+    this.show({ hasSound: true });
+    this.setVolume();
+  }
+
+  private show(changes: Partial<WatchedScreen>): void {
+    const { watched } = useScreens.getState();
+    if (watched) useScreens.setState({ watched: { ...watched, ...changes } });
+  }
+
+  private setVolume(): void {
+    if (this.life.signal.aborted) return;
+    const isDeafened = useOpenCabin.getState().cabin?.isDeafened;
+    const loudness = useSettings.getState().callVolume / 100;
+    this.voice?.setVolume(isDeafened ? 0 : useScreens.getState().volume * loudness);
+  }
+
+  /** The goodbye may be lost, and the room knows it, too. */
+  private noteRoom(): void {
+    if (cabinPeople(this.room).get(this.nick)?.screen === false) this.onEnd();
+  }
+}

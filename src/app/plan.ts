@@ -10,6 +10,7 @@ import {
   handleEncryptedRoomInvite,
 } from '../cabins/directory/received-invites';
 import { noteClosed } from '../cabins/directory/upkeep';
+import { takeFilm } from '../cabins/film/take-film';
 import { takeMusic } from '../cabins/music/take-music';
 import { cabinsPlan } from '../cabins/plan';
 import { musicRoomManager } from '../cabins/session/manager';
@@ -173,6 +174,7 @@ export function fillPlan(): void {
     controls: {
       call: callController.handleMessage,
       music: takeMusic,
+      watch: takeFilm,
       moderation: takeMuteRequest,
       geo: takeGeoControl,
       cabins: takeCabinName,

@@ -14,6 +14,7 @@ const MAX_CALL_ID_LENGTH = 256;
  */
 const SEALED_CONTROLS = {
   music: { 'urn:orvanta:music:0': ['music'] },
+  watch: { 'urn:orvanta:cabin-watch:0': ['watch', 'watch-req'] },
   moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
   reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
   cabins: { 'urn:orvanta:cabins:0': ['cabin'] },

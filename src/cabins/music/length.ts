@@ -12,25 +12,38 @@ const WAVE_HEAD_BYTES = 36;
 export async function measureDuration(file: Blob, known?: Mp3Frames | null): Promise<number> {
   const frames = known === undefined ? await readMp3Frames(file) : known;
   if (frames) return Math.round(frames.offsets.length * frames.durationS * 1000);
+  const { durationMs, isSilent } = await readPlayable(file);
+  if (isSilent || durationMs === 0) throw new Failure('not_music');
+  return durationMs;
+}
+
+/** What a file plays. Fails for one that doesn't play here. */
+export async function readPlayable(file: Blob) {
   const player = document.createElement('video');
   const src = URL.createObjectURL(file);
   try {
-    return await new Promise((resolve, reject) => {
-      const fail = () => reject(new Failure('not_music'));
-      const look = () => {
-        if (player.readyState === 0) return;
-        const isSilent = player.captureStream().getAudioTracks().length === 0;
-        // Recordings say only at their end how long they are.
-        if (player.duration === Number.POSITIVE_INFINITY) player.currentTime = FAR_AWAY_S;
-        else if (player.duration > 0 && !isSilent) resolve(Math.round(player.duration * 1000));
-        else fail();
-      };
-      player.onerror = fail;
-      player.onloadedmetadata = look;
-      player.ondurationchange = look;
-      player.preload = 'metadata';
-      player.src = src;
-    });
+    return await new Promise<{ durationMs: number; isSilent: boolean; isSeen: boolean }>(
+      (resolve, reject) => {
+        const look = () => {
+          if (player.readyState === 0) return;
+          // Recordings say only at their end how long they are.
+          if (player.duration === Number.POSITIVE_INFINITY) {
+            player.currentTime = FAR_AWAY_S;
+            return;
+          }
+          resolve({
+            durationMs: Math.round((player.duration || 0) * 1000),
+            isSilent: player.captureStream().getAudioTracks().length === 0,
+            isSeen: player.videoWidth > 0,
+          });
+        };
+        player.onerror = () => reject(new Failure('not_music'));
+        player.onloadedmetadata = look;
+        player.ondurationchange = look;
+        player.preload = 'metadata';
+        player.src = src;
+      },
+    );
   } finally {
     player.removeAttribute('src');
     URL.revokeObjectURL(src);

@@ -20,6 +20,8 @@ interface MusicView {
   readonly isLed: boolean;
   /** Just come in: what plays here will be known in a moment. */
   readonly isAsking: boolean;
+  /** The others here would understand a question. */
+  readonly isHeard: boolean;
   /** null for the leader, and until the clocks have been compared. */
   readonly clock: ClockEstimate | null;
   readonly uploads: readonly TrackUpload[];
@@ -28,7 +30,7 @@ interface MusicView {
 }
 
 export const NO_MUSIC: MusicView = {
-  ...{ state: null, isLeader: false, isLed: false, isAsking: false },
+  ...{ state: null, isLeader: false, isLed: false, isAsking: false, isHeard: false },
   ...{ clock: null, uploads: [], song: null },
 };
 

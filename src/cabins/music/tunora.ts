@@ -125,9 +125,14 @@ export class Tunora {
   take(message: MusicMessage, from: string): void {
     // Whoever only belongs to the cabin has no say. A leader's goodbye may open when he has gone.
     const isLeader = from === this.sync.state?.dj;
-    if (!isLeader && !this.seats().some(({ nick }) => nick === from)) return;
+    if (!isLeader && !this.isHere(from)) return;
     if (message.kind === 'cmd' || message.kind === 'wish') this.takeRequest(message, from);
     else this.sync.take(message, from);
+  }
+
+  /** Whether this device sits in the cabin. */
+  isHere(nick: string): boolean {
+    return this.seats().some((seat) => seat.nick === nick);
   }
 
   /** Songs stay when the people who have added them go. */
@@ -149,6 +154,12 @@ export class Tunora {
   async claim(): Promise<void> {
     await this.named;
     if (!(await this.sync.claim())) throw new Failure('music_led');
+  }
+
+  /** A film goes by the leader's clock, and wants to be heard alone. */
+  async makeRoomForFilm(): Promise<void> {
+    await this.findLeader();
+    if (this.readHead().index >= 0 && !this.sync.state?.paused) await this.pause();
   }
 
   async handOver(nick: string): Promise<void> {
@@ -445,7 +456,8 @@ export class Tunora {
     const track = state?.queue[this.readHead().index];
     const song = track ? this.player.stateOf(track) : null;
     const { list: uploads } = this.uploads;
-    useMusic.setState({ state, isLeader, isLed, isAsking, clock, uploads, song });
+    const { isHeard } = this;
+    useMusic.setState({ state, isLeader, isLed, isAsking, isHeard, clock, uploads, song });
   }
 
   /** Whoever has a name of his own there sits in the cabin; all other members only belong to it. */

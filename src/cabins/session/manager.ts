@@ -6,6 +6,7 @@ import type { BareJid } from '../../common/jid';
 import { notInRoom } from '../../messaging/rooms/standing';
 import { useSettings } from '../../platform/settings';
 import { enterCabin } from '../directory/rooms';
+import type { Film } from '../film/film';
 import type { Tunora } from '../music/tunora';
 import type { Screens } from '../screen/screens';
 import { setVoicePrefs } from '../voice/prefs';
@@ -34,6 +35,11 @@ class MusicRoomManager {
 
   /** Takes what belongs to something that is shown there. */
   readonly handleIq = (iq: XmlElement): boolean => this.screens?.handleIq(iq) ?? false;
+
+  /** What is watched in the open cabin. */
+  get film(): Film | null {
+    return this.visit?.film ?? null;
+  }
 
   /** The account has entered the room already. The talk is joined unless another call goes on. */
   open(room: BareJid): void {

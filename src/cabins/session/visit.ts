@@ -16,6 +16,7 @@ import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { sessionGuard } from '../../session/guard';
 import { enterCabin } from '../directory/rooms';
+import { Film } from '../film/film';
 import { Tunora } from '../music/tunora';
 import { Screens } from '../screen/screens';
 import { VoiceMixer } from '../voice/mixer';
@@ -39,6 +40,7 @@ export class Visit {
   private error: string | null = null;
   music: Tunora;
   readonly screens: Screens;
+  film: Film;
   private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
@@ -60,16 +62,19 @@ export class Visit {
     signal.addEventListener('abort', () => noteCabin(null));
     this.music = new Tunora(room);
     this.screens = new Screens(room, signal);
+    this.film = new Film(this.music);
     this.update();
   }
 
-  /** The music of another cabin is heard here from now on; the talk stays. */
+  /** The music of another cabin is heard here from now on, and its film seen; the talk stays. */
   async hostMusic(room: BareJid): Promise<void> {
     const { music } = this;
+    this.film.leave();
     await music.leave();
     if (this.life.signal.aborted || this.music !== music) return;
     this.music = new Tunora(room);
     this.music.setMuted(this.own.isDeafened);
+    this.film = new Film(this.music);
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */
@@ -94,6 +99,7 @@ export class Visit {
   }
 
   async leave(): Promise<void> {
+    this.film.leave();
     // Whoever goes on with the music has to be there still, and so has this device.
     const left = Promise.all([this.leaveVoice(), this.music.leave()]);
     this.life.abort();

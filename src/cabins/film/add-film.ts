@@ -1,0 +1,36 @@
+import { addOpenedMedia } from '../../messaging/files/opened-media';
+import { sealFileForUpload } from '../../messaging/files/seal-file';
+import { uploadFile } from '../../messaging/files/upload';
+import { Failure } from '../../platform/failure';
+import { readPlayable } from '../music/length';
+import type { FilmToOpen } from './state';
+
+const WATCH_FILE_MAX_BYTES = 100 * 1024 * 1024;
+
+/** Seals a film and puts it where the others can fetch it. What doesn't play here never leaves. */
+export async function uploadFilm(
+  file: File,
+  life: AbortSignal,
+  onProgress: (percent: number) => void,
+): Promise<FilmToOpen> {
+  if (file.size > WATCH_FILE_MAX_BYTES) throw new Failure('film_too_large');
+  const { durationMs, isSeen } = await readPlayable(file).catch(() => ({
+    ...{ durationMs: 0, isSeen: false },
+  }));
+  if (!isSeen) throw new Failure('film_unplayable');
+  life.throwIfAborted();
+  const sealed = await sealFileForUpload(file);
+  life.throwIfAborted();
+  const { uploadBlob, uploadName, uploadMime } = sealed;
+  const options = { signal: life, onProgress };
+  const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, options);
+  const url = sealed.finish(getUrl);
+  // Nobody has to fetch what lies here.
+  addOpenedMedia(url, file);
+  return { url, title: file.name.replace(/\.\w{2,4}$/, ''), mime: typeOf(file), durationMs };
+}
+
+function typeOf({ type, name }: File): string {
+  if (type.startsWith('video/')) return type;
+  return /\.webm$/i.test(name) ? 'video/webm' : 'video/mp4';
+}

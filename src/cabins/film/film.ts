@@ -1,0 +1,158 @@
+import { NS, xml } from '../../chats/stanza';
+import type { BareJid } from '../../common/jid';
+import { isKnownServer } from '../../messaging/files/known-server';
+import { ownNick } from '../../messaging/rooms/own-presence';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import { sendControl } from '../../signals/sealing';
+import { musicNow } from '../music/clock';
+import { useMusic } from '../music/store';
+import type { Tunora } from '../music/tunora';
+import { uploadFilm } from './add-film';
+import { type FilmToOpen, safeWatchUrl, type WatchMessage } from './state';
+import { NO_FILM, useFilm } from './store';
+import { FilmSync, type LeaderClock } from './sync';
+import { encodeWatchMessage } from './wire';
+
+const UNTITLED = 'Фильм';
+
+/** What one cabin watches. It goes by the clock of the music there, and ends with `leave`. */
+export class Film {
+  readonly sync: FilmSync;
+  private readonly life = new AbortController();
+  private uploading: AbortController | null = null;
+  private wasHeard = false;
+  /** Links that the user has agreed to ask strangers for. */
+  private readonly wanted = new Set<string>();
+
+  constructor(private readonly music: Tunora) {
+    const { signal } = this.life;
+    this.sync = new FilmSync(
+      {
+        send: (message) => this.send(message),
+        ownNick: () => ownNick(music.room),
+        isHere: (nick) => music.isHere(nick),
+        leader: () => this.leader(),
+        onChange: () => useFilm.setState({ state: this.sync.state }),
+        now: musicNow,
+      },
+      signal,
+    );
+    // Whoever leads, and how far the clocks are apart, is looked at there each second.
+    const stopMusic = useMusic.subscribe(() => this.follow());
+    signal.addEventListener('abort', () => {
+      stopMusic();
+      this.uploading?.abort();
+      useFilm.setState(NO_FILM);
+    });
+  }
+
+  get room(): BareJid {
+    return this.music.room;
+  }
+
+  leave(): void {
+    this.life.abort();
+  }
+
+  take(message: WatchMessage, from: string): void {
+    // Whoever only belongs to the cabin has no say.
+    if (this.music.isHere(from)) this.sync.take(message);
+  }
+
+  /** Plays a link at all, straight from its server. */
+  async open(link: string): Promise<void> {
+    const url = safeWatchUrl(link);
+    if (!url) throw new Failure('film_link_broken');
+    this.wanted.add(url);
+    await this.show({ url, title: UNTITLED, mime: '', durationMs: 0 });
+  }
+
+  async openFile(file: File): Promise<void> {
+    const uploading = new AbortController();
+    const { signal } = uploading;
+    this.uploading?.abort();
+    this.uploading = uploading;
+    const tell = (percent: number) => {
+      if (!signal.aborted) useFilm.setState({ upload: { name: file.name, percent } });
+    };
+    tell(0);
+    try {
+      const film = await uploadFilm(file, signal, tell);
+      await this.show({ ...film, title: film.title || UNTITLED });
+    } catch (error) {
+      if (!signal.aborted) throw error;
+    } finally {
+      if (this.uploading === uploading) useFilm.setState({ upload: null });
+    }
+  }
+
+  cancelUpload(): void {
+    this.uploading?.abort();
+    useFilm.setState({ upload: null });
+  }
+
+  pause(): Promise<void> {
+    return this.change({ do: 'pause' });
+  }
+
+  resume(): Promise<void> {
+    return this.change({ do: 'resume' });
+  }
+
+  seek(positionMs: number): Promise<void> {
+    return this.change({ do: 'seek', positionMs });
+  }
+
+  close(): Promise<void> {
+    return this.change({ do: 'close' });
+  }
+
+  /** The user wants to see it, wherever it lies. */
+  want(url: string): void {
+    this.wanted.add(url);
+  }
+
+  mayFetch(url: string, by: string): boolean {
+    return this.wanted.has(url) || isKnownServer(url, this.music.personOf(by) ?? '');
+  }
+
+  private async show(film: FilmToOpen): Promise<void> {
+    await this.music.makeRoomForFilm();
+    if (!this.life.signal.aborted) await told(this.sync.open(film));
+  }
+
+  private change(action: Parameters<FilmSync['change']>[0]): Promise<void> {
+    return told(this.sync.change(action));
+  }
+
+  private leader(): LeaderClock | null {
+    const { state, isLeader, isLed, clock } = useMusic.getState();
+    if (isLeader) return { nick: ownNick(this.room), offsetMs: 0 };
+    return isLed && state ? { nick: state.dj, offsetMs: clock?.offsetMs ?? null } : null;
+  }
+
+  private follow(): void {
+    const { isHeard } = useMusic.getState();
+    if (isHeard && !this.wasHeard) {
+      this.sync.ask().catch((error) => appLog.info('room', '[watch] req', error));
+    }
+    this.wasHeard = isHeard;
+    this.sync.follow();
+  }
+
+  private async send(message: WatchMessage): Promise<void> {
+    await sendControl('watch', this.room, 'groupchat', encodeWatchMessage(message), {
+      beside: [xml('no-store', { xmlns: NS.HINTS })],
+      isWanted: () => !this.life.signal.aborted,
+    });
+  }
+}
+
+/** The user sees the change, and hears that nobody else does. */
+async function told(change: Promise<void>): Promise<void> {
+  await change.catch((error) => {
+    appLog.warn('room', '[watch] encrypted state was not sent', error);
+    throw new Failure('film_not_told');
+  });
+}

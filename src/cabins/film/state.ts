@@ -1,0 +1,119 @@
+import { isPublicHttpUrl } from '../../common/public-url';
+
+/** All get the news before a film begins or goes on. */
+export const WATCH_START_DELAY_MS = 3000;
+/** Without others who know better, one film more than this would be the last. */
+const LAST_REV = Number.MAX_SAFE_INTEGER - 1;
+/** So long a late word about a film that has been closed doesn't bring it back. */
+const LEFTOVER_MS = 10_000;
+
+const LONGEST_LINK = 2048;
+export const LONGEST_FILM_TITLE = 180;
+const SEALED_KEY = /^#[\da-f]{88}$/i;
+
+/** The film of a cabin, the same for all. */
+export interface WatchState {
+  /** Each change raises it. */
+  readonly rev: number;
+  /** The device that has told of it, by its nick. */
+  readonly by: string;
+  /** The device by whose clock `t0` counts: that of the leader, if it was known. */
+  readonly clk: string;
+  /** A sealed file, or a link that plays straight from its server. */
+  readonly url: string;
+  readonly title: string;
+  /** Of a file; empty where nobody knows. */
+  readonly mime: string;
+  /** 0 while nobody knows. */
+  readonly durationMs: number;
+  /** When the film is at `pos`. */
+  readonly t0: number;
+  readonly pos: number;
+  readonly paused: boolean;
+  /** The device that all wait for, or nobody. */
+  readonly wait: string;
+  readonly isClosed: boolean;
+}
+
+export type FilmToOpen = Pick<WatchState, 'url' | 'title' | 'mime' | 'durationMs'>;
+
+export type WatchAction =
+  | { do: 'open'; film: FilmToOpen }
+  | { do: 'pause' | 'resume' | 'close' }
+  | { do: 'seek'; positionMs: number }
+  | { do: 'hold'; nick: string }
+  /** Only the clock changes. */
+  | { do: 'keep' };
+
+export type WatchMessage =
+  /** `at` is the moment of telling, by the clock of the state. */
+  { kind: 'watch'; state: WatchState; at: number } | { kind: 'watch-req' };
+
+/** Where the film is, by the clock of its state. */
+export function watchPositionAt(state: WatchState, now: number): number {
+  const { pos, t0, paused, wait, durationMs } = state;
+  const position = paused || wait ? pos : pos + Math.max(0, now - t0);
+  return durationMs > 0 ? Math.min(position, durationMs) : position;
+}
+
+/** The only way in which a film changes. `now` is by the clock of the state. */
+export function reduceWatchState(
+  state: WatchState,
+  now: number,
+  by: string,
+  action: WatchAction,
+): WatchState {
+  const rev = Math.min(state.rev + 1, LAST_REV);
+  return { ...state, ...changeOf(state, now, action), rev, by };
+}
+
+/** Whether what somebody tells counts from now on; everybody decides alike. */
+export function isNewerWatch(held: WatchState | null, told: WatchState, heldMs: number): boolean {
+  if (!held) return true;
+  const isLeftover = told.url === held.url && heldMs < LEFTOVER_MS;
+  if (held.isClosed && !told.isClosed && !isLeftover) return true;
+  return told.rev === held.rev ? told.t0 > held.t0 : told.rev > held.rev;
+}
+
+/** The link, or nothing when it leads to no film that all could be shown. */
+export function safeWatchUrl(text: string): string {
+  const url = text.trim();
+  if (url.length > LONGEST_LINK || !URL.canParse(url)) return '';
+  const { protocol, hash } = new URL(url);
+  if (protocol === 'aesgcm:') {
+    const address = url.replace(/^aesgcm:/i, 'https:');
+    return SEALED_KEY.test(hash) && URL.canParse(address) && !hasLogin(address) ? url : '';
+  }
+  return protocol === 'https:' && isPublicHttpUrl(url) ? url : '';
+}
+
+function hasLogin(url: string): boolean {
+  const { username, password } = new URL(url);
+  return username !== '' || password !== '';
+}
+
+function changeOf(state: WatchState, now: number, action: WatchAction): Partial<WatchState> {
+  const here = { pos: watchPositionAt(state, now), t0: now, wait: '' };
+  switch (action.do) {
+    case 'open':
+      return {
+        ...{ ...action.film, pos: 0, t0: now + WATCH_START_DELAY_MS },
+        ...{ paused: false, wait: '', isClosed: false },
+      };
+    case 'pause':
+      return { ...here, paused: true };
+    case 'resume':
+      return { ...here, t0: now + WATCH_START_DELAY_MS, paused: false };
+    case 'close':
+      return { ...here, isClosed: true };
+    case 'seek': {
+      const end = state.durationMs || Number.POSITIVE_INFINITY;
+      const pos = Math.min(Math.max(0, action.positionMs), end);
+      return { pos, t0: state.paused ? now : now + WATCH_START_DELAY_MS, wait: '' };
+    }
+    case 'hold':
+      return { ...here, wait: action.nick };
+    case 'keep':
+      return {};
+  }
+}

@@ -1,0 +1,217 @@
+import {
+  type FilmToOpen,
+  isNewerWatch,
+  reduceWatchState,
+  type WatchAction,
+  type WatchMessage,
+  type WatchState,
+  watchPositionAt,
+} from './state';
+
+/** So long a device that all wait for may be silent. It tells of itself more often. */
+const HOLD_OVERRIDE_MS = 20_000;
+/** Whoever has left may only have changed the line. */
+const GONE_MS = 1500;
+/** The leader sees to things, and the others only when that fails. */
+const OTHERS_WAIT_MS = 4000;
+/** Two who both believe that they lead find out within it. */
+const NEW_LEADER_MS = 3000;
+const ANSWER_MS = 300;
+/** Clocks are compared within it. Then what counts is when the news has come. */
+const CLOCK_LIMIT_MS = 6000;
+
+/** Whose clock counts in the cabin, and by how much it is ahead; null while that isn't known. */
+export interface LeaderClock {
+  readonly nick: string;
+  readonly offsetMs: number | null;
+}
+
+/** What the shared film needs from around it. */
+export interface FilmNeeds {
+  /** To everybody in the cabin. */
+  send(message: WatchMessage): Promise<void>;
+  ownNick(): string;
+  /** Whether the device with this nick is in the cabin. */
+  isHere(nick: string): boolean;
+  leader(): LeaderClock | null;
+  onChange(): void;
+  /** Goes on evenly, and is nobody else's. */
+  now(): number;
+}
+
+interface Held {
+  state: WatchState;
+  /** When it was told, by its clock. */
+  at: number;
+  /** When this device has heard it. */
+  heardAt: number;
+}
+
+/**
+ * The film of a cabin, the same for all. Everybody may change it, and the later change counts. Its
+ * time is that of the leader of the music. Ends with `life`.
+ */
+export class FilmSync {
+  private held: Held | null = null;
+  /** Of all who have led: a film goes on by the old clock until the new leader has told his time. */
+  private readonly offsets = new Map<string, number>();
+  private ledSince: number | null = null;
+  private toldAt = Number.NEGATIVE_INFINITY;
+  /** The others don't know of the last change. */
+  private isUntold = false;
+  private answerTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly spreadMs = Math.random() * OTHERS_WAIT_MS;
+
+  constructor(
+    private readonly needs: FilmNeeds,
+    private readonly life: AbortSignal,
+  ) {
+    life.addEventListener('abort', () => clearTimeout(this.answerTimer));
+  }
+
+  get state(): WatchState | null {
+    return this.held && !this.held.state.isClosed ? this.held.state : null;
+  }
+
+  /** All wait for this device. */
+  get isHeldUp(): boolean {
+    return this.state !== null && this.state.wait === this.needs.ownNick();
+  }
+
+  /** The present moment by the clock of the state; null while that can't be known. */
+  stateNow(): number | null {
+    const { held } = this;
+    if (!held) return null;
+    const now = this.needs.now();
+    const offsetMs = this.offsetOf(held.state.clk);
+    if (offsetMs !== undefined) return now + offsetMs;
+    return now - held.heardAt > CLOCK_LIMIT_MS ? this.timeSinceTold(held) : null;
+  }
+
+  /** Where the film is now, or about there until the clocks are compared. */
+  readPosition(): number {
+    const { held } = this;
+    return held ? watchPositionAt(held.state, this.stateNow() ?? this.timeSinceTold(held)) : 0;
+  }
+
+  /** What is watched there; asked after coming in and after each break of the line. */
+  async ask(): Promise<void> {
+    await this.needs.send({ kind: 'watch-req' });
+  }
+
+  open(film: FilmToOpen): Promise<void> {
+    return this.publish({ do: 'open', film });
+  }
+
+  /** Shows the change at once. Fails when the others haven't heard of it. */
+  async change(action: Exclude<WatchAction, { do: 'open' | 'hold' | 'keep' }>): Promise<void> {
+    if (this.state) await this.publish(action);
+  }
+
+  /** Lets all wait for this device. Call it again while it needs time. */
+  hold(): void {
+    const { state } = this;
+    if (!state || state.paused || (state.wait && !this.isHeldUp)) return;
+    this.publish({ do: 'hold', nick: this.needs.ownNick() }).catch(() => {});
+  }
+
+  release(): void {
+    if (this.isHeldUp) this.publish({ do: 'resume' }).catch(() => {});
+  }
+
+  take(message: WatchMessage): void {
+    if (message.kind === 'watch-req') {
+      this.answer();
+      return;
+    }
+    const { state, at } = message;
+    const now = this.needs.now();
+    this.toldAt = now;
+    const heldMs = now - (this.held?.heardAt ?? 0);
+    if (!this.isUntold && !isNewerWatch(this.held?.state ?? null, state, heldMs)) return;
+    this.isUntold = false;
+    this.held = { state, at, heardAt: now };
+    this.needs.onChange();
+  }
+
+  /** Call it each second, and when anything about the leader has changed. */
+  follow(): void {
+    const leader = this.needs.leader();
+    if (leader && leader.offsetMs !== null) this.offsets.set(leader.nick, leader.offsetMs);
+    const now = this.needs.now();
+    const isLeader = leader?.nick === this.needs.ownNick();
+    this.ledSince = isLeader ? (this.ledSince ?? now) : null;
+    const { state, held } = this;
+    if (!state || !held) return;
+    const isForeignClock = !state.paused && !state.wait && state.clk !== this.needs.ownNick();
+    if (this.ledSince !== null && now - this.ledSince > NEW_LEADER_MS && isForeignClock) {
+      this.publish({ do: 'keep' }).catch(() => {});
+      return;
+    }
+    const patienceMs =
+      (this.needs.isHere(state.wait) ? HOLD_OVERRIDE_MS : GONE_MS) +
+      (isLeader ? 0 : OTHERS_WAIT_MS + this.spreadMs);
+    if (state.wait && !this.isHeldUp && now - held.heardAt > patienceMs) {
+      this.publish({ do: 'resume' }).catch(() => {});
+    }
+  }
+
+  private async publish(action: WatchAction): Promise<void> {
+    const own = this.needs.now();
+    const by = this.needs.ownNick();
+    const leader = this.needs.leader();
+    const clock = leader?.offsetMs == null ? { nick: by, offsetMs: 0 } : (leader as LeaderClock);
+    const now = own + (clock.offsetMs ?? 0);
+    const { held } = this;
+    // The same film by the clock that counts now.
+    const heldNow = held ? (this.stateNow() ?? this.timeSinceTold(held)) : now;
+    const before = held?.state ?? NO_FILM;
+    const same = { ...before, t0: before.t0 + now - heldNow, clk: clock.nick };
+    const state = reduceWatchState(same, now, by, action);
+    this.held = { state, at: now, heardAt: own };
+    this.needs.onChange();
+    await this.tell();
+  }
+
+  private async tell(): Promise<void> {
+    const { held } = this;
+    if (!held || this.life.aborted) return;
+    this.toldAt = this.needs.now();
+    const { state } = held;
+    try {
+      await this.needs.send({ kind: 'watch', state, at: this.stateNow() ?? held.at });
+      if (this.held === held) this.isUntold = false;
+    } catch (error) {
+      if (this.held === held) this.isUntold = true;
+      throw error;
+    }
+  }
+
+  /** Once for all who ask meanwhile, and by one of those who know. */
+  private answer(): void {
+    if (!this.held) return;
+    const askedAt = this.needs.now();
+    const isLeader = this.needs.leader()?.nick === this.needs.ownNick();
+    this.answerTimer ??= setTimeout(
+      () => {
+        this.answerTimer = undefined;
+        if (this.toldAt < askedAt) this.tell().catch(() => {});
+      },
+      isLeader ? ANSWER_MS : OTHERS_WAIT_MS + this.spreadMs,
+    );
+  }
+
+  private offsetOf(nick: string): number | undefined {
+    return nick === this.needs.ownNick() ? 0 : this.offsets.get(nick);
+  }
+
+  /** As exact as the line is quick. */
+  private timeSinceTold({ at, heardAt }: Held): number {
+    return at + this.needs.now() - heardAt;
+  }
+}
+
+const NO_FILM: WatchState = {
+  ...{ rev: 0, by: '', clk: '', url: '', title: '', mime: '', durationMs: 0 },
+  ...{ t0: 0, pos: 0, paused: false, wait: '', isClosed: true },
+};

@@ -1,0 +1,50 @@
+import { useSyncExternalStore } from 'react';
+import { musicRoomManager } from '../../session/manager';
+import { useFilm } from '../store';
+
+const TICK_MS = 250;
+
+/** How far the film is. Whoever asks is drawn anew four times a second. */
+export function useFilmPosition(): number {
+  return useSyncExternalStore(followClock, readPosition);
+}
+
+/** The seconds until the film begins or goes on for everybody; 0 when there is nothing to count. */
+export function useFilmCountdown(): number {
+  return useSyncExternalStore(followClock, readCountdown);
+}
+
+/** Hours only where there are any. */
+export function formatFilmTime(ms: number): string {
+  const whole = Math.max(0, Math.round(ms / 1000));
+  const [hours, minutes, seconds] = [
+    Math.floor(whole / 3600),
+    Math.floor(whole / 60) % 60,
+    whole % 60,
+  ];
+  const rest = String(seconds).padStart(2, '0');
+  return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`;
+}
+
+function followClock(update: () => void): () => void {
+  const timer = setInterval(update, TICK_MS);
+  const stop = useFilm.subscribe(update);
+  return () => {
+    clearInterval(timer);
+    stop();
+  };
+}
+
+/** In whole ticks, so that two looks in a row see the same. */
+function readPosition(): number {
+  const positionMs = musicRoomManager.film?.sync.readPosition() ?? 0;
+  return Math.floor(positionMs / TICK_MS) * TICK_MS;
+}
+
+function readCountdown(): number {
+  const { sync } = musicRoomManager.film ?? {};
+  const { state } = sync ?? {};
+  const now = sync?.stateNow() ?? null;
+  if (!state || now === null || state.paused || state.wait) return 0;
+  return Math.max(0, Math.ceil((state.t0 - now) / 1000));
+}

@@ -11,6 +11,7 @@ import { makeEvent } from './event';
 import { takeLock } from './instance-lock';
 
 type Members =
+  | 'commandLine'
   | 'disableHardwareAcceleration'
   | 'getAppPath'
   | 'getLoginItemSettings'
@@ -86,6 +87,12 @@ class Application extends EventEmitter implements Pick<App, Members> {
     if (!existsSync(path)) throw new Error(`Failed to set path: '${path}' does not exist`);
     this.#paths.set(name, path);
   }
+
+  readonly commandLine = {
+    appendSwitch: (name: string, value = '') => {
+      this.#flags.push(value ? `--${name}=${value}` : `--${name}`);
+    },
+  } as App['commandLine'];
 
   disableHardwareAcceleration(): void {
     this.#flags.push('--disable-gpu');

@@ -7,6 +7,7 @@ import type {
 } from 'electron';
 import { ipcMain } from './ipc';
 import { DISPLAY_REQUEST, type DisplayRequest } from './page/messages';
+import { screen } from './screen';
 import { nativeImage } from './system';
 
 type Decide = Parameters<Session['setDisplayMediaRequestHandler']>[0];
@@ -16,8 +17,8 @@ type Decide = Parameters<Session['setDisplayMediaRequestHandler']>[0];
  * windows are painted, and each picture names its source.
  */
 const SOURCES = [
-  { id: 'screen:0:0', name: 'Экран 1', color: '#1d4ed8' },
-  { id: 'screen:1:0', name: 'Экран 2', color: '#b91c1c' },
+  { id: 'screen:0:0', name: 'Экран 1', color: '#1d4ed8', display: 0 },
+  { id: 'screen:1:0', name: 'Экран 2', color: '#b91c1c', display: 1 },
   { id: 'window:1001:0', name: 'Фотографии', color: '#15803d', icon: '#f4c430' },
   { id: 'window:1002:0', name: 'Бюджет семьи – Таблицы', color: '#7e22ce', icon: '#22c55e' },
   { id: 'window:1003:0', name: 'Как починить кран', color: '#a16207', icon: '#38bdf8' },
@@ -28,10 +29,10 @@ let decide: Decide = null;
 export const desktopCapturer: DesktopCapturer = {
   async getSources({ types, thumbnailSize = { width: 150, height: 150 }, fetchWindowIcons }) {
     return SOURCES.filter(({ id }) => types.some((type) => id.startsWith(type))).map(
-      ({ id, name, color, icon }) => ({
+      ({ id, name, color, icon, display = -1 }) => ({
         id,
         name,
-        display_id: '',
+        display_id: String(screen.getAllDisplays()[display]?.id ?? ''),
         thumbnail: thumbnailSize.width ? image(paint(name, color)) : nativeImage.createEmpty(),
         appIcon: (fetchWindowIcons && icon ? image(paint('', icon)) : null) as NativeImage,
       }),

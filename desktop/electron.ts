@@ -6,6 +6,7 @@ export { desktopCapturer } from './display-capture';
 export { ipcMain } from './ipc';
 export { net, session } from './net';
 export { safeStorage } from './safe-storage';
-export { Notification, nativeImage, powerMonitor, screen, shell } from './system';
+export { screen } from './screen';
+export { Notification, nativeImage, powerMonitor, shell } from './system';
 export { Menu, Tray } from './tray';
 export { BrowserWindow, webContents } from './window';

@@ -59,11 +59,6 @@ export const shell: Pick<Shell, 'openExternal' | 'openPath'> = {
 /** Tells when the computer wakes up, which nothing reports here. */
 export const powerMonitor = new EventEmitter();
 
-/** Chromium itself keeps its windows on the screen. */
-export const screen = {
-  getPrimaryDisplay: () => ({ workAreaSize: { width: Infinity, height: Infinity } }),
-};
-
 export const nativeImage = {
   createEmpty: () => ({ isEmpty: () => true }) as NativeImage,
 };

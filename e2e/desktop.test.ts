@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
+import { pretendWindows } from '../src/host/windows/stand-in';
 import { endAll, LIMIT, launch, makeHome } from './app';
 
 afterEach(endAll);
@@ -92,6 +93,54 @@ it('keeps the remote desktop window on its page and away from the bridge', async
   await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(2);
   expect(link.url()).toBe('about:blank');
   expect(notes()).toEqual(['']);
+});
+
+it('lets go of the keys of this computer when the page starts again, and at the end', async () => {
+  const home = makeHome();
+  const orders = join(home, 'orders');
+  const shell = join(import.meta.dirname, '../src/host/link/shell.fixture.mjs');
+  const env = { ...pretendWindows(home, shell), LINK_ORDERS: orders, LINK_SSH: 'STATE=Stopped' };
+  const app = launch({ home, env });
+  const page = await app.page();
+  const { bounds, answers, ssh } = await page.evaluate(async () => {
+    const [, screen] = await ruredazidar.linkScreens();
+    const { x = 0, y = 0 } = screen?.bounds ?? {};
+    const answers = [
+      await ruredazidar.linkUseScreen(String(screen?.id)),
+      await ruredazidar.linkArm(true),
+      await ruredazidar.linkInput({ op: 'click', x: x + 10, y: y + 10, b: 1 }),
+      await ruredazidar.linkInput({ op: 'key', vk: 162, down: true }),
+    ];
+    const ssh = (await ruredazidar.linkTunnels()).sshText;
+    window.open('about:blank', 'orvanta-link');
+    return { bounds: screen?.bounds, answers, ssh };
+  });
+  expect(bounds).toEqual({ x: -1920, y: 0, width: 1920, height: 1080 });
+  expect(answers).toEqual([true, true, true, true]);
+  expect(ssh).toBe('STATE=Stopped');
+  await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(2);
+
+  await page.reload();
+  await expect
+    .poll(() => readFileSync(orders, 'utf8').split('\n').slice(1, -1), LIMIT)
+    .toEqual([
+      '{"op":"click","x":-2865,"y":15,"b":1}',
+      '{"op":"key","vk":162,"down":true}',
+      '{"op":"click","x":-2865,"y":15,"b":2}',
+      '{"op":"key","vk":162,"down":false}',
+    ]);
+  await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(1);
+
+  const again = await page.evaluate(async () => {
+    const pressA = () => ruredazidar.linkInput({ op: 'key', vk: 65, down: true });
+    await ruredazidar.linkUseScreen('screen:0:0');
+    const unarmed = await pressA();
+    await ruredazidar.linkArm(true);
+    return [unarmed, await pressA()];
+  });
+  expect(again).toEqual([false, true]);
+  expect(await app.quit()).toBe(0);
+  expect(readFileSync(orders, 'utf8')).toMatch(/"vk":65,"down":false}\n$/);
 });
 
 it('tells the page which chat a clicked notification belongs to', async () => {

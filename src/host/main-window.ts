@@ -3,11 +3,11 @@ import { app, BrowserWindow, screen, shell } from 'electron';
 import { redactLogText } from '../common/redact';
 import { setUpEditMenu } from './edit-menu';
 import { findAppIcon } from './icons';
-import { confineLinkWindow, isLinkWindow, linkWindowOptions } from './link-window';
+import { confineLinkWindow, isLinkWindow, linkWindowOptions } from './link/link-window';
 import { isOpenableExternalUrl, isSamePage } from './links';
 import type { HostLog } from './log';
 import { loadPage } from './page';
-import { sendEvent } from './serve-bridge';
+import { pageOfFrame, sendEvent } from './serve-bridge';
 import { fitWindow } from './window-size';
 
 const RELOAD_GAP_MS = 10_000;
@@ -85,7 +85,9 @@ export function createMainWindow({
       openOutside(request.url);
       return { action: 'deny' };
     });
-    webContents.on('did-create-window', confineLinkWindow);
+    webContents.on('did-create-window', (created) =>
+      confineLinkWindow(created, pageOfFrame(webContents.mainFrame)),
+    );
   }
 
   function openOutside(url: string): void {

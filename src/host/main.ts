@@ -9,6 +9,7 @@ import {
   net,
   powerMonitor,
   safeStorage,
+  screen,
   session,
   shell,
   type Tray,
@@ -35,6 +36,9 @@ import {
   PREVIEW_IDENTITY,
 } from './identity';
 import { takeInstallerPrefs } from './installer-prefs';
+import { createLinkInput } from './link/input';
+import { runHidden } from './link/run-hidden';
+import { createTunnels } from './link/tunnels';
 import { isSamePage } from './links';
 import { createHostLog } from './log';
 import { createMainWindow } from './main-window';
@@ -77,12 +81,18 @@ const radar = createHostRadar({
   request: (options) => net.request(options),
   log: (text) => log.write('radar', text),
 });
+const linkInput = createLinkInput({
+  getSources: (options) => desktopCapturer.getSources(options),
+  getDisplays: () => screen.getAllDisplays(),
+  toPixels: (point) => screen.dipToScreenPoint(point),
+});
 
 const quit = createQuit({
   windows: () => BrowserWindow.getAllWindows(),
   requestFlush: (window) => sendEvent(window, 'onAppFlush'),
   abandon: (window) => window.destroy(),
-  settled: () => Promise.all([profile, omemo, history].map((service) => service.settled())),
+  settled: () =>
+    Promise.all([profile, omemo, history, linkInput].map((service) => service.settled())),
   quit: () => app.quit(),
   log: log.main,
 });
@@ -105,6 +115,8 @@ const window = createMainWindow({
 
 // Only possible before the platform is ready.
 if (profile.readSettings().disableHardwareAcceleration === true) app.disableHardwareAcceleration();
+// Nobody sits at a computer that is seen from afar, and whoever asks for its screen has its user's choice.
+app.commandLine.appendSwitch('disable-features', 'GetDisplayMediaRequiresUserActivation');
 applyIdentity(identity);
 serveBridge(
   {
@@ -138,6 +150,7 @@ onFlushDone(quit.handleFlushDone, isOwnPage);
 if (isPreviewMode || app.requestSingleInstanceLock()) {
   app.on('second-instance', showMainWindow);
   app.on('before-quit', radar.stop);
+  app.on('before-quit', linkInput.disarm);
   app.on('before-quit', quit.handleBeforeQuit);
   app.on('window-all-closed', () => {
     log.main('window-all-closed');
@@ -167,11 +180,17 @@ function start(): void {
       ...unavailableServices,
       ...clipboardHandlers,
       takeInstallerPrefs: () => takeInstallerPrefs(folders.data),
+      ...createTunnels({
+        run: runHidden,
+        openExternal: (url) => shell.openExternal(url),
+        log: (text) => log.write('link', text),
+      }),
       ...updater?.handlers,
     },
     isOwnPage,
   );
   attempt(serveDisplayCapture);
+  servePages(linkInput.handlers, isOwnPage);
   if (staysInTray()) {
     window.open({ isHidden: true }).catch(reportWindow);
     log.main('start with the system → hidden to tray');

@@ -1,5 +1,5 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, HandlerDetails } from 'electron';
-import { findAppIcon } from './icons';
+import { findAppIcon } from '../icons';
 
 /** The frame name under which the page opens the remote desktop's window. */
 const LINK_WINDOW_NAME = 'orvanta-link';
@@ -21,8 +21,11 @@ export function linkWindowOptions(): BrowserWindowConstructorOptions {
   };
 }
 
-/** The page that opened it fills it; it can't go anywhere by itself. */
-export function confineLinkWindow(window: BrowserWindow): void {
+/** The page that opened it fills it, and takes it along when it goes. It can't go anywhere by itself. */
+export function confineLinkWindow(window: BrowserWindow, opener: AbortSignal | null): void {
+  opener?.addEventListener('abort', () => {
+    if (!window.isDestroyed()) window.destroy();
+  });
   window.setMenuBarVisibility(false);
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   window.webContents.on('will-navigate', (event) => event.preventDefault());

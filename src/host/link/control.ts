@@ -1,0 +1,91 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createHeldInput, type InputOrder } from './held-input';
+
+/** What injects input: one process for as long as control is on. */
+export interface InputProcess {
+  /** Whether it has come so far that it can inject; false when it ended before. */
+  readonly ready: Promise<boolean>;
+  /** Whether it has injected everything until its end. */
+  readonly ended: Promise<boolean>;
+  write(order: InputOrder): void;
+  /** Orders that it hasn't taken yet. */
+  waitingBytes(): number;
+  /** It ends by itself after the last order. */
+  finish(): void;
+  kill(): void;
+}
+
+/** An old computer takes long for the first start after a while. */
+const START_LIMIT_MS = 20_000;
+/** One that can't run, or isn't allowed to, isn't started for each move of the pointer. */
+const RESTART_GAP_MS = 3_000;
+const HELPER_KILL_DELAY_MS = 400;
+const MOST_WAITING_BYTES = 64_000;
+
+export type Control = ReturnType<typeof takeControl>;
+
+/** Control over pointer and keys, from the moment in which it goes on until everything is let go. */
+export function takeControl(startProcess: () => InputProcess) {
+  const held = createHeldInput();
+  let current = start();
+
+  function start() {
+    const process = startProcess();
+    const started = { process, atMs: performance.now(), isReady: false, hasEnded: false };
+    process.ready.then((isReady) => {
+      started.isReady = isReady;
+    });
+    process.ended.then(() => {
+      started.hasEnded = true;
+    });
+    return started;
+  }
+
+  /** What the lost process has left pressed is the first thing that the next one lets go. */
+  function startAgain(): void {
+    if (performance.now() - current.atMs < RESTART_GAP_MS) return;
+    current = start();
+    letGo();
+  }
+
+  function letGo(): void {
+    for (const order of held.takeReleases()) current.process.write(order);
+  }
+
+  return {
+    ready: Promise.race([current.process.ready, sleep(START_LIMIT_MS, false, { ref: false })]),
+
+    /** False where the order is lost: a process that still starts would carry it out too late. */
+    inject(order: InputOrder): boolean {
+      if (current.hasEnded) startAgain();
+      const { process, isReady, hasEnded } = current;
+      if (!isReady || hasEnded) return false;
+      if (order.op === 'move' && process.waitingBytes() > MOST_WAITING_BYTES) return false;
+      held.note(order);
+      process.write(order);
+      return true;
+    },
+
+    /** Of all buttons and keys. */
+    letGo,
+
+    async end(): Promise<void> {
+      const releases = held.takeReleases();
+      const isLetGo = await finish(current.process, releases, HELPER_KILL_DELAY_MS);
+      // Its process hung or was gone, so everything is still pressed.
+      if (!isLetGo && releases.length > 0) await finish(startProcess(), releases, START_LIMIT_MS);
+    },
+  };
+}
+
+async function finish(process: InputProcess, orders: InputOrder[], limitMs: number) {
+  for (const order of orders) process.write(order);
+  process.finish();
+  const stopWaiting = new AbortController();
+  const { signal } = stopWaiting;
+  const late = sleep(limitMs, false, { signal }).catch(() => false);
+  const hasInjected = await Promise.race([process.ended, late]);
+  stopWaiting.abort();
+  if (!hasInjected) process.kill();
+  return hasInjected;
+}

@@ -1,6 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '../kit/Button';
 import { ProblemReportButton } from '../kit/ProblemReportButton';
+import { endLinkSession } from '../link/link';
 import { formatCrash, storeCrash } from '../platform/crash-record';
 import { Icon } from '../visuals/icons';
 import './ErrorBoundary.css';
@@ -21,6 +22,8 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     console.error('[ErrorBoundary]', error, componentStack);
     storeCrash(error, componentStack);
+    // No button is left that would end a visit.
+    void endLinkSession();
     this.setState(({ failure }) => ({
       failure: failure && { ...failure, report: formatCrash(error, componentStack) },
     }));

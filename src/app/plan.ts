@@ -24,6 +24,9 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
+import { announceLinkCard, tellRound } from '../link/cards';
+import { endLinkSession } from '../link/link';
+import { takeLinkControl } from '../link/receive';
 import { takeGeoControl } from '../location/receive';
 import { endGeoSharing } from '../location/session';
 import { endLiveSharing } from '../location/sharing';
@@ -91,6 +94,8 @@ import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
 import { phoneAsked, preparePhone } from './phone-start';
 
+const LINK_GOODBYE_MS = 1_500;
+
 /**
  * Everything that has to happen in an order across features: for each event one list. A folder
  * tells of its events and knows nobody who listens; whoever has a part in one stands here.
@@ -136,19 +141,22 @@ export function fillPlan(): void {
       // Not awaited: it has to wait for all that was missed.
       () => void answerRequests(),
       forgetLostFiles,
+      // Not awaited, and last: chats come first.
+      () => void tellRound(),
     ],
     connectionEnd: [resetMucSendReady, forgetCabinPeople],
     noteAlive: [noteXmppAlive],
     // The line is still there for goodbyes; the connection and the stores go last.
     accountReset: [
       disableServerPush,
+      leaveLink,
       leaveCall,
       leaveMaps,
       omemoManager.forgetLogin,
       forgetSendProgress,
       revokeBlobUrls,
     ],
-    goodbye: [leaveCall, leaveMaps],
+    goodbye: [leaveLink, leaveCall, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -178,6 +186,7 @@ export function fillPlan(): void {
       moderation: takeMuteRequest,
       geo: takeGeoControl,
       cabins: takeCabinName,
+      link: takeLinkControl,
     },
     calls: [musicRoomManager.handleIq, roomCallManager.handleIq, callController.handleIq],
     unopened: [explainLockedCall],
@@ -215,6 +224,8 @@ export function fillPlan(): void {
       openApproved,
       roomCallManager.noteTrust,
       askForNames,
+      // What such a device has said of itself wasn't heard until now.
+      () => void announceLinkCard(),
     ],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
@@ -233,11 +244,17 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   filesKept,
   keptFilesSettled,
   notesSaved,
-  () => Promise.all([leaveCall(), leaveMaps()]).then(closeBeforeQuit),
+  () => Promise.all([leaveLink(), leaveCall(), leaveMaps()]).then(closeBeforeQuit),
 ];
 
 async function leaveCall(): Promise<void> {
   await Promise.all([callController.abandon(), musicRoomManager.close(), roomCallManager.leave()]);
+}
+
+/** No visitor stays behind; the goodbye doesn't wait for a slow line. */
+async function leaveLink(): Promise<void> {
+  const limit = new Promise((resolve) => setTimeout(resolve, LINK_GOODBYE_MS));
+  await Promise.race([endLinkSession(), limit]);
 }
 
 async function leaveCallIn(room: BareJid): Promise<void> {

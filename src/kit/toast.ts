@@ -16,6 +16,8 @@ export interface ToastOptions {
   sticky?: boolean;
   /** Takes the place of what was said about the same before. */
   topic?: string;
+  /** It isn't for the log: somebody has said it. */
+  isSecret?: boolean;
   /** Where a press on the text leads; the toast closes with it. */
   onPress?(): void;
   /** The user has closed it. */
@@ -32,9 +34,9 @@ const NAMES = /«.*»/gs;
 
 /** Shows a message at the edge of the window without stopping anyone. */
 export function showToast(text: unknown, options: ToastOptions = {}): void {
-  const { sticky = false, topic, onPress, onClose } = options;
+  const { sticky = false, topic, isSecret, onPress, onClose } = options;
   const message = String(text ?? '').trim() || 'Ошибка';
-  const logged = message.replace(NAMES, '«…»').slice(0, LOGGED_LENGTH);
+  const logged = isSecret ? '…' : message.replace(NAMES, '«…»').slice(0, LOGGED_LENGTH);
   appLog.info('ui', 'toast', { text: logged, sticky });
 
   const toast = document.createElement('div');

@@ -3,7 +3,7 @@ import { currentAccount, perAccount, whileLoggedIn } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
 import type { BareJid } from '../common/jid';
 import { isRecord } from '../common/record';
-import { type DeskId, type LinkKind, normalizeDeskId } from './desk-id';
+import { type DeskId, isLinkKind, type LinkKind, normalizeDeskId } from './desk-id';
 
 const LIFE_MS = 7 * 24 * 60 * 60_000;
 /** Whoever announces more loses the oldest of their own, and nobody else's. */
@@ -89,7 +89,7 @@ function isDevice(value: unknown): value is LinkDevice {
     typeof value.id === 'string' &&
     normalizeDeskId(value.id) === value.id &&
     typeof value.jid === 'string' &&
-    ['windows', 'android', 'web'].includes(String(value.kind)) &&
+    isLinkKind(value.kind) &&
     Number.isFinite(value.at)
   );
 }

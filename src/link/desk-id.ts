@@ -41,6 +41,10 @@ export function ownLinkKind(): LinkKind {
   return platform === 'desktop' ? 'windows' : platform;
 }
 
+export function isLinkKind(value: unknown): value is LinkKind {
+  return value === 'windows' || value === 'android' || value === 'web';
+}
+
 export function canCaptureScreen(): boolean {
   return typeof navigator.mediaDevices?.getDisplayMedia === 'function';
 }

@@ -13,41 +13,94 @@
  * Nothing here throws: what can't be done comes back as a text for a toast, and null is success. The
  * sound and the notification of a request come by themselves.
  */
+import { isFriend } from '../calls/controller';
 import type { BareJid } from '../common/jid';
+import { getXmpp } from '../session/runtime';
+import { findLinkDevice, useLinkBook } from './book';
+import { getLinkDeskId, normalizeDeskId } from './desk-id';
+import { isValidLinkPin } from './pin';
+import { callOut, currentTalk, endCurrent, lostPeer } from './session/current';
+import { IncomingTalk } from './session/incoming';
+import type { Wanted } from './session/outgoing';
+import { useLinkSession } from './state';
 
-const NOT_YET = 'Нет сети';
+export { announceLinkCard } from './cards';
+
+const MOST_STARTS = 3;
+const STARTS_MS = 60_000;
+const NOT_OPEN = 'Канал ещё не открыт';
+
+let startedAt: readonly number[] = [];
 
 /** The person's computer, or, where none is known, any device. With a PIN nobody has to accept. */
-export function startLinkWith(_jid: BareJid, _pin = ''): string | null {
-  return NOT_YET;
+export function startLinkWith(person: BareJid, pin = ''): string | null {
+  if (!isFriend(person)) return 'Связь только с человеком из списка, не с группой';
+  const { devices } = useLinkBook.getState();
+  const computers = devices.filter(
+    ({ jid, kind, isTrue }) => jid === person && kind === 'windows' && isTrue !== false,
+  );
+  const numbers = computers.map(({ id }) => id);
+  const [first] = numbers;
+  if (!pin || !first) return start({ person, numbers, pin: '' });
+  // Only one of them can have this PIN, and for the others it would be a wrong one.
+  return start({ person, numbers: [findLinkDevice(devices, person)?.id ?? first], pin });
 }
 
-export function startLinkByNumber(_number: string, _pin: string): string | null {
-  return NOT_YET;
+export function startLinkByNumber(number: string, pin: string): string | null {
+  const id = normalizeDeskId(number);
+  if (!id) return 'Номер – это 9 цифр';
+  if (id === getLinkDeskId()) return 'Это номер этого устройства';
+  if (!isValidLinkPin(pin)) return 'PIN – от 6 до 12 цифр';
+  return start({ person: null, numbers: [id], pin });
 }
 
 export function acceptLinkSession(): string | null {
-  return NOT_YET;
+  const talk = currentTalk();
+  if (!(talk instanceof IncomingTalk)) return 'Некого принимать';
+  if (!getXmpp()) return 'Нет сети';
+  talk.accept();
+  return null;
 }
 
 /** "Отказать": the caller reads that they weren't let in. */
-export function denyLinkSession(): void {}
+export function denyLinkSession(): void {
+  const talk = currentTalk();
+  if (talk instanceof IncomingTalk) talk.deny();
+}
 
 /** In phase "ask": the same once more. */
 export function retryLinkSession(): string | null {
-  return NOT_YET;
+  const wanted = lostPeer();
+  return wanted ? start(wanted) : 'Повторять нечего';
 }
 
 /** Ends whatever goes on; resolves once the other side knows, or can't be told. */
-export async function endLinkSession(): Promise<void> {}
-
-/** Tells the user's people what this device is and whether its PIN opens it. */
-export async function announceLinkCard(): Promise<void> {}
-
-export async function setDeskMic(_isOn: boolean): Promise<string | null> {
-  return NOT_YET;
+export async function endLinkSession(): Promise<void> {
+  await endCurrent();
 }
 
-export function sendDeskChat(_text: string): string | null {
-  return NOT_YET;
+export async function setDeskMic(isOn: boolean): Promise<string | null> {
+  return currentTalk()?.setMic(isOn) ?? NOT_OPEN;
+}
+
+export function sendDeskChat(text: string): string | null {
+  const talk = currentTalk();
+  return talk ? talk.write(text) : NOT_OPEN;
+}
+
+function start(wanted: Wanted): string | null {
+  if (!getXmpp()) return 'Нет сети';
+  if (!getLinkDeskId()) return 'Номер этого устройства недоступен';
+  const talk = currentTalk();
+  const { phase, note } = useLinkSession.getState();
+  // Whoever waits for an answer may try another way.
+  const isWaiting = phase === 'seek' || phase === 'out';
+  if (talk && !isWaiting) return note || 'Сеанс уже начат.';
+  const now = performance.now();
+  const recent = startedAt.filter((at) => now - at < STARTS_MS);
+  if (recent.length >= MOST_STARTS) return 'Слишком часто. Подождите минуту';
+  startedAt = [...recent, now];
+  void talk?.leave();
+  callOut(wanted);
+  return null;
 }

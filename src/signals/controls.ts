@@ -5,6 +5,7 @@ import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import { type BareJid, bareJid } from '../common/jid';
 import type { DecryptOptions, MessageEncryption } from '../omemo/message-encryption';
+import { canEncryptToDevice } from '../omemo/trust';
 import { Failure } from '../platform/failure';
 import { senderInRoom } from '../session/room-sender';
 import { getLocalJid, getXmpp } from '../session/runtime';
@@ -15,6 +16,7 @@ import {
   changesMessages,
   isChildOfKind,
   isControlKind,
+  opensDevice,
 } from './kinds';
 import { findRoom, ownRoomRoute, personBehind, readersOf } from './people';
 import { buildElement, writeTree, type XmlTree } from './xml-tree';
@@ -129,9 +131,13 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       });
       const child = buildElement(envelope.child);
       if (!isChildOfKind(envelope.child, kind)) throw new Error('Control kind does not match');
+      const deviceId = Number(encrypted.getChild('header')?.attrs.sid);
+      if (opensDevice(kind) && !canEncryptToDevice(sender, deviceId)) {
+        throw new Error('Control of a refused device');
+      }
       const { issuedAt, senderRoute, to } = envelope;
-      // Calls are between devices, and the server could name others.
-      const devices = kind === 'call' && !room ? { from: senderRoute, to } : { from };
+      // Some are between devices, and the server could name others.
+      const devices = room ? { from } : { from: kind === 'call' ? senderRoute : from, to };
       const opened = xml('message', { ...message.attrs, ...devices }, child);
       return { kind, message: opened, sender, issuedAt };
     },

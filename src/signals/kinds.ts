@@ -59,6 +59,11 @@ export function changesMessages(kind: ControlKind): boolean {
   return kind === 'reactions';
 }
 
+/** Whoever sends these gets into this device, so only those are heard whom the user trusts. */
+export function opensDevice(kind: ControlKind): boolean {
+  return kind === 'link';
+}
+
 /** Whether the element should have come sealed. */
 export function isBareControl({ name, attrs }: XmlElement): boolean {
   return Object.values(SEALED_CONTROLS).some((children: Record<string, string[]>) =>

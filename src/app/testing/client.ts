@@ -1,5 +1,6 @@
 // For tests only: one whole client. Each page that imports this runs its own.
 
+import { getBridge } from '../../bridge/bridge';
 import { inviteToRoom as inviteToCabin, revokeRoomAccess } from '../../cabins/directory/access';
 import { rememberRoom } from '../../cabins/directory/catalog';
 import { createMusicRoom } from '../../cabins/directory/create-room';
@@ -22,6 +23,11 @@ import { useSession } from '../../chats/store';
 import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { useQuestion } from '../../kit/question';
+import { useLinkBook } from '../../link/book';
+import { getLinkDeskId } from '../../link/desk-id';
+import * as link from '../../link/link';
+import { setLinkPin } from '../../link/own-pin';
+import { useDeskState, useLinkSession } from '../../link/state';
 import { measureAmplitude } from '../../media/peer/level';
 import { Peer } from '../../media/peer/peer';
 import { initLocalHistory } from '../../messaging/archive/history';
@@ -75,12 +81,14 @@ export {
   deferCallSignalReply,
   encodeMusicMessage,
   enterCabin,
+  getLinkDeskId,
   hasNoDevices,
   inviteToCabin,
   inviteToRoom,
   isMucSendReady,
   kickFromCabin,
   knownCabins,
+  link,
   measureAmplitude,
   musicRoomManager,
   openInvitations,
@@ -95,9 +103,13 @@ export {
   sendFileMessage,
   sendMuteRequest,
   sendSealedCallIq,
+  setLinkPin,
   signalsPlan,
   useCabin,
   useCabins,
+  useDeskState,
+  useLinkBook,
+  useLinkSession,
   useMusic,
   useOpenCabin,
   useScreens,
@@ -111,6 +123,11 @@ export function startClient(): void {
   fillPlan();
   initLocalHistory();
   keepContactList();
+}
+
+/** This device passes for a Windows computer. */
+export function becomeComputer(): void {
+  Object.assign(getBridge(), { platform: 'win32' });
 }
 
 /** Resolves when messages can be sent. A new device starts with new keys. */

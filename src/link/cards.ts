@@ -1,0 +1,97 @@
+import { isFriend } from '../calls/controller';
+import { perAccount } from '../chats/account';
+import { isRoom } from '../chats/contact-list';
+import { devicesOf } from '../chats/live-rooms';
+import { useSession } from '../chats/store';
+import { type BareJid, bareJid, jidResource } from '../common/jid';
+import { omemoManager } from '../omemo/manager';
+import { appLog } from '../platform/log';
+import { useSettings } from '../platform/settings';
+import { sessionGuard } from '../session/guard';
+import { rememberLinkDevice } from './book';
+import { type DeskId, getLinkDeskId, ownLinkKind } from './desk-id';
+import { hasLinkPin, migrateLegacyLinkPassword } from './own-pin';
+import { type LinkSignal, readDetails, sendLinkSignal } from './signal';
+
+const CARD_SID = 'cardannounce';
+/** Chats leave by the same line and the same encryption, and go first. */
+const BETWEEN_TWO_MS = 200;
+const ANSWER_PAUSE_MS = 60_000;
+/** Lines that break often would else tell everybody again and again. */
+const ROUND_PAUSE_MS = 30 * 60_000;
+
+/** When each device has got a card of this one. */
+const toldAt = perAccount(() => new Map<string, number>());
+
+/** Whether a PIN opens this device without anybody there. */
+export function isUnattended(): boolean {
+  return ownLinkKind() === 'windows' && useSettings.getState().linkOpen;
+}
+
+/** Tells the user's people who are there what this device is, and whether its PIN opens it. */
+export async function announceLinkCard(): Promise<void> {
+  toldAt().clear();
+  await tellRound();
+}
+
+/** Of each new connection. Whoever comes later tells of their own device, and is answered. */
+export async function tellRound(): Promise<void> {
+  const guard = sessionGuard();
+  await migrateLegacyLinkPassword();
+  if (!(await omemoManager.whenReady())) return;
+  for (const person of peopleThere()) {
+    if (!guard.current()) return;
+    if (devicesOf(person).every((device) => wasToldWithin(device, ROUND_PAUSE_MS))) continue;
+    await sendCard(person);
+    await new Promise((resolve) => setTimeout(resolve, BETWEEN_TWO_MS));
+  }
+}
+
+export function takeCard(signal: LinkSignal): void {
+  const { id, person: jid, kind, from } = signal;
+  rememberLinkDevice({ id, jid, kind, open: readDetails(signal).open === true });
+  if (!wasToldWithin(from, ANSWER_PAUSE_MS)) void sendCard(from);
+}
+
+/** Somebody looks for a number. */
+export function answerSearch(signal: LinkSignal): void {
+  const isMeant = readDetails(signal).want === getLinkDeskId();
+  if (isMeant && !isLinkDenied(signal.person)) void sendCard(signal.from);
+}
+
+/** Asks whose device has the number. Fails when nobody can be asked. */
+export async function searchNumber(id: DeskId, people = peopleThere()): Promise<void> {
+  const troubles: unknown[] = [];
+  for (const person of people) {
+    await sendLinkSignal(person, 'find', `f${id}`, { want: id }).catch((error) => {
+      troubles.push(error);
+    });
+  }
+  if (people.length > 0 && troubles.length === people.length) throw troubles[0];
+}
+
+export function isLinkDenied(person: BareJid): boolean {
+  return useSettings.getState().linkDeny.some((jid) => bareJid(jid) === person);
+}
+
+function peopleThere(): BareJid[] {
+  const { contacts } = useSession.getState();
+  const people = contacts.filter((contact) => !isRoom(contact)).map(({ jid }) => jid);
+  return people.filter((jid) => isFriend(jid) && devicesOf(jid).length > 0);
+}
+
+function wasToldWithin(device: string, ms: number): boolean {
+  return performance.now() - (toldAt().get(device) ?? Number.NEGATIVE_INFINITY) < ms;
+}
+
+/** To a device, or to all of a person's. */
+async function sendCard(to: string): Promise<void> {
+  const devices = jidResource(to) ? [to] : devicesOf(bareJid(to));
+  for (const device of devices) toldAt().set(device, performance.now());
+  await sendLinkSignal(to, 'card', CARD_SID, { open: isUnattended() && hasLinkPin() }).catch(
+    (error) => {
+      for (const device of devices) toldAt().delete(device);
+      appLog.info('xmpp', 'link card not sent', { to, error });
+    },
+  );
+}

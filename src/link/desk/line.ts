@@ -1,0 +1,147 @@
+import { createRecovery } from '../../calls/recovery';
+import { serverNow } from '../../chats/server-clock';
+import { showToast } from '../../kit/toast';
+import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
+import type { LogStep } from '../../media/peer/report';
+import { createTimers } from '../../media/peer/timers';
+import { errorText } from '../../platform/failure';
+import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState } from '../state';
+import { Desk, type DeskAction } from './desk';
+import { MAX_CHAT_LENGTH } from './messages';
+import { DeskVoice, playVoice } from './voice';
+
+/** A channel usually opens at once. */
+const SLOW_MS = 12_000;
+const CONNECT_LIMIT_MS = 60_000;
+const MOST_LINES = 60;
+const TOAST_LENGTH = 120;
+const NOT_OPEN =
+  'Канал Link не открылся. Если вы не в одной сети, нужен тот же TURN, что у звонков.';
+
+interface DeskLineOptions {
+  /** Ends everything. */
+  life: AbortSignal;
+  log: LogStep;
+  tell(action: DeskAction, body: string): Promise<void>;
+  /** The path has gone, or is back. */
+  onPath(isThere: boolean): void;
+  /** The other side has closed it. */
+  onClosed(): void;
+  /** Nobody waits for the path any longer; the note says why. */
+  onLost(note: string, wasConnected: boolean): void;
+}
+
+/** What the two have of each other while a session is up: the path, the voices and the chat. */
+export class DeskLine {
+  private servers: Promise<IceServer[]> | undefined;
+  private opening: Promise<Desk> | undefined;
+  private desk: Desk | undefined;
+  private voice: DeskVoice | undefined;
+  private wasConnected = false;
+  private readonly timers;
+
+  constructor(private readonly options: DeskLineOptions) {
+    const { life } = options;
+    this.timers = createTimers(life);
+    life.addEventListener('abort', () => useDeskState.setState(NO_DESK));
+  }
+
+  /** Asks for relays while somebody is still being waited for: a server may take its time. */
+  prepare(): Promise<IceServer[]> {
+    this.servers ??= composeIceServers();
+    return this.servers;
+  }
+
+  open(role: LinkRole, isCaller: boolean): void {
+    useDeskState.setState({ ...NO_DESK, note: 'Открываю канал.' });
+    this.timers.start('slow', SLOW_MS, () => useDeskState.setState({ note: NOT_OPEN }));
+    // The other side may be gone before it has said anything.
+    this.timers.start('connect', CONNECT_LIMIT_MS, () => this.options.onLost(NOT_OPEN, false));
+    const isOfferer = role === 'host' || (role === 'files' && isCaller);
+    this.opening = this.prepare().then((servers) => this.connect(servers, role, isOfferer));
+    this.report(this.opening);
+  }
+
+  take(action: DeskAction, body: string): void {
+    this.report(this.opening?.then((desk) => desk.take(action, body)));
+  }
+
+  async setMic(isOn: boolean): Promise<string | null> {
+    if (!useDeskState.getState().voiceReady) {
+      return 'Голос в этом сеансе недоступен: на той стороне старая версия';
+    }
+    try {
+      await this.voice?.turn(isOn);
+      return null;
+    } catch (error) {
+      return errorText(error);
+    }
+  }
+
+  write(text: string): string | null {
+    const line = text.trim();
+    if (!line) return null;
+    if (line.length > MAX_CHAT_LENGTH) return 'Слишком длинное сообщение';
+    if (!this.desk?.send({ t: 'chat', text: line })) return 'Канал ещё не открыт';
+    addLine('me', line);
+    return null;
+  }
+
+  private connect(iceServers: IceServer[], role: LinkRole, isOfferer: boolean): Desk {
+    const { life, log, tell, onPath, onClosed, onLost } = this.options;
+    const desk: Desk = new Desk({
+      iceServers,
+      isOfferer,
+      life,
+      tell,
+      recovery: createRecovery({
+        role: isOfferer ? 'initiator' : 'responder',
+        life,
+        log,
+        restart: () => desk.offer(),
+        onConnected: () => {
+          this.timers.stop('connect');
+          if (this.wasConnected) onPath(true);
+          this.wasConnected = true;
+        },
+        onInterrupted: () => onPath(false),
+        onLost: (error) => onLost(this.wasConnected ? error : NOT_OPEN, this.wasConnected),
+      }),
+      onOpen: () => {
+        this.timers.stop('slow');
+        const sections = desk.engine.pc.getTransceivers();
+        const voiceReady = sections.some(({ receiver }) => receiver.track.kind === 'audio');
+        useDeskState.setState({ open: true, voiceReady, note: 'Канал открыт.' });
+      },
+      onClosed,
+      onMessage: ({ text }) => {
+        addLine('peer', text);
+        // Whoever is visited may be anywhere; the other one has a window before the eyes.
+        if (role === 'host') showToast(`Link: ${text.slice(0, TOAST_LENGTH)}`, { isSecret: true });
+      },
+      onRemoteStream: (stream) => playVoice(stream, life),
+    });
+    this.desk = desk;
+    this.voice = new DeskVoice({
+      life,
+      log,
+      send: (track) => desk.engine.replaceAudio(track),
+      onMicrophone: (micOn) => {
+        if (!life.aborted) useDeskState.setState({ micOn });
+      },
+    });
+    if (isOfferer) this.report(desk.offer());
+    return desk;
+  }
+
+  /** What goes wrong with one step may go well with the next. */
+  private report(step: Promise<unknown> | undefined): void {
+    const { life, log } = this.options;
+    step?.catch((error) => life.aborted || log('warn', 'шаг не вышел', `${error}`));
+  }
+}
+
+function addLine(from: DeskChatLine['from'], text: string): void {
+  const { chat } = useDeskState.getState();
+  useDeskState.setState({ chat: [...chat, { from, text, at: serverNow() }].slice(-MOST_LINES) });
+}

@@ -1,0 +1,120 @@
+import { showDesktopNotification } from '../../alerts/notifications';
+import { chatName } from '../../chats/chat-name';
+import { showToast } from '../../kit/toast';
+import { appLog } from '../../platform/log';
+import { isLinkDenied, isUnattended } from '../cards';
+import { hasLinkPin, ownPinRecord } from '../own-pin';
+import { constantTimeEqual, newLinkNonce, type PinRecord, recordProof } from '../pin';
+import { createPinThrottle, type PinLock } from '../pin-throttle';
+import { type LinkSignal, readDetails, sendLinkSignal } from '../signal';
+import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
+import { PERSON_REFUSES } from './outgoing';
+import { Talk, WAIT_MS } from './talk';
+
+/** Lives as long as the program, so that no other account or session opens its locks. */
+const throttle = createPinThrottle();
+
+/** Why somebody can't even ask; null when they can. */
+export function refusalOf(hello: LinkSignal): string | null {
+  if (isLinkDenied(hello.person)) return 'closed';
+  if (!wantsIn(hello)) return null;
+  if (!hasLinkPin()) return 'nopin';
+  return throttle.wait(hello.person) > 0 ? 'wait' : null;
+}
+
+export function refuse({ from, sid }: LinkSignal, why?: string): void {
+  sendLinkSignal(from, 'deny', sid, why && { why }).catch((error) => {
+    appLog.info('webrtc', '[link] refusal not sent', error);
+  });
+}
+
+/** Somebody wants to be connected with this device. */
+export class IncomingTalk extends Talk {
+  private readonly nonce = newLinkNonce();
+  private isProving = false;
+
+  constructor(hello: LinkSignal, onLost: (session: LinkSession) => void) {
+    super(hello.sid, onLost);
+    const { person, id, from, kind } = hello;
+    this.party = { person, id, address: from };
+    useLinkSession.setState({ ...NO_SESSION, phase: 'in', peer: person, peerKind: kind });
+    this.timers.start('answer', WAIT_MS, () => this.end());
+    void this.line.prepare();
+    const record = wantsIn(hello) ? ownPinRecord() : null;
+    if (record) this.askPin(record);
+    else {
+      const note =
+        'Хотят связаться. Экран откроется, только если примете и на компьютере выберете монитор.';
+      this.update({ note });
+    }
+  }
+
+  accept(): void {
+    if (!this.party || useLinkSession.getState().phase !== 'in') return;
+    void this.tell(this.party.address, 'accept');
+    this.connect({ note: 'Связь есть.' });
+  }
+
+  deny(): void {
+    if (!this.party || useLinkSession.getState().phase !== 'in') return;
+    void this.tell(this.party.address, 'deny', { why: PERSON_REFUSES });
+    this.end();
+  }
+
+  override take(signal: LinkSignal): void {
+    if (signal.action === 'proof' && this.isWith(signal)) void this.takeProof(signal);
+    else super.take(signal);
+  }
+
+  private askPin({ iterations, salt }: PinRecord): void {
+    this.update({ phase: 'pin', note: 'Проверяем PIN. Экран ещё закрыт.' });
+    const challenge = { iter: iterations, salt, nonce: this.nonce };
+    void this.tell(this.party?.address ?? '', 'challenge', challenge);
+  }
+
+  private async takeProof(signal: LinkSignal): Promise<void> {
+    const { person } = signal;
+    const { mac } = readDetails(signal);
+    // One answer to each question, however often it comes.
+    if (useLinkSession.getState().phase !== 'pin' || this.isProving) return;
+    this.isProving = true;
+    // The user may have changed the PIN meanwhile, or closed the computer.
+    const record = isUnattended() && !isLinkDenied(person) ? ownPinRecord() : null;
+    const expected = record && (await recordProof(record, this.nonce));
+    if (this.isOver) return;
+    if (!expected || typeof mac !== 'string' || !constantTimeEqual(mac, expected)) {
+      if (expected) this.noteLock(throttle.fail(person));
+      refuse(signal, expected ? 'pin' : 'closed');
+      this.end('Чужой PIN не подошёл.');
+      return;
+    }
+    throttle.pass(person);
+    const name = chatName(person);
+    void this.tell(signal.from, 'accept');
+    this.connect({ note: 'PIN подошёл.' });
+    showToast(`${name} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`);
+    // Whoever isn't at the window has to know as well.
+    const notice = { title: 'Link', body: `${name} вошёл по PIN`, peerJid: person, force: true };
+    void showDesktopNotification(notice);
+  }
+
+  private noteLock(lock: PinLock | null): void {
+    if (!lock || !this.party) return;
+    const time = lockTime(lock.ms);
+    appLog.warn('webrtc', '[link] many wrong PINs', { ...lock, person: this.party.person });
+    showToast(
+      lock.isForAll
+        ? `Много неверных PIN подряд. Вход закрыт для всех на ${time}.`
+        : `${chatName(this.party.person)} 5 раз ввёл неверный PIN. Вход закрыт на ${time}.`,
+    );
+  }
+}
+
+/** Whether a PIN is to open this computer; else somebody here has to agree. */
+function wantsIn(hello: LinkSignal): boolean {
+  return readDetails(hello).open === true && isUnattended();
+}
+
+function lockTime(ms: number): string {
+  return ms < 60_000 ? `${Math.round(ms / 1000)} с` : `${Math.round(ms / 60_000)} мин`;
+}

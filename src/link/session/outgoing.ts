@@ -1,0 +1,195 @@
+import { chatName } from '../../chats/chat-name';
+import { devicesOf } from '../../chats/live-rooms';
+import { type BareJid, bareJid } from '../../common/jid';
+import { dismissQuestion, offer } from '../../kit/question';
+import { showToast } from '../../kit/toast';
+import { errorText } from '../../platform/failure';
+import { ownerOf, settleOwner } from '../book';
+import { searchNumber } from '../cards';
+import { type DeskId, formatDeskId } from '../desk-id';
+import { isChallenge, type LinkChallenge, pinProof } from '../pin';
+import { type LinkSignal, readDetails, sendLinkSignal } from '../signal';
+import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
+import { Talk, WAIT_MS } from './talk';
+
+const SEARCH_MS = 12_000;
+const MOST_EARLY = 40;
+const NOT_FOUND = 'Номер не нашёлся. Компьютер должен быть в сети и в вашем списке.';
+const BY_PIN =
+  'Ждём этот компьютер. Если доступ без подтверждения включён, экран откроется сам. Если выключен, там нужно нажать «Принять».';
+
+/** By `why` of a refusal. */
+const REFUSALS = new Map<unknown, string>([
+  ['pin', 'PIN не подошёл.'],
+  ['closed', 'Вам закрыли доступ к этому компьютеру.'],
+  ['nopin', 'На компьютере не задан PIN.'],
+  ['wait', 'Слишком много неверных PIN. Попробуйте позже.'],
+]);
+/** The person has refused, and so speaks for their other devices. */
+export const PERSON_REFUSES = 'no';
+
+/** Whom the user wants to reach. */
+export interface Wanted {
+  /** Nobody, where only the number is known. */
+  readonly person: BareJid | null;
+  /** Any of these devices, or every one of the person's when there are none. */
+  readonly numbers: readonly DeskId[];
+  /** Opens the computer without anybody there. */
+  readonly pin: string;
+}
+
+/** A session that the user begins. */
+export class OutgoingTalk extends Talk {
+  /** The devices that ring. */
+  private readonly ringing = new Set<string>();
+  /** An offer may overtake the answer that it follows. */
+  private early: LinkSignal[] = [];
+  private isAsking = false;
+
+  constructor(
+    sid: string,
+    private readonly wanted: Wanted,
+    onLost: (session: LinkSession) => void,
+  ) {
+    super(sid, onLost);
+    const { person, numbers, pin } = wanted;
+    const note = person ? 'Ждём ответ. Окно Link открыто.' : 'Ищем этот номер среди своих.';
+    useLinkSession.setState({
+      ...NO_SESSION,
+      ...{ phase: person ? 'out' : 'seek', peer: person, peerKind: 'windows', caller: true },
+      note: person && pin ? BY_PIN : note,
+    });
+    void this.line.prepare();
+    if (person && numbers.length === 0) void this.call(addressesOf(person));
+    else void this.search();
+  }
+
+  /** Whether the two call each other. */
+  isFor({ person, id }: LinkSignal): boolean {
+    return !this.isUp && (this.wanted.person === person || this.wanted.numbers.includes(id));
+  }
+
+  /** A device says its number: perhaps the one that is looked for. */
+  async takeCard({ id, person, from }: LinkSignal): Promise<void> {
+    const { pin, numbers } = this.wanted;
+    const isWanted = numbers.includes(id) && (this.wanted.person ?? person) === person;
+    if (!isWanted || this.isUp || this.ringing.has(from) || this.isAsking) return;
+    const owner = ownerOf(id);
+    if (owner?.jid !== person) return;
+    // Whoever is sent the proof of a PIN can find out the PIN.
+    if (pin && !this.wanted.person && !owner.isTrue) {
+      const isTrue = await this.ask(id, person);
+      if (this.isOver) return;
+      settleOwner(id, person, isTrue);
+      // Somebody else may have it.
+      if (!isTrue) {
+        await this.search();
+        return;
+      }
+    }
+    this.timers.stop('search');
+    await this.call([from]);
+  }
+
+  override take(signal: LinkSignal): void {
+    const { from, person, id, action } = signal;
+    if (this.party) {
+      super.take(signal);
+      return;
+    }
+    const { numbers } = this.wanted;
+    const isCalled = this.ringing.has(from) || this.ringing.has(person);
+    if (!isCalled || (numbers.length > 0 && !numbers.includes(id))) return;
+    if (action === 'challenge') void this.prove(signal);
+    else if (action === 'accept') this.takeAccept(signal);
+    else if (action === 'deny' || action === 'bye') this.takeRefusal(signal);
+    else if (this.early.length < MOST_EARLY) this.early.push(signal);
+  }
+
+  protected override listeners(): readonly string[] {
+    return this.party ? super.listeners() : [...this.ringing];
+  }
+
+  private async search(): Promise<void> {
+    const { person, numbers } = this.wanted;
+    this.timers.start('search', SEARCH_MS, () => this.update({ note: NOT_FOUND }));
+    this.timers.start('answer', WAIT_MS, () => void this.leave(NOT_FOUND));
+    for (const id of numbers) {
+      const owner = person ?? ownerOf(id)?.jid;
+      await this.attempt(searchNumber(id, owner && [owner]));
+    }
+  }
+
+  private async call(addresses: readonly string[]): Promise<void> {
+    const { pin } = this.wanted;
+    for (const address of addresses) {
+      if (this.isOver || this.party) return;
+      this.ringing.add(address);
+      const peer = bareJid(address);
+      this.update({ phase: 'out', peer, ...(pin && { note: BY_PIN }) });
+      this.timers.start('answer', WAIT_MS, () => void this.leave('Не ответили'));
+      await this.attempt(sendLinkSignal(address, 'hello', this.sid, pin ? { open: true } : ''));
+    }
+  }
+
+  /** Nobody can be reached when this doesn't leave. */
+  private async attempt(sending: Promise<void>): Promise<void> {
+    try {
+      await sending;
+    } catch (error) {
+      this.end(errorText(error));
+    }
+  }
+
+  private async ask(id: DeskId, person: BareJid): Promise<boolean> {
+    this.isAsking = true;
+    this.timers.stop('answer');
+    this.timers.stop('search');
+    const dismiss = () => this.isAsking && dismissQuestion();
+    this.life.signal.addEventListener('abort', dismiss);
+    const number = formatDeskId(id);
+    const question = `Номер ${number} – это «${chatName(person)}»?\nPIN узнает этот человек, и никто другой.`;
+    const isTrue = await offer(question, 'Да, отправить PIN');
+    this.isAsking = false;
+    return isTrue;
+  }
+
+  private async prove(signal: LinkSignal): Promise<void> {
+    const { pin } = this.wanted;
+    const challenge = readDetails(signal);
+    if (!pin || useLinkSession.getState().phase !== 'out') return;
+    if (!isChallenge(challenge)) {
+      await this.leave('Компьютер прислал пустую проверку.');
+      return;
+    }
+    this.update({ phase: 'pin', note: 'PIN отправлен. Ждём экран.' });
+    const mac = await pinProof(pin, challenge as unknown as LinkChallenge);
+    if (!this.isOver) await this.tell(signal.from, 'proof', { mac });
+  }
+
+  private takeAccept(signal: LinkSignal): void {
+    const { person, id, from, kind } = signal;
+    this.party = { person, id, address: from };
+    for (const address of this.ringing) {
+      if (address !== from && address !== person) void this.tell(address, 'bye');
+    }
+    this.connect({ peer: person, peerKind: kind, note: 'Связь есть.' });
+    for (const early of this.early.splice(0)) super.take(early);
+  }
+
+  /** Others may still say yes. */
+  private takeRefusal(signal: LinkSignal): void {
+    const { why } = readDetails(signal);
+    this.ringing.delete(signal.from);
+    this.ringing.delete(signal.person);
+    if (this.ringing.size > 0 && why !== PERSON_REFUSES) return;
+    const note = REFUSALS.get(why) ?? 'Не пустили.';
+    showToast(note);
+    void this.leave(note);
+  }
+}
+
+function addressesOf(person: BareJid): readonly string[] {
+  const devices = devicesOf(person);
+  return devices.length > 0 ? devices : [person];
+}

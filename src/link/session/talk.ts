@@ -1,0 +1,138 @@
+import type { BareJid } from '../../common/jid';
+import type { LogStep } from '../../media/peer/report';
+import { createTimers } from '../../media/peer/timers';
+import { currentCall } from '../../platform/current-call';
+import { appLog } from '../../platform/log';
+import { DeskLine } from '../desk/line';
+import type { DeskId } from '../desk-id';
+import { type LinkAction, type LinkSignal, sendLinkSignal } from '../signal';
+import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state';
+
+/** Nobody waits longer for an answer, and nobody else is kept out longer. */
+export const WAIT_MS = 60_000;
+
+/** The device over there, once it has spoken. */
+interface Party {
+  readonly person: BareJid;
+  readonly id: DeskId;
+  /** Another one after it has lost its line. */
+  address: string;
+}
+
+/**
+ * A session from its first sign to its end. All that it opens and waits for ends with it, so nothing
+ * of it reaches into the next one.
+ */
+export abstract class Talk {
+  protected readonly life = new AbortController();
+  protected readonly timers = createTimers(this.life.signal);
+  protected party: Party | undefined;
+  protected readonly line: DeskLine;
+  private heardAt = 0;
+
+  constructor(
+    readonly sid: string,
+    /** The connection is gone for good; tells what the session was. */
+    onLost: (session: LinkSession) => void,
+  ) {
+    this.line = new DeskLine({
+      life: this.life.signal,
+      log,
+      tell: (action, body) => sendLinkSignal(this.party?.address ?? '', action, sid, body),
+      onPath: (isThere) =>
+        this.update({
+          lost: !isThere,
+          note: isThere ? 'Связь вернулась.' : 'Связь оборвалась. Восстанавливаем.',
+        }),
+      onClosed: () => this.end(),
+      onLost: (note, wasConnected) => {
+        const session = useLinkSession.getState();
+        void this.leave(note);
+        if (wasConnected) onLost(session);
+      },
+    });
+  }
+
+  get isOver(): boolean {
+    return this.life.signal.aborted;
+  }
+
+  get isUp(): boolean {
+    return !this.isOver && useLinkSession.getState().phase === 'up';
+  }
+
+  /** Whether the session is with this very device. */
+  isWith({ person, id }: LinkSignal): boolean {
+    return this.party?.person === person && this.party.id === id;
+  }
+
+  /** Said before the last word that came from there. */
+  isOutdated({ ts }: LinkSignal): boolean {
+    return ts < this.heardAt;
+  }
+
+  /** Obeys what the other device says about this session. */
+  take(signal: LinkSignal): void {
+    if (!this.party || !this.isWith(signal)) return;
+    this.party.address = signal.from;
+    this.heardAt = Math.max(this.heardAt, signal.ts);
+    const { action, body } = signal;
+    if (action === 'bye') this.end();
+    if (action === 'offer' || action === 'answer' || action === 'ice') this.line.take(action, body);
+  }
+
+  setMic(isOn: boolean): Promise<string | null> {
+    return this.line.setMic(isOn);
+  }
+
+  write(text: string): string | null {
+    return this.line.write(text);
+  }
+
+  /** Ends it, and tells those over there who count on it. Resolves once they know. */
+  async leave(note = ''): Promise<void> {
+    const others = this.listeners();
+    this.end(note);
+    await Promise.all(others.map((address) => this.tell(address, 'bye')));
+  }
+
+  /** Ends it here alone. */
+  end(note = ''): void {
+    if (this.isOver) return;
+    this.life.abort();
+    useLinkSession.setState({ ...NO_SESSION, note });
+  }
+
+  /** Whoever over there has heard of this session. */
+  protected listeners(): readonly string[] {
+    return this.party ? [this.party.address] : [];
+  }
+
+  /** Both sides want it. */
+  protected connect(change: Partial<LinkSession>): void {
+    for (const wait of ['answer', 'search']) this.timers.stop(wait);
+    currentCall.begin(this.life.signal);
+    this.update({ ...change, phase: 'up' });
+    const session = useLinkSession.getState();
+    this.line.open(linkRole(session), session.caller);
+  }
+
+  protected update(change: Partial<LinkSession>): void {
+    if (!this.isOver) useLinkSession.setState(change);
+  }
+
+  /** Resolves in any case: what is lost was waited for in vain over there. */
+  protected async tell(
+    to: string,
+    action: LinkAction,
+    body?: Readonly<Record<string, unknown>>,
+  ): Promise<void> {
+    await sendLinkSignal(to, action, this.sid, body).catch((error) => {
+      log('warn', `${action} not sent`, `${error}`);
+    });
+  }
+}
+
+const log: LogStep = (level, text, data) => {
+  appLog[level === 'ok' ? 'info' : level]('webrtc', `[link] ${text}`, data);
+};

@@ -2,6 +2,8 @@
 import type { MusicMessage, MusicTrack } from './state';
 
 const CLICK_MS = 500;
+/** What a song needs from the server. */
+const FETCH_MS = 1000;
 const RATE = 48_000;
 
 /** Hears when something clicks after a silence, by the clock of the machine. */
@@ -52,6 +54,11 @@ export async function openListeners(people: readonly Person[]): Promise<Listener
     const { timeOrigin } = page.performance;
     Object.defineProperty(page.performance, 'timeOrigin', { value: timeOrigin + ahead });
     const clicks = listenTo(page);
+    const { fetch } = page;
+    page.fetch = async (...request) => {
+      await new Promise((resolve) => setTimeout(resolve, FETCH_MS));
+      return fetch(...request);
+    };
     const { MusicSync } = await load<typeof import('./sync')>(page, './sync.ts');
     const { MusicPlayer } = await load<typeof import('./player')>(page, './player.ts');
     const { playAlong } = await load<typeof import('./play-along')>(page, './play-along.ts');

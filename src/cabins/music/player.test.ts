@@ -44,6 +44,9 @@ it.each([
     }
   };
   await hearAll();
+  for (const { clicks } of [papa, anna]) {
+    expect(Math.abs((clicks[0] ?? 0) - (mama.clicks[0] ?? 0))).toBeLessThan(IN_STEP_MS);
+  }
 
   mama.sync.change({ do: 'pause' });
   await sleep(500);
@@ -69,7 +72,7 @@ it('goes on without a break when another one leads, and with the next song', asy
   mama.sync.change({ do: 'queue', queue }, { do: 'play', index: 0 });
   await sleep(5000);
   await mama.sync.handOver('listener 1');
-  await sleep(13_000);
+  await sleep(14_500);
   expect(papa.sync.isLeader).toBe(true);
   for (const { clicks } of [mama, papa]) {
     const pauses = clicks.slice(1).map((click, index) => click - (clicks[index] ?? 0));

@@ -108,9 +108,11 @@ export class MusicPlayer {
     this.songs.trim([target?.track, next]);
     if (this.playing?.song !== song) this.stop();
     if (!target) this.output?.rest();
-    if (!target || !song) return;
+    if (!target || !(song || isLoading)) return;
+    // That takes a moment, and the song may come in the last one.
     const output = this.open();
     output.wake();
+    if (!song) return;
     if (!output.isReady) return;
     if (this.playing) this.keepInStep(target, output);
     else this.begin(target, song, output);

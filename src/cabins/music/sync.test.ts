@@ -35,17 +35,17 @@ it('lets all hear the same second, though their clocks differ by hours', async (
   await claim(mama);
   mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(positions()).toEqual([9000, 9000, 9000]);
+  expect(positions()).toEqual([7500, 7500, 7500]);
   expect(await claim(papa)).toBe(false);
 
   // The leader goes, and the music goes on.
   await mama.sync.handOver(mama.sync.successor());
   await vi.advanceTimersByTimeAsync(300);
   expect(papa.sync.leaderNow()).toBeNull();
-  expect(Math.abs(papa.sync.readHead().positionMs - 14_300)).toBeLessThan(300);
+  expect(Math.abs(papa.sync.readHead().positionMs - 12_800)).toBeLessThan(300);
   await vi.advanceTimersByTimeAsync(4700);
   expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
-  expect(positions()).toEqual([19_000, 19_000, 19_000]);
+  expect(positions()).toEqual([17_500, 17_500, 17_500]);
 });
 
 it('has one leader again after a closed lid, and after a killed program', async () => {
@@ -97,7 +97,7 @@ it.each([3, 40])(
     await vi.advanceTimersByTimeAsync(25_000);
     for (const { sync } of [papa, vera]) {
       expect(sync.state).toMatchObject({ dj: 'vera', queue: songs, cur: 1 });
-      expect(Math.abs(sync.readHead().positionMs - 59_000)).toBeLessThan(1000);
+      expect(Math.abs(sync.readHead().positionMs - 57_500)).toBeLessThan(1000);
     }
   },
 );
@@ -122,7 +122,7 @@ it('compares the clocks well also where each message takes the line for a while'
   await claim(mama);
   mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
   await vi.advanceTimersByTimeAsync(20_000);
-  const wrong = family.map(({ position }) => Math.abs((position() ?? 0) - 19_000));
+  const wrong = family.map(({ position }) => Math.abs((position() ?? 0) - 17_500));
   expect(Math.max(...wrong)).toBeLessThan(10);
 
   // Whoever comes in has a lot to say at first, and hears nothing before the right second is known.

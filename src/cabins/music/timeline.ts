@@ -4,6 +4,8 @@ import type { MusicState, MusicTrack, MusicWish } from './state';
 const TRACK_GAP_MS = 1500;
 /** All get the news before it holds. */
 const START_LEAD_MS = 1000;
+/** After a silence nobody has the song ready, and all want to hear how it begins. */
+const FIRST_LEAD_MS = 2500;
 /** The music service doesn't say how long its songs are; others come after them all the same. */
 const UNTIMED_MS = 240_000;
 /** A jump to the very end would only click. */
@@ -74,7 +76,7 @@ function changeOf(state: MusicState, now: number, action: MusicAction): Partial<
     case 'play':
       return {
         ...{ cur: within(action.index), pos: Math.max(0, action.positionMs ?? 0) },
-        ...{ t0: now + START_LEAD_MS, paused: false },
+        ...{ t0: now + (head.index < 0 ? FIRST_LEAD_MS : START_LEAD_MS), paused: false },
       };
     case 'cue':
       return { cur: within(action.index), pos: 0, t0: Math.max(now, action.at), paused: false };

@@ -15,6 +15,7 @@ import {
   type Tray,
 } from 'electron';
 import { savedAccountJid } from '../common/jid';
+import { createAppSound } from './app-sound/capture';
 import {
   AT_LOGIN_FLAG,
   clipboardHandlers,
@@ -47,9 +48,15 @@ import { pageAddress } from './page';
 import { createQuit } from './quit';
 import { createHostRadar } from './radar/radar';
 import { chooseSavePath } from './save-dialog';
-import { onFlushDone, pageOfFrame, sendEvent, serveBridge, servePages } from './serve-bridge';
+import {
+  onFlushDone,
+  pageOfFrame,
+  sendEvent,
+  serveBridge,
+  servePages,
+  tellPage,
+} from './serve-bridge';
 import { createTray } from './tray';
-import { unavailableServices } from './unavailable';
 import { type StartedUpdater, startUpdater } from './updater/start';
 import { hostSystem } from './windows/system';
 
@@ -86,6 +93,7 @@ const linkInput = createLinkInput({
   getDisplays: () => screen.getAllDisplays(),
   toPixels: (point) => screen.dipToScreenPoint(point),
 });
+const appSound = createAppSound({ tell: tellPage, log: log.main });
 
 const quit = createQuit({
   windows: () => BrowserWindow.getAllWindows(),
@@ -141,6 +149,7 @@ servePages(
       choosePath: (name) => chooseSavePath(name, window.current()),
       log: log.main,
     }),
+    ...appSound.handlers,
   },
   isOwnPage,
 );
@@ -151,6 +160,7 @@ if (isPreviewMode || app.requestSingleInstanceLock()) {
   app.on('second-instance', showMainWindow);
   app.on('before-quit', radar.stop);
   app.on('before-quit', linkInput.disarm);
+  app.on('before-quit', appSound.stop);
   app.on('before-quit', quit.handleBeforeQuit);
   app.on('window-all-closed', () => {
     log.main('window-all-closed');
@@ -177,7 +187,6 @@ function start(): void {
   if (!isPreviewMode) updater = attempt(() => startUpdater(updates)) ?? null;
   serveBridge(
     {
-      ...unavailableServices,
       ...clipboardHandlers,
       takeInstallerPrefs: () => takeInstallerPrefs(folders.data),
       ...createTunnels({

@@ -17,6 +17,7 @@ import { bridgeChannel, FLUSH_DONE } from './channels';
 
 /** For each window the page that it shows now. */
 const pages = new WeakMap<WebContents, AbortController>();
+const windowsOfPages = new WeakMap<AbortSignal, WebContents>();
 
 type Asker = IpcMainEvent | IpcMainInvokeEvent;
 type Handler = (...args: unknown[]) => unknown;
@@ -65,6 +66,15 @@ export function sendEvent<Name extends SubscriptionName>(
   if (!window.isDestroyed()) window.webContents.send(bridgeChannel(name), ...args);
 }
 
+/** Tells the one page that has asked for it, as long as it is there. */
+export function tellPage<Name extends SubscriptionName>(
+  page: AbortSignal,
+  name: Name,
+  ...args: BridgeArguments<Name>
+): void {
+  if (!page.aborted) windowsOfPages.get(page)?.send(bridgeChannel(name), ...args);
+}
+
 function serve(
   name: keyof HostHandlers,
   handler: (event: Asker, ...args: unknown[]) => unknown,
@@ -86,16 +96,21 @@ function serve(
 function pageIn(contents: WebContents): AbortSignal {
   const known = pages.get(contents);
   if (known) return known.signal;
-  const first = new AbortController();
-  pages.set(contents, first);
+  const openPage = () => {
+    const page = new AbortController();
+    pages.set(contents, page);
+    windowsOfPages.set(page.signal, contents);
+    return page.signal;
+  };
+  const first = openPage();
   const turnPage = () => {
     pages.get(contents)?.abort();
-    pages.set(contents, new AbortController());
+    openPage();
   };
   contents.on('did-navigate', turnPage);
   contents.on('render-process-gone', turnPage);
   contents.on('destroyed', turnPage);
-  return first.signal;
+  return first;
 }
 
 function isFromOwnPage({ senderFrame }: Asker, isOwnPage: (url: string) => boolean): boolean {

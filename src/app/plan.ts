@@ -1,4 +1,5 @@
 import { unlockAlerts } from '../alerts/unlock';
+import { cabinRobotRelay } from '../cabins/computer-sound/robot';
 import { movedCatalog } from '../cabins/directory/catalog';
 import { cabinDirectory } from '../cabins/directory/directory';
 import { dropLeftCabin } from '../cabins/directory/forget';
@@ -188,7 +189,12 @@ export function fillPlan(): void {
       cabins: takeCabinName,
       link: takeLinkControl,
     },
-    calls: [musicRoomManager.handleIq, roomCallManager.handleIq, callController.handleIq],
+    calls: [
+      cabinRobotRelay.handleIq,
+      musicRoomManager.handleIq,
+      roomCallManager.handleIq,
+      callController.handleIq,
+    ],
     unopened: [explainLockedCall],
   } satisfies typeof signalsPlan);
 

@@ -70,6 +70,10 @@ export class OneWaySession {
     return jidResource(this.to);
   }
 
+  get isConnected(): boolean {
+    return this.state === 'connected';
+  }
+
   /** Aborted when the session is over, however it has ended. */
   get over(): AbortSignal {
     return this.end.signal;

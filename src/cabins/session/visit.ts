@@ -15,6 +15,7 @@ import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { sessionGuard } from '../../session/guard';
+import { cabinRobotRelay } from '../computer-sound/robot';
 import { enterCabin } from '../directory/rooms';
 import { Film } from '../film/film';
 import { Tunora } from '../music/tunora';
@@ -139,6 +140,7 @@ export class Visit {
     this.talk?.mixer.update({
       voices: call?.peers ?? [],
       own: roomCallManager.localMediaStream(),
+      music: cabinRobotRelay.playback,
       isDeafened,
     });
     const shown = {
@@ -170,6 +172,7 @@ export class Visit {
     const end = new AbortController();
     const life = AbortSignal.any([this.life.signal, end.signal]);
     void playAloud(life);
+    cabinRobotRelay.begin({ room: this.room, life, onChange: this.update });
     return { end, mixer: new VoiceMixer(life) };
   }
 

@@ -6,6 +6,7 @@ import { type CabinMember, useCabinMember } from '../session/members';
 import { useSpeakers } from '../session/state';
 import { CabinPicture } from './CabinPicture';
 import { PersonMenu } from './PersonMenu';
+import { SpeakingBars } from './SpeakingBars';
 import './CabinTile.css';
 
 const GAP_PX = 4;
@@ -79,15 +80,5 @@ function Marks({ member }: { member: CabinMember }) {
   ];
   return marks.map(
     ([isOn, icon, title]) => isOn && <Icon key={icon} name={icon} size={16} title={title} />,
-  );
-}
-
-function SpeakingBars() {
-  return (
-    <span className="cabin-bars" aria-hidden>
-      <i />
-      <i />
-      <i />
-    </span>
   );
 }

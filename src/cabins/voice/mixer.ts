@@ -7,10 +7,14 @@ import { type Speech, watchSpeech } from './speech';
 import { Voice } from './voice';
 
 const VOICE_POLL_MS = 100;
+/** No device has a name without a mark of its own. */
+export const TUNORA_NAME = 'Tunora';
 
 export interface CabinSound {
   /** The others, by device. */
   voices: readonly { nick: string; person: BareJid | null; stream: MediaStream | null }[];
+  /** What somebody's computer plays for all. */
+  music?: MediaStream | null;
   /** The own microphone. */
   own: MediaStream | null;
   isDeafened: boolean;
@@ -41,19 +45,23 @@ export class VoiceMixer {
   update(sound: CabinSound): void {
     if (this.life.aborted) return;
     this.sound = sound;
-    const streams = new Map(sound.voices.map(({ nick, stream }) => [nick, stream]));
+    const music = { nick: TUNORA_NAME, person: null, stream: sound.music ?? null };
+    const voices = [...sound.voices, music];
+    const streams = new Map(voices.map(({ nick, stream }) => [nick, stream]));
     for (const [nick, voice] of this.voices) {
       if (streams.get(nick) === voice.stream) continue;
       voice.stop();
       this.voices.delete(nick);
     }
-    const loudness = sound.isDeafened ? 0 : useSettings.getState().callVolume / 100;
-    for (const { nick, person, stream } of sound.voices) {
+    const { callVolume, musicVolume } = useSettings.getState();
+    for (const one of voices) {
+      const { nick, person, stream } = one;
       if (!stream?.getAudioTracks().length) continue;
       const voice = this.voices.get(nick) ?? new Voice(stream, this.amplifier);
       this.voices.set(nick, voice);
       const { volume, muted } = voicePrefs(person);
-      voice.setVolume(muted ? 0 : volume * loudness);
+      const loudness = one === music ? musicVolume : callVolume;
+      voice.setVolume(muted || sound.isDeafened ? 0 : (volume * loudness) / 100);
     }
     this.watchOwn(sound.own?.getAudioTracks()[0]);
   }

@@ -28,13 +28,13 @@ export interface CabinPresence {
   refusesVideo?: true;
 }
 
-export type CabinPersonFlags = Pick<CabinPresence, 'mic' | 'deaf' | 'cam'>;
+type OwnFlags = Pick<CabinPresence, 'mic' | 'deaf' | 'cam' | 'tunora'>;
 type People = ReadonlyMap<string, CabinPresence>;
 
 interface CabinState {
   /** What the devices in each room have said of themselves, by nick. */
   people: ReadonlyMap<BareJid, People>;
-  self: CabinPersonFlags;
+  self: OwnFlags;
   /** Where this device shows its screen. */
   screenRoom: BareJid | null;
 }
@@ -43,7 +43,7 @@ const NOBODY: People = new Map();
 
 export const useCabin = create<CabinState>()(() => ({
   people: new Map(),
-  self: { mic: null, deaf: false, cam: false },
+  self: { mic: null, deaf: false, cam: false, tunora: false },
   screenRoom: null,
 }));
 
@@ -59,7 +59,7 @@ export function setCabinPerson(room: BareJid, nick: string, said: CabinPresence 
 }
 
 /** What this device says of itself from now on; false when it says that already. */
-export function setCabinSelf(flags: Partial<CabinPersonFlags>): boolean {
+export function setCabinSelf(flags: Partial<OwnFlags>): boolean {
   const { self } = useCabin.getState();
   const changed = withFields(self, flags);
   if (changed === self) return false;
@@ -80,7 +80,7 @@ export function cabinPeople(room: BareJid): People {
 /** The attributes of the own element in a room. */
 export function cabinPresenceAttrs(room: BareJid): Record<string, string> {
   const { self, screenRoom } = useCabin.getState();
-  const { mic, deaf, cam } = self;
+  const { mic, deaf, cam, tunora } = self;
   return {
     v: '1',
     screen: flag(room === screenRoom),
@@ -89,7 +89,7 @@ export function cabinPresenceAttrs(room: BareJid): Record<string, string> {
     media: 'muji',
     plat: PLATFORMS[detectPlatform()],
     robot: '1',
-    tunora: '0',
+    tunora: flag(tunora),
     ...(mic !== null && { mic: flag(mic) }),
     ...(useSettings.getState().cabinHideVideo && { video: '0' }),
   };

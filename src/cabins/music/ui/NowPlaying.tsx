@@ -1,5 +1,6 @@
 import { Button } from '../../../kit/Button';
 import { openOutside } from '../../../kit/open-outside';
+import { useComputerMusic } from '../../computer-sound/players';
 import { musicRoomManager } from '../../session/manager';
 import type { MusicTrack } from '../state';
 import { useMusic } from '../store';
@@ -41,6 +42,7 @@ function SongNames({ track: { title, artist, by } }: { track: MusicTrack }) {
 }
 
 function Silence() {
+  const computer = useComputerMusic();
   const hint = useMusic(({ state, isLeader, isLed, isAsking }) => {
     if (isLed && state?.queue.length) return 'Очередь доиграла. «Играть» начнёт её сначала.';
     if (isLeader) return 'Добавьте файлы mp3 – они заиграют у всех разом';
@@ -49,8 +51,8 @@ function Silence() {
   });
   return (
     <>
-      <h3>Тишина</h3>
-      <p>{hint}</p>
+      <h3>{computer ?? 'Тишина'}</h3>
+      <p>{computer ? 'Играет с компьютера' : hint}</p>
     </>
   );
 }

@@ -1,6 +1,8 @@
 import { HelpPopover } from '../../../kit/HelpPopover';
 import { CloseButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
+import { canCaptureComputerSound } from '../../computer-sound/capture';
+import { YandexMusicCapture } from '../../computer-sound/YandexMusicCapture';
 import { cabinName } from '../../directory/names';
 import { useOpenCabin } from '../../session/state';
 import { useMusic } from '../store';
@@ -28,6 +30,7 @@ export function TunoraPlayer({ onClose }: { onClose: () => void }) {
         </HelpPopover>
         <CloseButton title="Закрыть Tunora" onClick={onClose} />
       </header>
+      {canCaptureComputerSound() && <YandexMusicCapture />}
       <div className="tunora-body">
         <NowPlaying />
         <div className="tunora-lists">

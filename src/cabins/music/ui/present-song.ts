@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { BareJid } from '../../../common/jid';
+import { useComputerMusic } from '../../computer-sound/players';
 import { musicRoomManager } from '../../session/manager';
 import { musicNow } from '../clock';
 import type { MusicTrack } from '../state';
@@ -27,10 +28,12 @@ export function usePresentSong(): MusicTrack | null {
 
 /** What everybody hears right now, in a line; null in silence and during a pause. */
 export function usePlayingLabel(): string | null {
-  return useMusic(({ state }) => {
+  const computer = useComputerMusic();
+  const song = useMusic(({ state }) => {
     const track = state?.queue[readHead()?.index ?? -1];
     return track && !state?.paused ? trackLabel(track) : null;
   });
+  return song ?? computer;
 }
 
 /** How far the song is. Whoever asks is drawn anew four times a second. */

@@ -1,0 +1,75 @@
+import { create } from 'zustand';
+import { setCabinSelf, useCabin } from '../../calls/group/cabin-state';
+import { roomCallManager } from '../../calls/group/manager';
+import { sendRoomPresence } from '../../calls/group/presence';
+import { showError } from '../../kit/toast';
+import { errorText, Failure } from '../../platform/failure';
+import { type AppSoundCapture, captureAppSound } from './capture';
+import { cabinRobotRelay } from './robot';
+
+const PLAYING = 'Музыка идёт от робота Tunora. Микрофон остаётся только вашим голосом.';
+
+/** What the user reads of it; whether it plays says `isComputerSoundRelayed()`. */
+export const useAppSound = create<{ isStarting: boolean; note: string }>()(() => ({
+  isStarting: false,
+  note: '',
+}));
+
+let active: AppSoundCapture | null = null;
+
+/** Lets the cabin hear the music program on this computer, until the user leaves the talk. */
+export async function relayAppSound(): Promise<void> {
+  useAppSound.setState({ isStarting: true, note: 'Подключаем Яндекс Музыку…' });
+  try {
+    if (!cabinRobotRelay.isReady) throw new Failure('voice_first');
+    const capture = await captureAppSound();
+    if (!cabinRobotRelay.send(capture)) {
+      capture.stop();
+      throw new Failure('app_sound_not_taken');
+    }
+    setActiveComputerSound(capture);
+    useAppSound.setState({ note: PLAYING });
+  } catch (error) {
+    explain(error);
+  } finally {
+    useAppSound.setState({ isStarting: false });
+  }
+}
+
+export function stopActiveComputerSound(): void {
+  active?.stop();
+  useAppSound.setState({ note: 'Звук приложения убран из каюты.' });
+}
+
+/** The others see it, too. */
+export function isComputerSoundRelayed(): boolean {
+  return useCabin.getState().self.tunora;
+}
+
+export function onComputerSoundRelayed(listener: () => void): () => void {
+  return useCabin.subscribe(({ self }, before) => {
+    if (self.tunora !== before.self.tunora) listener();
+  });
+}
+
+function setActiveComputerSound(capture: AppSoundCapture): void {
+  active = capture;
+  setComputerSoundRelayed(true);
+  capture.life.addEventListener('abort', () => {
+    active = null;
+    setComputerSoundRelayed(false);
+    useAppSound.setState({ note: '' });
+    if (capture.life.reason instanceof Failure) explain(capture.life.reason);
+  });
+}
+
+function setComputerSoundRelayed(isOn: boolean): void {
+  const room = roomCallManager.activeRoom;
+  // Without a line nobody can be told; whoever enters the room again says it there.
+  if (setCabinSelf({ tunora: isOn }) && room) sendRoomPresence(room).catch(() => {});
+}
+
+function explain(error: unknown): void {
+  showError(error);
+  useAppSound.setState({ note: errorText(error) });
+}

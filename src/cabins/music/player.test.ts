@@ -36,6 +36,7 @@ it.each([
   await sleep(3000);
   const track = makeClicks(seconds);
   mama.sync.change({ do: 'queue', queue: [track] }, { do: 'play', index: 0 });
+  const { t0: beginsAt = 0 } = mama.sync.state ?? {};
   const hearAll = async () => {
     const since = Date.now();
     await sleep(5000);
@@ -44,9 +45,8 @@ it.each([
     }
   };
   await hearAll();
-  for (const { clicks } of [papa, anna]) {
-    expect(Math.abs((clicks[0] ?? 0) - (mama.clicks[0] ?? 0))).toBeLessThan(IN_STEP_MS);
-  }
+  // Without its beginning the next one comes half a second later.
+  for (const { clicks } of listeners) expect((clicks[0] ?? 0) - beginsAt).toBeLessThan(250);
 
   mama.sync.change({ do: 'pause' });
   await sleep(500);

@@ -1,4 +1,5 @@
 import { registerCallSink } from '../../calls/audio/call-audio';
+import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
 import { mediaRetryDelay } from '../../messaging/files/media-errors';
@@ -6,7 +7,6 @@ import { holdMedia } from '../../messaging/files/opened-media';
 import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { useSettings } from '../../platform/settings';
 import type { Film } from './film';
 import { FilmPlayer } from './player';
 import type { WatchState } from './state';
@@ -30,16 +30,16 @@ export function showFilm(video: HTMLVideoElement, film: Film): () => void {
   }
 
   const setVolume = () => {
-    video.volume = useSettings.getState().musicVolume / 100;
+    video.volume = loudnessBeside('musicVolume');
   };
   setVolume();
-  const stopSettings = useSettings.subscribe(setVolume);
+  const stopLoudness = onLoudnessBeside(setVolume);
   const stop = useFilm.subscribe(({ state }, before) => {
     if (state !== before.state) follow();
   });
   screen.signal.addEventListener('abort', () => {
     stop();
-    stopSettings();
+    stopLoudness();
     reel.life.abort();
     unregister();
   });

@@ -1,5 +1,6 @@
 import { cabinPeople } from '../../calls/group/cabin-state';
 import { sendRoomPresence } from '../../calls/group/presence';
+import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import { isDeviceNick } from '../../chats/device-nicks';
 import { liveRoom } from '../../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
@@ -12,7 +13,6 @@ import { unapprovedIn } from '../../messaging/rooms/readers';
 import { isMucSendReady } from '../../messaging/rooms/standing';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { useSettings } from '../../platform/settings';
 import { sendControl } from '../../signals/sealing';
 import { fetchTrack, nameInLink } from './add-track';
 import { musicNow } from './clock';
@@ -101,10 +101,10 @@ export class Tunora {
       signal,
     );
     const timer = setInterval(() => this.apply(), SCHEDULE_MS);
-    const stopSettings = useSettings.subscribe(() => this.setVolume());
+    const stopLoudness = onLoudnessBeside(() => this.setVolume());
     signal.addEventListener('abort', () => {
       clearInterval(timer);
-      stopSettings();
+      stopLoudness();
       useMusic.setState(NO_MUSIC);
     });
     this.setVolume();
@@ -447,7 +447,7 @@ export class Tunora {
   }
 
   private setVolume(): void {
-    this.player.setVolume(useSettings.getState().musicVolume / 100);
+    this.player.setVolume(loudnessBeside('musicVolume'));
   }
 
   private show(): void {

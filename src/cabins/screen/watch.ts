@@ -1,8 +1,8 @@
 import { cabinPeople, useCabin } from '../../calls/group/cabin-state';
+import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
 import { Failure } from '../../platform/failure';
-import { useSettings } from '../../platform/settings';
 import type { OneWayEnd, OneWayTerms } from '../one-way/session';
 import { useOpenCabin } from '../session/state';
 import { Amplifier } from '../voice/amplifier';
@@ -32,7 +32,7 @@ export class ScreenWatch {
     useScreens.setState({ watched: { nick, picture: null, hasSound: false } });
     const stops = [
       useScreens.subscribe(() => this.setVolume()),
-      useSettings.subscribe(() => this.setVolume()),
+      onLoudnessBeside(() => this.setVolume()),
       useOpenCabin.subscribe(() => this.setVolume()),
       useCabin.subscribe(() => this.noteRoom()),
     ];
@@ -86,8 +86,8 @@ export class ScreenWatch {
   private setVolume(): void {
     if (this.life.signal.aborted) return;
     const isDeafened = useOpenCabin.getState().cabin?.isDeafened;
-    const loudness = useSettings.getState().callVolume / 100;
-    this.voice?.setVolume(isDeafened ? 0 : useScreens.getState().volume * loudness);
+    const volume = useScreens.getState().volume * loudnessBeside('callVolume');
+    this.voice?.setVolume(isDeafened ? 0 : volume);
   }
 
   /** The goodbye may be lost, and the room knows it, too. */

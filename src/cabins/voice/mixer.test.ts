@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { callController } from '../../calls/controller';
+import type { CallSession } from '../../calls/types';
 import { bareJid } from '../../common/jid';
 import { measureAmplitude } from '../../media/peer/level';
 import type { CabinPerson } from '../../platform/setting-values';
@@ -64,6 +66,11 @@ it('plays each voice as loud as the user wants it, also louder than it comes', a
   useSettings.setState({ callVolume: 40 });
   expect(await hear({ volume: 2 })).toBeCloseTo(plain * 0.8, 2);
   useSettings.setState({ callVolume: 100 });
+
+  const call = vi.spyOn(callController, 'current', 'get');
+  call.mockReturnValue({ state: 'active' } as CallSession);
+  expect(await hear({})).toBeCloseTo(plain * 0.2, 2);
+  call.mockRestore();
 
   // The system may stop what makes voices louder.
   const running = contexts.filter(({ state }) => state === 'running');

@@ -1,5 +1,5 @@
+import { loudnessBeside } from '../../calls/loudness';
 import type { BareJid } from '../../common/jid';
-import { useSettings } from '../../platform/settings';
 import { SILENCE, useSpeakers } from '../session/state';
 import { Amplifier } from './amplifier';
 import { voicePrefs } from './prefs';
@@ -41,7 +41,7 @@ export class VoiceMixer {
     });
   }
 
-  /** Call it also when the settings have changed. */
+  /** Call it also when the settings have changed, or a call between two. */
   update(sound: CabinSound): void {
     if (this.life.aborted) return;
     this.sound = sound;
@@ -53,15 +53,14 @@ export class VoiceMixer {
       voice.stop();
       this.voices.delete(nick);
     }
-    const { callVolume, musicVolume } = useSettings.getState();
     for (const one of voices) {
       const { nick, person, stream } = one;
       if (!stream?.getAudioTracks().length) continue;
       const voice = this.voices.get(nick) ?? new Voice(stream, this.amplifier);
       this.voices.set(nick, voice);
       const { volume, muted } = voicePrefs(person);
-      const loudness = one === music ? musicVolume : callVolume;
-      voice.setVolume(muted || sound.isDeafened ? 0 : (volume * loudness) / 100);
+      const loudness = loudnessBeside(one === music ? 'musicVolume' : 'callVolume');
+      voice.setVolume(muted || sound.isDeafened ? 0 : volume * loudness);
     }
     this.watchOwn(sound.own?.getAudioTracks()[0]);
   }

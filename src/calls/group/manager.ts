@@ -17,6 +17,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
 import { callController } from '../controller';
+import { isInPrivateCall } from '../loudness';
 import type { CabinPresence } from './cabin-state';
 import { GroupCall } from './call';
 import { createLevels, type SpeakingLevels } from './levels';
@@ -265,7 +266,7 @@ class RoomCallManager {
       markCallRoom(call.room, null);
       void sendRoomPresence(call.room);
     };
-    const hold = () => call.hold(isCallBusy());
+    const hold = () => call.hold(isInPrivateCall());
     const stops = [
       callController.on(hold),
       onMucSelfGone((room) => {
@@ -314,11 +315,4 @@ function whyUnreadable(room: BareJid): Failure | null {
   if (mustWaitForRoom(room)) return new Failure('members_to_approve');
   const isAwaited = useSession.getState().getMucMemberBareJids(room).some(hasNoDevices);
   return isAwaited ? new Failure('explained', AWAITED) : null;
-}
-
-/** A call between two has the user's voice, or is about to. */
-function isCallBusy(): boolean {
-  const { state, direction } = callController.current ?? {};
-  const isOut = direction === 'outgoing' && (state === 'proposing' || state === 'ringing');
-  return state === 'connecting' || state === 'active' || isOut;
 }

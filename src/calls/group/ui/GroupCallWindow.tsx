@@ -14,7 +14,7 @@ export function GroupCallWindow() {
   return (
     <>
       {call.peers.map(({ nick, stream }) => (
-        <CallSound key={nick} stream={stream} />
+        <CallSound key={nick} stream={stream} isBeside={call.isHeld} />
       ))}
       {isSmall ? <GroupCallBar call={call} /> : <GroupCallCard key={call.room} call={call} />}
     </>

@@ -11,8 +11,13 @@ export function isPinLive({ isSharing, ts }: Sighting, now = serverNow()): boole
   return isSharing && now - ts < PIN_LIVE_MS;
 }
 
+/** Told to all people of somebody, or in a session alone. One of them may end before the other. */
+type Audience = 'people' | 'session';
+
 /** What each device of a person has said last. */
-const devices = perAccount(() => new Map<BareJid, Map<string, Sighting>>());
+const devices = perAccount(
+  () => new Map<BareJid, Map<string, Partial<Record<Audience, Sighting>>>>(),
+);
 
 whileLoggedIn(() => () => usePeoplePins.setState({ pins: new Map() }));
 
@@ -20,26 +25,28 @@ whileLoggedIn(() => () => usePeoplePins.setState({ pins: new Map() }));
  * A phone knows the place better than the computer at home, so the most exact device counts as long as
  * it is heard. Gives whether that is this one.
  */
-export function noteSighting(device: string, sighting: Sighting): boolean {
+export function noteSighting(device: string, sighting: Sighting, audience: Audience): boolean {
   const { person } = sighting;
-  const known = devices().get(person) ?? new Map<string, Sighting>();
-  devices().set(person, known.set(device, sighting));
+  const known = devices().get(person) ?? new Map();
+  devices().set(person, known.set(device, { ...known.get(device), [audience]: sighting }));
   return showBest(person) === sighting;
 }
 
-/** The device tells no more; others of the same person may. */
-export function endSighting(person: BareJid, device: string): void {
+/** The device tells no more there; others of the same person may. */
+export function endSighting(device: string, person: BareJid, audience: Audience): void {
   const known = devices().get(person);
-  const last = known?.get(device);
+  const said = known?.get(device);
+  const last = said?.[audience];
   if (!known || !last) return;
-  known.set(device, { ...last, isSharing: false });
+  known.set(device, { ...said, [audience]: { ...last, isSharing: false } });
   showBest(person);
 }
 
 function showBest(person: BareJid): Sighting | undefined {
-  const known = [...(devices().get(person)?.values() ?? [])];
-  const live = known.filter((sighting) => isPinLive(sighting));
-  const [best] = (live.length > 0 ? live : known).toSorted(
+  const known = [...(devices().get(person)?.values() ?? [])].flatMap(
+    (said) => liveFirst(Object.values(said)).toSorted((a, b) => b.ts - a.ts)[0] ?? [],
+  );
+  const [best] = liveFirst(known).toSorted(
     (a, b) => inexactness(a) - inexactness(b) || b.ts - a.ts,
   );
   const { pins } = usePeoplePins.getState();
@@ -47,6 +54,12 @@ function showBest(person: BareJid): Sighting | undefined {
     pins: best ? withEntry(pins, person, best) : withoutEntry(pins, person),
   });
   return best;
+}
+
+/** Those that are over count only where there are no others. */
+function liveFirst(sightings: readonly Sighting[]): readonly Sighting[] {
+  const live = sightings.filter((sighting) => isPinLive(sighting));
+  return live.length > 0 ? live : sightings;
 }
 
 const inexactness = ({ accuracy = Number.POSITIVE_INFINITY }: Sighting): number => accuracy;

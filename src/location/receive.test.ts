@@ -3,10 +3,10 @@ import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { saveRoomRecipients } from '../omemo/room-recipients';
-import { geoElement } from './elements';
+import { geoElement, PEOPLE_GEO_SESSION } from './elements';
 import { takeGeoControl } from './receive';
 import { dismissGeoAsk } from './session';
-import { useGeoLink } from './state';
+import { useGeoLink, usePeoplePins } from './state';
 
 const PAPA = bareJid('papa@household.test');
 const OLYA = bareJid('olya@household.test');
@@ -44,6 +44,30 @@ it('stops asking when another device of the user has the answer, and for nobody 
   expect(isAsking()).toBe(true);
   take('mama@household.test/phone', 'geo-ok');
   expect(isAsking()).toBe(false);
+});
+
+it('tells of a yes whoever has closed the map meanwhile, and only of that', () => {
+  const session = { peer: PAPA, id: 'g1', isSharing: false, status: '', meet: null } as const;
+  const agree = (from: string, id: string) => {
+    takeGeoControl(xml('message', { from: `${from}/phone` }, geoElement('geo-ok', id)), 0);
+    return document.querySelector<HTMLElement>('.toast button');
+  };
+  useGeoLink.setState({ session: { ...session, isOpen: false, pins: new Map() } });
+  expect(agree(PAPA, 'g0') ?? agree(OLYA, 'g1')).toBeNull();
+  agree(PAPA, 'g1')?.click();
+  expect(useGeoLink.getState().session?.isOpen).toBe(true);
+});
+
+it('shows whoever still tells all their people, when they end a session', () => {
+  const tell = (name: 'geo-pos' | 'geo-off', session: string) => {
+    const place = geoElement(name, session, { lat: 55, lon: 37 });
+    takeGeoControl(xml('message', { from: `${PAPA}/phone` }, place), 0);
+    return usePeoplePins.getState().pins.get(PAPA)?.isSharing;
+  };
+  tell('geo-pos', PEOPLE_GEO_SESSION);
+  tell('geo-pos', 'g1');
+  expect(tell('geo-off', 'g1')).toBe(true);
+  expect(tell('geo-off', PEOPLE_GEO_SESSION)).toBe(false);
 });
 
 it('changes the map of a group only by what all in it hear', () => {

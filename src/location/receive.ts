@@ -1,4 +1,5 @@
 import { currentAccount } from '../chats/account';
+import { chatName } from '../chats/chat-name';
 import { findContact } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { withEntry } from '../chats/live-rooms';
@@ -6,6 +7,7 @@ import { serverNow } from '../chats/server-clock';
 import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
+import { showToast } from '../kit/toast';
 import { findRoom, personBehind } from '../signals/people';
 import { GEO_NS, PEOPLE_GEO_SESSION, readNumber, readPlace, readSighting } from './elements';
 import { isFriend } from './friends';
@@ -45,9 +47,9 @@ interface News {
 
 function takeLivePlace({ element, person, device, ts }: News, room: BareJid | undefined): void {
   if (room && !isCabinJid(room)) return;
-  if (element.name === 'geo-off') endSighting(person, device);
+  if (element.name === 'geo-off') endSighting(device, person, 'people');
   const sighting = element.name === 'geo-pos' && readSighting(element, person, ts);
-  if (sighting) noteSighting(device, sighting);
+  if (sighting) noteSighting(device, sighting, 'people');
 }
 
 /** Only the peer of the running session changes it; all others are just seen on the map of people. */
@@ -62,6 +64,10 @@ function takeSessionNews(news: News, peer: BareJid): void {
       if (isPeer && session.isOpen) changeSession({ id });
       else noteGeoAsk({ peer, from: person, id });
       return;
+    case 'geo-ok':
+      // Whoever has closed the map does other things, and it doesn't open in their way.
+      if (isPeer && session.id === id && !session.isOpen) tellAgreed(person, id);
+      return;
     case 'geo-meet':
       if (isPeer) changeSession({ meet: element.attrs.off === '1' ? null : readPlace(element) });
       return;
@@ -72,15 +78,25 @@ function takeSessionNews(news: News, peer: BareJid): void {
       takePlace(news, isPeer);
       return;
     case 'geo-off':
-      endSighting(person, device);
+      endSighting(device, person, 'session');
       if (isPeer) changePin(person, { isSharing: false });
   }
+}
+
+function tellAgreed(person: BareJid, id: string): void {
+  showToast(`${chatName(person)} ждёт вас на карте`, {
+    topic: 'geo-ok',
+    isSecret: true,
+    onPress() {
+      if (useGeoLink.getState().session?.id === id) changeSession({ isOpen: true });
+    },
+  });
 }
 
 function takePlace({ element, person, device, ts }: News, isPeer: boolean): void {
   const sighting = readSighting(element, person, ts);
   if (!sighting) return;
-  const isBest = noteSighting(device, sighting);
+  const isBest = noteSighting(device, sighting, 'session');
   const { session } = useGeoLink.getState();
   if (!isBest || !isPeer || !session) return;
   const before = session.pins.get(person);

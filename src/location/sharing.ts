@@ -116,7 +116,7 @@ class Sharing {
 
   end(): void {
     this.life.abort();
-    endSighting(currentAccount().jid, THIS_DEVICE);
+    endSighting(THIS_DEVICE, currentAccount().jid, 'people');
   }
 
   async sayGoodbye(): Promise<void> {
@@ -128,10 +128,8 @@ class Sharing {
     this.last = position;
     useGeoShare.setState({ hasFix: true, error: null });
     const { jid: person } = currentAccount();
-    noteSighting(THIS_DEVICE, {
-      ...{ ...position, ...ownLook(DEFAULT_ICON), person },
-      isSharing: true,
-    });
+    const look = { ...ownLook(DEFAULT_ICON), person, isSharing: true };
+    noteSighting(THIS_DEVICE, { ...position, ...look }, 'people');
     if (this.hasMoved()) void this.tellAll();
   }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { useSettings } from '../../platform/settings';
 import { closeCurrentClient } from '../../session/current-client';
 import { setDomain, setXmpp } from '../../session/runtime';
@@ -8,8 +8,10 @@ import { findAddresses, runIceDiagnostics } from './ice-check';
 import {
   buildIceServers,
   composeIceServers,
+  hasTurn,
   type IceServer,
   sanitizeIceServers,
+  shareIceServers,
 } from './ice-servers';
 
 const LOGIN = { username: 'mama', credential: 'secret' };
@@ -49,6 +51,8 @@ it.each<[string, IceServer[], IceServer[]]>([
 });
 
 it('finds the relay that the server offers, and tells it from a refused login', async () => {
+  const share = shareIceServers();
+  expect(hasTurn(await share())).toBe(false);
   const server = await startServer({ turn: true });
   const { mama } = await householdAccounts(server);
   setXmpp(await connectPeer(mama));
@@ -59,6 +63,11 @@ it('finds the relay that the server offers, and tells it from a refused login', 
   const { relay, verdict } = await runIceDiagnostics(servers);
   expect(relay).toBeGreaterThan(0);
   expect(verdict).toContain('TURN отвечает');
+  // Others who begin a little later have it as well.
+  const soon = performance.now() + 6000;
+  vi.spyOn(performance, 'now').mockReturnValue(soon);
+  expect(hasTurn(await share())).toBe(true);
+  vi.restoreAllMocks();
   // A call that begins with it needs no second message.
   const engine = new MediaEngine({ iceServers: servers });
   engine.pc.addTransceiver('audio');

@@ -10,6 +10,8 @@ const MOST_OFFERED = 16;
 const DISCOVERY_LIMIT_MS = 10_000;
 /** The passwords of relays expire. */
 const SHARED_FOR_MS = 5 * 60_000;
+/** The line was perhaps too slow for an answer, and some people can't be reached without a relay. */
+const SHARED_WITHOUT_RELAY_MS = 5000;
 
 const DEFAULT_STUN_SERVERS = ['stun:stun.cloudflare.com:3478', 'stun:stun.l.google.com:19302'];
 
@@ -43,10 +45,15 @@ export async function composeIceServers(): Promise<IceServer[]> {
 
 /** Gives connections that begin within minutes of each other the same list. */
 export function shareIceServers(): () => Promise<IceServer[]> {
-  let asked: { at: number; servers: Promise<IceServer[]> } | undefined;
+  let shared: { until: number; servers: Promise<IceServer[]> } | undefined;
   return () => {
     const now = performance.now();
-    if (!asked || now - asked.at > SHARED_FOR_MS) asked = { at: now, servers: composeIceServers() };
+    if (shared && now < shared.until) return shared.servers;
+    const asked = { until: now + SHARED_FOR_MS, servers: composeIceServers() };
+    shared = asked;
+    void asked.servers.then((servers) => {
+      if (!hasTurn(servers)) asked.until = performance.now() + SHARED_WITHOUT_RELAY_MS;
+    });
     return asked.servers;
   };
 }

@@ -26,26 +26,34 @@ export function SettingsRow(props: SettingsRowProps) {
   );
 }
 
-interface ToggleRowProps {
+interface ToggleProps {
   title: string;
-  description?: ReactNode;
   checked: boolean;
+  disabled?: boolean;
   onChange: (checked: boolean) => void;
 }
 
 /** Something that is either on or off. */
-export function ToggleRow({ title, description, checked, onChange }: ToggleRowProps) {
+export function ToggleRow({ description, ...toggle }: ToggleProps & { description?: ReactNode }) {
   return (
-    <SettingsRow title={title} description={description} as="label">
-      <button
-        type="button"
-        role="switch"
-        className="toggle-switch"
-        aria-label={title}
-        aria-checked={checked}
-        onClick={() => onChange(!checked)}
-      />
+    <SettingsRow title={toggle.title} description={description} as="label">
+      <ToggleSwitch {...toggle} />
     </SettingsRow>
+  );
+}
+
+/** The same where it stands in another line. */
+export function ToggleSwitch({ title, checked, disabled, onChange }: ToggleProps) {
+  return (
+    <button
+      type="button"
+      role="switch"
+      className="toggle-switch"
+      aria-label={title}
+      aria-checked={checked}
+      disabled={disabled}
+      onClick={() => onChange(!checked)}
+    />
   );
 }
 

@@ -2,6 +2,7 @@ import { getBridge } from '../bridge/bridge';
 import type { DisplaySource } from '../common/bridge';
 import { queueDisplayCapture } from './capture-queue';
 import { detectPlatform } from './detect';
+import { shownScreen } from './shown-screen';
 import { storedText } from './stored-text';
 
 const STORAGE_PREFIX = 'orvanta.channels.';
@@ -196,6 +197,7 @@ async function captureScreen(options: ScreenOptions = {}): Promise<PlatformResul
     if (!audio) dropAudio(stream);
     const [track] = stream.getVideoTracks();
     if (track) {
+      shownScreen.begin(track);
       if (options.contentHint) track.contentHint = options.contentHint;
       // A source that can't meet the wish is still worth showing.
       await track.applyConstraints(wish.video).catch(() => undefined);

@@ -9,6 +9,7 @@ const LOADERS: Partial<Record<ServiceId, Loader>> = {
   vpn: async () => (await import('./hub/pages')).VpnHub,
   shop: async () => (await import('./hub/pages')).ShopHub,
   sos: async () => (await import('./hub/pages')).SosHub,
+  link: async () => (await import('../link/ui/LinkHub')).LinkHub,
   zerorev: async () => (await import('../notes/NotesScreen')).NotesScreen,
 };
 

@@ -9,18 +9,31 @@ import { callController } from '../controller';
 
 const RING_MS = 2_000;
 
-/** Lets an incoming call be heard and seen wherever the user is; gives the end of that. */
+/** Somebody waits for an answer: heard and seen wherever the user is, until the end that this gives. */
+export function ring(notice: { title: string; body: string; peerJid: string }): () => void {
+  // Also for those who want to hear nothing of messages.
+  const force = true;
+  const sound = () => playCallSound({ force });
+  sound();
+  const timer = setInterval(sound, RING_MS);
+  void showDesktopNotification({ ...notice, force });
+  flashWindow(true, { force });
+  return () => {
+    clearInterval(timer);
+    stopCallSound();
+    flashWindow(false);
+    closeDesktopNotification(notice.peerJid);
+  };
+}
+
+/** Lets each incoming call ring; gives the end of that. */
 export function ringForCalls(): () => void {
   /** A call that has failed ends once more when it is closed. */
   let failed = '';
-  let ringing: { id: string; timer: ReturnType<typeof setInterval>; peer: string } | null = null;
+  let ringing: { id: string; end: () => void } | null = null;
 
   function silence(): void {
-    if (!ringing) return;
-    clearInterval(ringing.timer);
-    stopCallSound();
-    flashWindow(false);
-    closeDesktopNotification(ringing.peer);
+    ringing?.end();
     ringing = null;
   }
 
@@ -32,14 +45,8 @@ export function ringForCalls(): () => void {
     if (state === 'failed' || (state === 'ended' && failed !== id)) playHangupSound();
     if (state === 'failed') failed = id;
     if (direction !== 'incoming' || state !== 'ringing') return;
-    // A call rings also for those who want to hear nothing of messages.
-    const force = true;
-    const ring = () => playCallSound({ force });
-    ring();
-    ringing = { id, peer: peerJid, timer: setInterval(ring, RING_MS) };
-    const body = chatName(peerJid);
-    void showDesktopNotification({ title: 'Входящий звонок', body, peerJid, force });
-    flashWindow(true, { force });
+    const end = ring({ title: 'Входящий звонок', body: chatName(peerJid), peerJid });
+    ringing = { id, end };
     callController.setMinimized(false);
   });
   return () => {

@@ -5,6 +5,7 @@ import { composeIceServers, type IceServer } from '../../media/peer/ice-servers'
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { errorText } from '../../platform/failure';
+import { openLinkHub } from '../open-hub';
 import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState } from '../state';
 import { Desk, type DeskAction } from './desk';
 import { MAX_CHAT_LENGTH } from './messages';
@@ -117,7 +118,7 @@ export class DeskLine {
       onMessage: ({ text }) => {
         addLine('peer', text);
         // Whoever is visited may be anywhere; the other one has a window before the eyes.
-        if (role === 'host') showToast(`Link: ${text.slice(0, TOAST_LENGTH)}`, { isSecret: true });
+        if (role === 'host') sayAtHost(text);
       },
       onRemoteStream: (stream) => playVoice(stream, life),
     });
@@ -139,6 +140,11 @@ export class DeskLine {
     const { life, log } = this.options;
     step?.catch((error) => life.aborted || log('warn', 'шаг не вышел', `${error}`));
   }
+}
+
+function sayAtHost(text: string): void {
+  const options = { isSecret: true, topic: 'link-chat', onPress: openLinkHub };
+  showToast(`Link: ${text.slice(0, TOAST_LENGTH)}`, options);
 }
 
 function addLine(from: DeskChatLine['from'], text: string): void {

@@ -1,4 +1,6 @@
+import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
+import { showToast } from '../../kit/toast';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { currentCall } from '../../platform/current-call';
@@ -44,7 +46,7 @@ export abstract class Talk {
           lost: !isThere,
           note: isThere ? 'Связь вернулась.' : 'Связь оборвалась. Восстанавливаем.',
         }),
-      onClosed: () => this.end(),
+      onClosed: () => this.endThere(),
       onLost: (note, wasConnected) => {
         const session = useLinkSession.getState();
         void this.leave(note);
@@ -77,7 +79,7 @@ export abstract class Talk {
     this.party.address = signal.from;
     this.heardAt = Math.max(this.heardAt, signal.ts);
     const { action, body } = signal;
-    if (action === 'bye') this.end();
+    if (action === 'bye') this.endThere();
     if (action === 'offer' || action === 'answer' || action === 'ice') this.line.take(action, body);
   }
 
@@ -106,6 +108,12 @@ export abstract class Talk {
   /** Whoever over there has heard of this session. */
   protected listeners(): readonly string[] {
     return this.party ? [this.party.address] : [];
+  }
+
+  /** The other side has ended it: what was on the screen goes, and the user hears why. */
+  private endThere(): void {
+    if (this.isUp && this.party) showToast(`${chatName(this.party.person)}: сеанс закончен.`);
+    this.end();
   }
 
   /** Both sides want it. */

@@ -7,6 +7,7 @@ import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { LinkWindows } from '../../link/ui/LinkWindows';
 import { GeoLinkOverlay } from '../../location/ui/GeoLinkOverlay';
 import { openPeopleMap, PeopleMapOverlay } from '../../location/ui/PeopleMap';
 import { BackupGateDialog } from '../../messaging/backup/BackupGateDialog';
@@ -91,6 +92,7 @@ export const WINDOWS: readonly ComponentType[] = [
   GroupCallWindow,
   () => <CallWindow Invite={CallIntoCabin} />,
   () => <AssistantPanel isThere={(to) => to.kind === 'settings' || hasScreen(to.screen)} />,
+  LinkWindows,
   SettingsDialog,
   BackupGateDialog,
 ];

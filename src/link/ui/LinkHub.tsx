@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { ownLinkKind } from '../desk-id';
+import { announceLinkCard } from '../link';
+import { LinkPeople } from './LinkPeople';
+import { NumberForm } from './NumberForm';
+import { OwnDevice } from './OwnDevice';
+import { SessionPlate } from './SessionPlate';
+import { TunnelPlate } from './TunnelPlate';
+import './LinkHub.css';
+
+/** How others reach this device, and how the user reaches theirs. */
+export function LinkHub() {
+  const [pin, setPin] = useState('');
+  useEffect(() => void announceLinkCard(), []);
+  const typed = { pin, onPin: setPin };
+  return (
+    <div className="link-hub">
+      <SessionPlate />
+      <div className="link-plates">
+        <div>
+          <OwnDevice />
+          {ownLinkKind() === 'windows' ? (
+            <TunnelPlate />
+          ) : (
+            <p className="link-note">SSH и Tailscale включаются с компьютера.</p>
+          )}
+        </div>
+        <div>
+          <LinkPeople {...typed} />
+          <NumberForm {...typed} />
+        </div>
+      </div>
+    </div>
+  );
+}

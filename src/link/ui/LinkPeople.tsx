@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { type Person, useOwnPeople } from '../../cabins/ui/own-people';
+import { useSession } from '../../chats/store';
+import { type BareJid, bareJid } from '../../common/jid';
+import { ToggleSwitch } from '../../kit/SettingsRow';
+import { showToast } from '../../kit/toast';
+import { useSettings } from '../../platform/settings';
+import { PlanetAvatar } from '../../visuals/avatar';
+import { findLinkDevice, useLinkBook } from '../book';
+import { startLinkWith } from '../link';
+import { isValidLinkPin } from '../pin';
+import { linkPersonHint, ONLY_COMPUTERS } from './hub-texts';
+import { PinField, type TypedPin } from './PinField';
+import './LinkPeople.css';
+
+/** The user's people: to whom a session begins with two presses, and who may come here. */
+export function LinkPeople({ pin, onPin }: TypedPin) {
+  const [picked, setPicked] = useState<BareJid | null>(null);
+  const devices = useLinkBook((book) => book.devices);
+  const open = useSession((session) => session.activeJid);
+  const people = useOwnPeople().toSorted((a, b) => Number(b.jid === open) - Number(a.jid === open));
+  const hasPin = isValidLinkPin(pin);
+
+  function press(person: BareJid): void {
+    const device = findLinkDevice(devices, person);
+    setPicked(person);
+    if (person !== picked) return;
+    const isOther = device && device.kind !== 'windows';
+    const refusal = isOther ? ONLY_COMPUTERS : startLinkWith(person, hasPin ? pin : '');
+    if (refusal) showToast(refusal);
+  }
+
+  return (
+    <section className="link-plate link-people" aria-label="Связь с человеком">
+      <p className="link-lead">Нажмите ник дважды – начнётся связь и откроется окно Link.</p>
+      {people.length > 0 && (
+        <PinField
+          name="PIN того компьютера"
+          example="если доступ без подтверждения"
+          pin={pin}
+          onPin={onPin}
+        />
+      )}
+      {people.length === 0 && <p>В списке пока никого.</p>}
+      <ul aria-label="Свои">
+        {people.map((person) => (
+          <PersonRow
+            key={person.jid}
+            person={person}
+            isPicked={person.jid === picked}
+            hint={linkPersonHint({
+              isPicked: person.jid === picked,
+              device: findLinkDevice(devices, person.jid),
+              hasPin,
+            })}
+            onPress={() => press(person.jid)}
+          />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+interface PersonRowProps {
+  person: Person;
+  isPicked: boolean;
+  hint: string;
+  onPress: () => void;
+}
+
+function PersonRow({ person: { jid, name }, isPicked, hint, onPress }: PersonRowProps) {
+  const denied = useSettings((settings) => settings.linkDeny);
+  const others = denied.filter((one) => bareJid(one) !== jid);
+  const isAllowed = others.length === denied.length;
+
+  function allow(isOn: boolean): void {
+    useSettings.getState().patch({ linkDeny: isOn ? others : [...others, jid] });
+  }
+
+  return (
+    <li className={isAllowed ? undefined : 'refused'}>
+      <button
+        type="button"
+        className="link-person"
+        aria-pressed={isPicked}
+        aria-label={isPicked ? `${name}. Ещё раз – открыть окно` : name}
+        onClick={onPress}
+      >
+        <PlanetAvatar name={name} jid={jid} size={38} />
+        <span>
+          <b>{name}</b>
+          <small>{hint}</small>
+        </span>
+      </button>
+      <div className="link-allow">
+        <ToggleSwitch title={`Пускать ${name}`} checked={isAllowed} onChange={allow} />
+        <span aria-hidden>пускать</span>
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,19 @@
+import { linkSessionView, useLinkSession } from '../state';
+import { LinkPlaque } from './LinkPlaque';
+import { LinkRequest } from './LinkRequest';
+import { LinkSessionHost } from './LinkSessionHost';
+
+/** What lies over all screens because of another device. */
+export function LinkWindows() {
+  const session = useLinkSession();
+  switch (linkSessionView(session)) {
+    case 'request':
+      return session.peer && <LinkRequest peer={session.peer} />;
+    case 'plaque':
+      return <LinkPlaque />;
+    case 'window':
+      return <LinkSessionHost />;
+    case null:
+      return null;
+  }
+}

@@ -1,0 +1,37 @@
+import { type FormEvent, useState } from 'react';
+import { Button } from '../../kit/Button';
+import { showToast } from '../../kit/toast';
+import { formatDeskId } from '../desk-id';
+import { startLinkByNumber } from '../link';
+import { PinField, type TypedPin } from './PinField';
+
+/** To a computer whose number and PIN somebody has told. */
+export function NumberForm({ pin, onPin }: TypedPin) {
+  const [number, setNumber] = useState('');
+
+  function open(event: FormEvent): void {
+    event.preventDefault();
+    const refusal = startLinkByNumber(number, pin);
+    if (refusal) showToast(refusal);
+  }
+
+  return (
+    <form className="link-plate link-dial" aria-label="Связь по номеру" onSubmit={open}>
+      <p className="link-lead">Номер, если ника нет в списке.</p>
+      <label className="link-field">
+        Номер
+        <input
+          inputMode="numeric"
+          autoComplete="off"
+          placeholder="123 456 789"
+          value={number}
+          onChange={({ target }) => setNumber(formatDeskId(target.value))}
+        />
+      </label>
+      <PinField name="PIN" example="цифры с того компьютера" pin={pin} onPin={onPin} />
+      <Button type="submit" kind="primary">
+        Открыть
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,155 @@
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { installSubstitutes } from '../../bridge/bridge';
+import { enterAccount } from '../../chats/account';
+import { useSession } from '../../chats/store';
+import { bareJid } from '../../common/jid';
+import { offerBack } from '../../kit/back-stack';
+import { QuestionHost } from '../../kit/QuestionDialog';
+import { useSettings } from '../../platform/settings';
+import { shownScreen } from '../../platform/shown-screen';
+import { useLinkBook } from '../book';
+import type { DeskId, LinkKind } from '../desk-id';
+import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
+import { LinkHub } from './LinkHub';
+import { LinkWindows } from './LinkWindows';
+import '../../platform/look.css';
+
+const ME = bareJid('baba@household.test');
+const MISHA = bareJid('misha@household.test');
+const OLYA = bareJid('olya@household.test');
+
+let root: Root;
+
+beforeEach(() => {
+  vi.stubGlobal('ruredazidar', { platform: 'win32' });
+  installSubstitutes({});
+  enterAccount(ME);
+  const contacts = [
+    { jid: OLYA, name: 'Оля', subscription: 'both' as const },
+    { jid: MISHA, name: 'Миша', subscription: 'both' as const },
+    { jid: bareJid('spam@elsewhere.test'), name: 'Чужой', subscription: 'none' as const },
+  ];
+  useSession.setState({ jid: ME, contacts, activeJid: null });
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  flushSync(() =>
+    root.render(
+      <>
+        <LinkHub />
+        <LinkWindows />
+        <QuestionHost />
+      </>,
+    ),
+  );
+});
+
+afterEach(() => {
+  flushSync(() => root.unmount());
+  useLinkSession.setState(NO_SESSION);
+  useSettings.setState({ linkDeny: [] });
+  enterAccount(null);
+  vi.unstubAllGlobals();
+  document.body.replaceChildren();
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const change = (session: Partial<LinkSession>) =>
+  flushSync(() => useLinkSession.setState({ ...NO_SESSION, ...session }));
+const hasPin = () => /\d{4} \d{4}/.test(document.body.textContent);
+
+function know(jid: typeof MISHA, kind: LinkKind, open = false): void {
+  const device = { id: '482190337' as DeskId, jid, kind, open, at: Date.now() };
+  flushSync(() => useLinkBook.setState({ devices: [device] }));
+}
+
+it('shows the PIN after a press, and to nobody who may see this screen', async () => {
+  await button('Показать PIN').click();
+  expect(hasPin()).toBe(true);
+  change({ phase: 'pin', peer: MISHA, peerKind: 'web' });
+  expect(hasPin()).toBe(false);
+  await expect.element(button('Новый PIN')).toBeDisabled();
+  change({});
+  expect(hasPin()).toBe(false);
+  await button('Показать PIN').click();
+  expect(hasPin()).toBe(true);
+  // A call shows the screen as well.
+  const canvas = document.createElement('canvas');
+  canvas.getContext('2d');
+  const [picture] = canvas.captureStream().getVideoTracks();
+  if (!picture) throw new Error('no picture');
+  flushSync(() => shownScreen.begin(picture));
+  expect(hasPin()).toBe(false);
+  await button('Новый PIN').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('PIN на нём не показываем');
+  expect(hasPin()).toBe(false);
+  picture.stop();
+  await button('Показать PIN').click();
+  expect(hasPin()).toBe(true);
+});
+
+it('reaches out at the second press on the same person, and only to a computer', async () => {
+  expect(button(/Чужой/).elements()).toEqual([]);
+  await button('Миша').click();
+  await button('Оля').click();
+  expect(page.getByRole('alert').elements()).toEqual([]);
+  await button('Оля. Ещё раз – открыть окно').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Нет сети');
+  know(OLYA, 'android');
+  await button(/^Оля\. /).click();
+  await expect
+    .element(page.getByRole('alert').last())
+    .toHaveTextContent('Окно управления открывается к компьютеру.');
+});
+
+it('says at each person what a press does', async () => {
+  const hint = () => button(/^Миша/).element().querySelector('small')?.textContent;
+  expect(hint()).toBe('Два нажатия открывают окно');
+  know(MISHA, 'windows');
+  expect(hint()).toBe('компьютер – «Принять»');
+  know(MISHA, 'windows', true);
+  expect(hint()).toBe('компьютер – по PIN');
+  await button('Миша').click();
+  expect(hint()).toBe('Ещё раз – окно Link. С PIN войдёт сразу.');
+  await page.getByRole('textbox', { name: 'PIN того компьютера' }).fill('12 345 678');
+  expect(hint()).toBe('Ещё раз – открыть окно');
+});
+
+it('keeps out whom the user refuses, until they may come again', async () => {
+  const other = 'papa@household.test';
+  useSettings.setState({ linkDeny: ['Misha@household.test', other] });
+  const misha = page.getByRole('switch', { name: 'Пускать Миша' });
+  await expect.element(misha).not.toBeChecked();
+  await misha.click();
+  expect(useSettings.getState().linkDeny).toEqual([other]);
+  await misha.click();
+  expect(useSettings.getState().linkDeny).toEqual([other, MISHA]);
+});
+
+it('lets the visited end it over whatever is open', async () => {
+  change({ phase: 'up', peer: MISHA, peerKind: 'web' });
+  const plaque = page.getByRole('status').filter({ hasText: 'Идёт сеанс' });
+  await expect.element(plaque).toHaveTextContent('Миша');
+  await plaque.getByRole('button', { name: 'Остановить' }).click();
+  expect(useLinkSession.getState().phase).toBe('idle');
+  await expect.element(plaque).not.toBeInTheDocument();
+});
+
+it('asks before Back ends a session, and forgets the question with it', async () => {
+  change({ phase: 'up', peer: MISHA, peerKind: 'windows', caller: true });
+  flushSync(() => void offerBack());
+  await expect.element(page.getByRole('dialog', { name: 'Завершить сеанс?' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(useLinkSession.getState().phase).toBe('up');
+  flushSync(() => void offerBack());
+  change({});
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+it('lets somebody ask, and no key that was meant for a text answers', async () => {
+  change({ phase: 'in', peer: MISHA, peerKind: 'web', note: 'Хотят связаться.' });
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Миша');
+  await userEvent.keyboard(' {Enter}{Escape}');
+  expect(useLinkSession.getState().phase).toBe('in');
+});

@@ -203,6 +203,35 @@ it('believes nobody about who has written in a group of theirs', async () => {
   await evil.stop();
 });
 
+it('opens nothing in a group as the first words of a relative that his account knows nothing of', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const { evil, room, rule, show } = await makeTrap(mama, stranger);
+  await rule(NS.MUC_ADMIN, `<item jid="${papa.jid}" affiliation="member"/>`);
+  approveMembers(room);
+  const keys = await startDevice(stranger, 'keys');
+  await leave();
+  // Neither says the archive who wrote it, and the second one's nick is the relative's soon.
+  await show({ whois: ['moderators'] });
+  const sealed = await keys.manager.encryptMessage(mama.jid, 'Мне нужны деньги');
+  const claim = parse(`<x xmlns="${NS.MUC_USER}"><item jid="${papa.jid}"/></x>`);
+  const write = (id: string, ...beside: XmlElement[]) =>
+    evil.send(xml('message', { type: 'groupchat', to: room, id }, sealed, beside));
+  await write('claimed', claim);
+  await evil.send(xml('presence', { to: `${room}/papa` }));
+  await write('named');
+  await evil.send(xml('presence', { to: `${room}/vasya` }));
+  await show({ whois: ['anyone'] });
+  const phone = await connectPeer(papa);
+  await phone.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
+
+  await logIn(mama);
+  await vi.waitFor(() => expect(messagesWith({ jid: room })).toHaveLength(2), LIMIT);
+  for (const { omemoError, author } of messagesWith({ jid: room })) {
+    expect([omemoError, author]).toEqual([true, undefined]);
+  }
+  await Promise.all([phone.stop(), keys.stop(), evil.stop()]);
+});
+
 /** The stranger is a contact now, and has made a group in which the user is. */
 async function makeTrap(user: TestAccount, owner: TestAccount) {
   await (await sharedServer()).addContacts(user.user, [{ jid: owner.jid, name: 'Вася' }]);

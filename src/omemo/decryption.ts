@@ -111,6 +111,7 @@ export function createDecryption(
     // Not for the past: it says nothing about the devices that people have now.
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);
     const key = ownKeyIn(message);
+    if (key.isPreKey) await checkFirstDevice(message);
     const text = await openKey(message, key);
     login.checkReceiving();
     repairs.noteOpened(sender, senderDevice);
@@ -149,6 +150,17 @@ export function createDecryption(
     if (sender === login.account && senderDevice === login.deviceId) return;
     const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
     if (reason) throw waitForApproval(reason);
+  }
+
+  /**
+   * The first devices of somebody are trusted unseen, and in a room its owner could name anybody as the
+   * sender. So the account of the person has to know the device.
+   */
+  async function checkFirstDevice({ sender, senderDevice, isGroup }: Received): Promise<void> {
+    if (!isGroup || sender === login.account || trust.hasRosterBaseline(sender)) return;
+    const isTheirs = await lists.isTheirs(senderDevice, sender);
+    login.checkReceiving();
+    if (!isTheirs) throw waitForApproval('new_device');
   }
 
   function ownKeyIn({ keys: sealedKeys, senderDevice }: Received): DeviceKey {

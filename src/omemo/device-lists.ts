@@ -20,6 +20,8 @@ export interface DeviceList {
   readonly ids: readonly number[];
   /** False when the server gave no answer: then these are the devices of some earlier time. */
   readonly isRead: boolean;
+  /** The account shows nobody here its list; perhaps it has none. */
+  readonly isClosed?: boolean;
 }
 
 interface FetchOptions {
@@ -62,10 +64,10 @@ export function createDeviceLists(
     return list;
   }
 
-  function rememberFailure(jid: BareJid): DeviceList {
+  function rememberFailure(jid: BareJid, error: unknown): DeviceList {
     const known = lists.get(jid);
     const goodUntil = Date.now() + PAUSE_AFTER_FAILURE_MS;
-    const list = { ids: known?.ids ?? [], isRead: false, goodUntil };
+    const list = { ids: known?.ids ?? [], isRead: false, isClosed: isClosed(error), goodUntil };
     // A look for news that fails takes nothing away from what was read a moment ago.
     if (!known?.isRead || known.goodUntil < Date.now()) lists.set(jid, list);
     return list;
@@ -104,7 +106,7 @@ export function createDeviceLists(
       appLog.warn('omemo', 'fetch device list failed', { jid: owner, error });
       // Of people who are no contacts yet the server doesn't say that there is no list.
       if (isClosed(error) && !lists.get(owner)?.ids.length) showDevices(owner, []);
-      return rememberFailure(owner);
+      return rememberFailure(owner, error);
     }
   }
 
@@ -166,6 +168,12 @@ export function createDeviceLists(
       if (trust.hasRosterBaseline(jid)) return;
       if (!follows(jid) && strangers.add(jid).size > MAX_STRANGERS) return;
       await fetchDeviceList(jid);
+    },
+
+    /** Whether somebody's account names a device as theirs. In doubt, while it can't be asked, it does. */
+    async isTheirs(deviceId: number, owner: BareJid): Promise<boolean> {
+      const list = await fetchDeviceList(owner);
+      return list.ids.includes(deviceId) || !(list.isRead || list.isClosed);
     },
 
     /** The login is over, and nobody looks after the screens any more. */

@@ -4,18 +4,18 @@ import { type BareJid, bareJid, jidResource } from '../common/jid';
 const fetched = new WeakSet<XmlElement>();
 
 /**
- * The person behind a sealed message in a room, as far as the room tells it: the seal proves it. Of
- * what it repeats, its archive says who wrote it, because nicks change hands. Of what comes live it
- * says nothing, and whoever is there could put another's address into it.
+ * The person behind a sealed message in a room, as far as the room tells it: the seal proves it, once
+ * anything of theirs has been opened before. Of what it repeats, its archive says who wrote it, because
+ * nicks change hands. Of what comes live it says nothing, and whoever is there could put another's
+ * address into it.
  */
 export function senderInRoom(
   message: XmlElement,
   resolveOccupant: (room: BareJid, nick: string) => BareJid | null,
 ): BareJid | null {
   const { from = '' } = message.attrs;
-  const details = isRepeated(message) ? message.getChildren('x', NS.MUC_USER).at(-1) : undefined;
-  const writer = bareJid(details?.getChild('item')?.attrs.jid ?? '');
-  return writer || resolveOccupant(bareJid(from), jidResource(from));
+  const writer = isRepeated(message) ? nameInArchive(message) : null;
+  return writer ?? resolveOccupant(bareJid(from), jidResource(from));
 }
 
 /**

@@ -9,11 +9,13 @@ import { useRoomStandings } from '../messaging/rooms/standing';
 import { useSettings } from '../platform/settings';
 import { useCabins, useWayIn } from './directory/state';
 import { useOpenCabin } from './session/state';
+import { useGuestVoices } from './voice/prefs';
 
 /** All that has a say in what people read of cabins. */
 const STORES = [
   ...[useSession, useChatPrefs, useSettings, useLive],
   ...[useCabin, useRoomCall, useCabins, useWayIn, useOpenCabin, useRoomStandings],
+  useGuestVoices,
 ];
 
 /** What several stores say together. The component draws anew only when that is something else. */

@@ -4,12 +4,13 @@ import { isInRoom } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
 import { notInRoom } from '../../messaging/rooms/standing';
+import type { CabinPerson } from '../../platform/setting-values';
 import { useSettings } from '../../platform/settings';
 import { enterCabin } from '../directory/rooms';
 import type { Film } from '../film/film';
 import type { Tunora } from '../music/tunora';
 import type { Screens } from '../screen/screens';
-import { setVoicePrefs } from '../voice/prefs';
+import { setGuestVoice, setVoicePrefs } from '../voice/prefs';
 import { personBehind } from './members';
 import { Visit } from './visit';
 
@@ -111,15 +112,19 @@ class MusicRoomManager {
 
   /** For this user only, wherever they meet. */
   setUserMuted(nick: string, muted: boolean): void {
-    const person = personBehind(nick);
-    if (person) setVoicePrefs(person, { muted });
+    changeVoice(nick, { muted });
   }
 
   /** From 0 to 3; 1 is as it comes. */
   setUserVolume(nick: string, volume: number): void {
-    const person = personBehind(nick);
-    if (person) setVoicePrefs(person, { volume });
+    changeVoice(nick, { volume });
   }
 }
 
 export const musicRoomManager = new MusicRoomManager();
+
+function changeVoice(nick: string, changes: Partial<CabinPerson>): void {
+  const person = personBehind(nick);
+  if (person) setVoicePrefs(person, changes);
+  else setGuestVoice(nick, changes);
+}

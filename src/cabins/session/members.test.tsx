@@ -7,6 +7,7 @@ import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
 import { useSettings } from '../../platform/settings';
 import { setVoicePrefs } from '../voice/prefs';
+import { musicRoomManager } from './manager';
 import { useCabinMember, useCabinMembers } from './members';
 import { useOpenCabin } from './state';
 
@@ -59,6 +60,11 @@ it('names people as the user does, those who talk first, and tells their devices
   ]);
   flushSync(() => setVoicePrefs(PAPA, { muted: true }));
   expect(texts()[1]).toBe('Папа, компьютер 2, не слышит, заглушён');
+  flushSync(() => {
+    come('Гость');
+    musicRoomManager.setUserMuted('Гость', true);
+  });
+  expect(texts()).toContain('кто-то (Гость), заглушён');
 });
 
 it('tells two people with one name apart', () => {
@@ -97,7 +103,7 @@ const Tile = memo(({ nick }: { nick: string }) => {
 });
 
 /** With what the device says of itself when it talks. */
-function come(nick: string, person: BareJid, said?: Record<string, string>): void {
+function come(nick: string, person?: BareJid, said?: Record<string, string>): void {
   const { setMucOccupant, setMucCallState } = useSession.getState();
   setMucOccupant(ATTIC, nick, true, person);
   if (!said) return;

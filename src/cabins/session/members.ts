@@ -108,7 +108,7 @@ function readMember(nick: string): CabinMember {
   const said = cabinPeople(room).get(nick);
   const { isDeafened = false } = useOpenCabin.getState().cabin ?? {};
   const inVoice = isInVoice(nick);
-  const { muted, volume } = voicePrefs(person);
+  const { muted, volume } = voicePrefs(person, nick);
   const peer = call?.peers.find((one) => one.nick === nick);
   const device = person && deviceOf(nick, person);
   return {

@@ -21,6 +21,7 @@ import { Film } from '../film/film';
 import { Tunora } from '../music/tunora';
 import { Screens } from '../screen/screens';
 import { VoiceMixer } from '../voice/mixer';
+import { forgetGuestVoices, useGuestVoices } from '../voice/prefs';
 import { OwnVoice } from './own-voice';
 import { useOpenCabin } from './state';
 
@@ -49,6 +50,7 @@ export class Visit {
     const stops = [
       useRoomCall.subscribe(this.update),
       useSettings.subscribe(this.update),
+      useGuestVoices.subscribe(this.update),
       // After a new line the directory enters the room again, whoever else belongs to it then.
       useRoomStandings.subscribe(this.goOn),
       useSession.subscribe(({ contacts }, before) => {
@@ -57,6 +59,7 @@ export class Visit {
     ];
     signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
+      forgetGuestVoices();
     });
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
     noteCabin(room);

@@ -7,7 +7,7 @@ import type { CabinPerson } from '../../platform/setting-values';
 import { useSettings } from '../../platform/settings';
 import { SILENCE, useSpeakers } from '../session/state';
 import { type CabinSound, VoiceMixer } from './mixer';
-import { setVoicePrefs } from './prefs';
+import { setGuestVoice, setVoicePrefs } from './prefs';
 
 const papa = bareJid('papa@home.example');
 const RealContext = AudioContext;
@@ -71,6 +71,11 @@ it('plays each voice as loud as the user wants it, also louder than it comes', a
   call.mockReturnValue({ state: 'active' } as CallSession);
   expect(await hear({})).toBeCloseTo(plain * 0.2, 2);
   call.mockRestore();
+
+  // The room hides who they are.
+  setGuestVoice('guest', { volume: 0.5 });
+  const guest = { nick: 'guest', person: null, stream };
+  expect(await hear({}, { voices: [guest] })).toBeCloseTo(plain * 0.5, 2);
 
   // The system may stop what makes voices louder.
   const running = contexts.filter(({ state }) => state === 'running');

@@ -58,7 +58,7 @@ export class VoiceMixer {
       if (!stream?.getAudioTracks().length) continue;
       const voice = this.voices.get(nick) ?? new Voice(stream, this.amplifier);
       this.voices.set(nick, voice);
-      const { volume, muted } = voicePrefs(person);
+      const { volume, muted } = voicePrefs(person, nick);
       const loudness = loudnessBeside(one === music ? 'musicVolume' : 'callVolume');
       voice.setVolume(muted || sound.isDeafened ? 0 : volume * loudness);
     }

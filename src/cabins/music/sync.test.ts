@@ -177,6 +177,21 @@ it.each(['claims', 'hands over'])(
   },
 );
 
+it('finds out when it wants something that the leader was killed', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 500 })];
+  await claim(mama);
+  const isHeard = async () => {
+    const heard = papa.sync.hearsLeader();
+    await vi.advanceTimersByTimeAsync(6000);
+    return heard;
+  };
+  expect(await isHeard()).toBe(true);
+  expect(await claim(papa)).toBe(false);
+  mama.isAway = true;
+  expect(await isHeard()).toBe(false);
+  expect(await claim(papa)).toBe(true);
+});
+
 it('takes no more songs than it could tell on', async () => {
   const mama = makeMember('mama');
   const url = `https://music.test/${'a'.repeat(2000)}`;

@@ -23,6 +23,8 @@ const ROUGH_COUNT = 3;
 const SETTLED_MS = 8000;
 /** A killed program doesn't say that it has ended. */
 const GONE_AFTER_MS = 30_000;
+/** So long whoever wants something waits for a sign of life. Forty songs may be before it on the line. */
+const SIGN_OF_LIFE_MS = 5000;
 /** Which each heir has to begin, on whatever line. */
 const HEIR_MS = 15_000;
 /** What plays already comes before any wish to lead. */
@@ -153,6 +155,22 @@ export class MusicSync {
     return this.isLeader;
   }
 
+  /** Whether the leader is still there. One who was killed isn't waited for any longer. */
+  async hearsLeader(): Promise<boolean> {
+    const askedAt = this.needs.now();
+    const { dj } = this.state ?? {};
+    const isSame = () => this.state?.dj === dj && !this.life.aborted;
+    this.pingNow();
+    while (isSame() && this.leaderHeardAt <= askedAt) {
+      if (this.needs.now() - askedAt > SIGN_OF_LIFE_MS) {
+        this.leaderHeardAt = askedAt - GONE_AFTER_MS;
+        return false;
+      }
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    return isSame();
+  }
+
   /** Gives the lead to a device; to nobody with an empty nick. */
   async handOver(to: string): Promise<void> {
     if (!this.state || !this.isLeader) return;
@@ -269,8 +287,7 @@ export class MusicSync {
     const askedAt = this.needs.now();
     const { index, positionMs } = this.readHead();
     const state = { ...known, cur: index, pos: Math.max(0, positionMs), t0: askedAt };
-    clearTimeout(this.pingTimer);
-    this.ping();
+    this.pingNow();
     const tell = () => {
       this.reminder = undefined;
       const isHeard = this.state?.dj === known.dj && this.leaderHeardAt > askedAt;
@@ -466,6 +483,11 @@ export class MusicSync {
     const pause = this.pingCount < PING_FAST_COUNT ? fastMs : Math.max(fastMs, PING_SLOW_MS);
     // Never in step with the others: whose answer always waits is always wrong by that.
     this.pingTimer = setTimeout(() => this.ping(), pause * (0.5 + Math.random()));
+  }
+
+  private pingNow(): void {
+    clearTimeout(this.pingTimer);
+    this.ping();
   }
 
   private listeners(): number {

@@ -235,16 +235,14 @@ export class Tunora {
     const by = ownNick(this.room);
     const named = cutText(title.trim(), LONGEST_TITLE);
     const wish = { id: newStanzaId('w'), url: safe, title: named, by, ts: Date.now() };
-    if (this.sync.isLeader) this.addWish(wish);
-    else await this.sendRequest({ kind: 'wish', wish });
+    await this.request({ kind: 'wish', wish }, () => this.addWish(wish));
   }
 
   async openForAll(url: string): Promise<void> {
     const link = parseYandexMusicLink(url);
     if (!link) throw new Failure('music_link_foreign');
     await this.findLeader();
-    if (this.sync.isLeader) this.cue(link.url, '');
-    else await this.sendCommand({ op: 'yandex', url: link.url });
+    await this.command({ op: 'yandex', url: link.url }, () => this.cue(link.url, ''));
   }
 
   private async showDevice(): Promise<void> {
@@ -282,8 +280,7 @@ export class Tunora {
   }
 
   private async deliver(track: MusicTrack): Promise<void> {
-    if (this.sync.isLeader) this.addTrack(track);
-    else await this.sendCommand({ op: 'add', track });
+    await this.command({ op: 'add', track }, () => this.addTrack(track));
     await this.whenQueued(track.id);
   }
 
@@ -335,14 +332,23 @@ export class Tunora {
   }
 
   private async steer(command: Wanted, action: MusicAction): Promise<void> {
-    if (this.sync.isLeader) this.change(action);
-    else if (this.sync.isLed) await this.sendCommand(command);
-    else throw new Failure('music_off');
+    if (!this.sync.isLed) throw new Failure('music_off');
+    await this.command(command, () => this.change(action));
   }
 
-  private async sendCommand(wanted: Wanted): Promise<void> {
+  private async command(wanted: Wanted, act: () => void): Promise<void> {
     const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
-    await this.sendRequest({ kind: 'cmd', cmd });
+    await this.request({ kind: 'cmd', cmd }, act);
+  }
+
+  /** Asks the leader, or acts as the leader. Whoever finds out that the leader was killed takes over. */
+  private async request(request: MusicRequest, act: () => void): Promise<void> {
+    if (!this.sync.isLeader) {
+      await this.sendRequest(request);
+      if (await this.sync.hearsLeader()) return;
+      if (!(await this.sync.claim())) return this.sendRequest(request);
+    }
+    act();
   }
 
   private async sendRequest(request: MusicRequest): Promise<void> {

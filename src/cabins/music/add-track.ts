@@ -1,5 +1,6 @@
 import { newStanzaId } from '../../chats/stanza';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
+import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { sealFileForUpload } from '../../messaging/files/seal-file';
 import { uploadFile } from '../../messaging/files/upload';
 import { Failure } from '../../platform/failure';
@@ -33,7 +34,10 @@ export async function uploadTrack(
 
 /** The song behind a link that the user has typed. */
 export async function fetchTrack(url: string, life: AbortSignal): Promise<File> {
-  const blob = await openMediaFile(url, undefined, { signal: life, maxBytes: MAX_BYTES });
+  const limits = { signal: life, maxBytes: MAX_BYTES };
+  const blob = await openMediaFile(url, undefined, limits).catch((error) => {
+    throw error instanceof UnaskedMediaError ? new Failure('track_too_large') : error;
+  });
   return new File([blob], nameInLink(url), { type: blob.type });
 }
 

@@ -223,6 +223,10 @@ export class Tunora {
     for (const file of files) await this.addSong(file.name, async () => file);
   }
 
+  dismissUpload(id: string): void {
+    this.uploads.dismiss(id);
+  }
+
   async addFromUrl(url: string): Promise<void> {
     await this.findLeader();
     await this.addSong(nameInLink(url), () => fetchTrack(url, this.life.signal));

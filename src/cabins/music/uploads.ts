@@ -37,12 +37,17 @@ export class TrackUploads {
       show('sent');
       await this.needs.deliver(track);
       show('done');
-      setTimeout(() => this.change(this.list.filter((one) => one.id !== id)), SHOWN_AFTER_MS);
+      setTimeout(() => this.dismiss(id), SHOWN_AFTER_MS);
     } catch (error) {
       if (this.life.aborted) return;
       appLog.warn('music', 'add file failed', error);
       show('error', errorText(error));
     }
+  }
+
+  /** The user has read why it failed. */
+  dismiss(id: string): void {
+    this.change(this.list.filter((one) => one.id !== id));
   }
 
   private change(list: readonly TrackUpload[]): void {

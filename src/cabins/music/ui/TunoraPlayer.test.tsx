@@ -28,6 +28,7 @@ const music = {
     return timelineAt(state ?? playing([]), musicNow());
   },
   ...{ addFromUrl: vi.fn(), propose: vi.fn(), play: vi.fn(), pause: vi.fn(), seek: vi.fn() },
+  dismissUpload: vi.fn(),
 };
 
 function playing(queue: readonly MusicTrack[], begunMs = 0): MusicState {
@@ -127,15 +128,18 @@ it.each([
   expect(addFromUrl.mock.calls.length + propose.mock.calls.length).toBe(method ? 1 : 0);
 });
 
-it('says what becomes of an upload, however long its name is', () => {
+it('says what becomes of an upload, however long its name is, until the user has read it', async () => {
   const upload = {
     id: 'u',
     name: `${'Очень длинное имя '.repeat(20)}.mp3`,
     phase: 'done',
   } as const;
-  show({ state: playing([]), isLed: true, uploads: [upload] });
+  const failed = { ...upload, id: 'f', phase: 'error', error: 'Файл больше 100 МБ' } as const;
+  show({ state: playing([]), isLed: true, uploads: [upload, failed] });
   const list = page.getByRole('list', { name: 'Добавляем' }).element();
   expect(list.scrollWidth).toBe(list.clientWidth);
+  await button(/^Убрать из списка/).click();
+  expect(music.dismissUpload).toHaveBeenCalledWith('f');
 });
 
 it('opens no wish that could run something here', async () => {

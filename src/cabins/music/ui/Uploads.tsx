@@ -1,4 +1,6 @@
+import { CloseButton } from '../../../kit/IconButton';
 import { Icon } from '../../../visuals/icons';
+import { musicRoomManager } from '../../session/manager';
 import { type TrackUpload, useMusic } from '../store';
 import './Uploads.css';
 
@@ -23,6 +25,12 @@ export function Uploads() {
           />
           <b>{name}</b>
           <small>{phase === 'error' ? error : PHASES[phase]}</small>
+          {phase === 'error' && (
+            <CloseButton
+              title={`Убрать из списка: ${name}`}
+              onClick={() => musicRoomManager.music?.dismissUpload(id)}
+            />
+          )}
         </li>
       ))}
     </ul>

@@ -190,6 +190,8 @@ export function unreadOf({ jid }: { jid: string }): number {
   return contactOf(jid)?.unread ?? 0;
 }
 
+export const question = (): string | undefined => useQuestion.getState().question?.text;
+
 export function answerQuestion(isYes: boolean): void {
   useQuestion.getState().question?.answer(isYes);
 }

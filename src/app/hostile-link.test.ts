@@ -1,0 +1,154 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { serverNow } from '../chats/server-clock';
+import { NS, type XmlElement, xml } from '../chats/stanza';
+import { utf8ToBase64 } from '../common/bytes';
+import type { BareJid } from '../common/jid';
+import { omemoManager } from '../omemo/manager';
+import { setDeviceTrust } from '../omemo/trust';
+import { householdAccounts, startServer } from '../session/testing';
+import * as here from './testing/client';
+import { openDeviceFrame } from './testing/frame';
+
+type Client = typeof here;
+
+const LIMIT = { timeout: 20_000 };
+const PIN = '24681357';
+const EVIL_NUMBER = '666666666';
+const WRONG = { mac: '0'.repeat(64) };
+
+/** The last session that anybody has spoken of. */
+let sid = '';
+
+beforeAll(() => {
+  here.startClient();
+  here.becomeComputer();
+  const { controls } = here.signalsPlan;
+  const take = controls.link;
+  controls.link = (message, ageMs) => {
+    sid = message.getChild('link', NS.LINK)?.attrs.sid ?? '';
+    take?.(message, ageMs);
+  };
+});
+afterEach(here.leave);
+
+it('closes the computer to whoever guesses its PIN', async () => {
+  const { mama, evil } = await threePeople();
+  for (let guess = 0; guess < 5; guess++) {
+    evil.say(mama.jid, 'hello', `guess${guess}`, { open: true });
+    await evil.hear('challenge');
+    // However often it is said, it is one guess.
+    for (const _ of [1, 2]) evil.say(mama.jid, 'proof', `guess${guess}`, WRONG);
+    expect(await evil.hear('deny')).toEqual({ why: 'pin' });
+  }
+  evil.say(mama.jid, 'hello', 'guess6', { open: true });
+  expect(await evil.hear('deny')).toEqual({ why: 'wait' });
+  expect(here.useLinkSession.getState().phase).toBe('idle');
+  expect(here.toasts().at(-1)?.textContent).toContain('Вход закрыт на 30 с');
+});
+
+it('neither replaces nor ends what goes on between others', async () => {
+  const { mama, papa, papas, evil } = await threePeople();
+  papas.link.startLinkWith(mama.jid);
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+  evil.say(mama.jid, 'hello', 'another', { open: true });
+  expect(await evil.hear('deny')).toEqual({});
+  here.link.acceptLinkSession();
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  const running = sid;
+  for (const action of ['bye', 'deny', 'hello']) evil.say(mama.jid, action, running);
+  evil.say(mama.jid, 'hello', 'oncemore');
+  for (const _ of [1, 2]) expect(await evil.hear('deny')).toEqual({});
+  expect(here.useLinkSession.getState()).toMatchObject({ phase: 'up', peer: papa.jid });
+});
+
+it('finds the owner of a number that somebody else has claimed', async () => {
+  const { mama, papas, evil } = await threePeople();
+  papas.becomeComputer();
+  await papas.setLinkPin(PIN);
+  const number = papas.getLinkDeskId() ?? '';
+  const { devices } = here.useLinkBook.getState();
+  here.useLinkBook.setState({ devices: devices.filter(({ id }) => id !== number) });
+  evil.say(mama.jid, 'card', 'cardannounce', { open: true }, number);
+  await vi.waitFor(() => expect(here.useLinkBook.getState().devices[0]?.id).toBe(number), LIMIT);
+
+  here.link.startLinkByNumber(number, PIN);
+  await evil.hear('find');
+  evil.say(mama.jid, 'card', 'cardannounce', { open: true }, number);
+  await vi.waitFor(() => expect(here.question()).toContain('«Сосед»'), LIMIT);
+  here.answerQuestion(false);
+  await vi.waitFor(() => expect(here.question()).toContain('«Папа»'), LIMIT);
+  here.answerQuestion(true);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  expect(evil.actions()).not.toContain('hello');
+});
+
+it('hears neither whom the user hasn’t asked to be a contact, nor a device that they refuse', async () => {
+  const server = await startServer();
+  const { mama, papa, stranger } = await householdAccounts(server);
+  await server.addContacts(mama.user, [{ jid: stranger.jid, subscription: 'from' }]);
+  await server.addContacts(stranger.user, [{ jid: mama.jid, subscription: 'to' }]);
+  const frames = await Promise.all([openDeviceFrame(), openDeviceFrame()]);
+  const [papas, strangers] = frames.map(({ client }) => client) as [Client, Client];
+  await Promise.all([here.logIn(mama), papas.logIn(papa), strangers.logIn(stranger)]);
+  await vi.waitFor(() => expect(here.useLinkBook.getState().devices).toHaveLength(1), LIMIT);
+  const trustPapa = async (level: 'blind' | 'untrusted') => {
+    for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
+      setDeviceTrust(papa.jid, deviceId, level);
+    }
+  };
+  await trustPapa('untrusted');
+  const evils = [strangers, papas].map(makeEvil);
+  const want = here.getLinkDeskId();
+  for (const evil of evils) {
+    evil.say(mama.jid, 'find', `f${want}`, { want });
+    evil.say(mama.jid, 'hello', 'unheard');
+    evil.say(mama.jid, 'bye', 'lastword');
+  }
+  await vi.waitFor(() => expect(sid).toBe('lastword'), LIMIT);
+  await trustPapa('blind');
+  evils[1]?.say(mama.jid, 'hello', 'heard1');
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+  expect(sid).toBe('heard1');
+  expect(evils.map((evil) => evil.actions())).toEqual([[], []]);
+});
+
+async function threePeople() {
+  const server = await startServer();
+  const { mama, papa, stranger } = await householdAccounts(server);
+  await server.addContacts(mama.user, [{ jid: stranger.jid, name: 'Сосед' }]);
+  await server.addContacts(stranger.user, [{ jid: mama.jid }]);
+  const frames = await Promise.all([openDeviceFrame(), openDeviceFrame()]);
+  const [papas, evils] = frames.map(({ client }) => client) as [Client, Client];
+  await here.setLinkPin(PIN);
+  await Promise.all([here.logIn(mama), papas.logIn(papa), evils.logIn(stranger)]);
+  await vi.waitFor(() => {
+    for (const { useLinkBook } of [papas, evils]) {
+      expect(useLinkBook.getState().devices).toHaveLength(1);
+    }
+  }, LIMIT);
+  return { mama, papa, papas, evil: makeEvil(evils) };
+}
+
+/** Says whatever it likes, and hears what it is told. */
+function makeEvil({ signalsPlan, sendControl }: Client) {
+  const heard: XmlElement[] = [];
+  const actionOf = (message: XmlElement) => message.getChild('link', NS.LINK)?.attrs.action;
+  signalsPlan.controls.link = (message) => void heard.push(message);
+  return {
+    say(to: BareJid, action: string, sid: string, details?: object, id = EVIL_NUMBER): void {
+      const attrs = { xmlns: NS.LINK, action, sid, id, kind: 'windows', ts: serverNow() };
+      const body = details && xml('body', null, utf8ToBase64(JSON.stringify(details)));
+      void sendControl('link', to, 'chat', xml('link', attrs, body ?? null));
+    },
+    async hear(action: string): Promise<unknown> {
+      const isIt = (message: XmlElement) => actionOf(message) === action;
+      await vi.waitFor(() => expect(heard.some(isIt)).toBe(true), LIMIT);
+      const [message] = heard.splice(heard.findIndex(isIt), 1);
+      const body = message?.getChild('link', NS.LINK)?.getChildText('body');
+      return body ? JSON.parse(atob(body)) : {};
+    },
+    actions: () => heard.map(actionOf),
+  };
+}
+
+const phase = () => here.useLinkSession.getState().phase;

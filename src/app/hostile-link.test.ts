@@ -46,6 +46,24 @@ it('closes the computer to whoever guesses its PIN', async () => {
   expect(here.toasts().at(-1)?.textContent).toContain('Вход закрыт на 30 с');
 });
 
+it('lets others in a minute after somebody has knocked and said no more', async () => {
+  const { mama, papas, evil } = await threePeople();
+  const { setTimeout: later } = window;
+  const minutes: (() => void)[] = [];
+  vi.spyOn(window, 'setTimeout').mockImplementation(((action: () => void, ms?: number) => {
+    if (ms === 60_000) minutes.push(action);
+    return later(action, ms);
+  }) as typeof setTimeout);
+  evil.say(mama.jid, 'hello', 'knock1', { open: true });
+  await evil.hear('challenge');
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().note).toBe('Не пустили.'), LIMIT);
+  for (const end of minutes) end();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  vi.restoreAllMocks();
+});
+
 it('neither replaces nor ends what goes on between others', async () => {
   const { mama, papa, papas, evil } = await threePeople();
   papas.link.startLinkWith(mama.jid);

@@ -1,6 +1,14 @@
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { LinkPhase } from '../link/state';
-import { householdAccounts, startServer } from '../session/testing';
+import { measureAmplitude } from '../media/peer/level';
+import { currentCall } from '../platform/current-call';
+import { logoutXmpp } from '../session/logout';
+import { requireXmpp } from '../session/runtime';
+import { householdAccounts, startServer, type TestServer } from '../session/testing';
+import { writeBeforeQuit } from './before-quit';
+import { ErrorBoundary } from './ErrorBoundary';
 import * as here from './testing/client';
 import { openDeviceFrame } from './testing/frame';
 import { watchWhatOpens } from './testing/what-is-open';
@@ -10,7 +18,7 @@ type Client = typeof here;
 const LIMIT = { timeout: 20_000 };
 const PIN = '24681357';
 
-const { whatIsOpen, forget } = watchWhatOpens();
+const { tracks, whatIsOpen, forget } = watchWhatOpens();
 
 beforeAll(() => {
   here.startClient();
@@ -20,6 +28,7 @@ beforeEach(forget);
 afterEach(async () => {
   await here.leave();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   expect(whatIsOpen()).toEqual([]);
 });
 
@@ -30,7 +39,6 @@ it('connects two people when the called one accepts, and carries what they write
   expect(here.useLinkSession.getState().peer).toBe(papa.jid);
   here.link.acceptLinkSession();
   await connected(here, papas);
-  const lines = (client: Client) => client.useDeskState.getState().chat.map(({ text }) => text);
   here.link.sendDeskChat('Привет');
   await vi.waitFor(() => expect(lines(papas)).toEqual(['Привет']), LIMIT);
   papas.link.sendDeskChat('И тебе');
@@ -104,8 +112,9 @@ it('joins two who call each other', async () => {
   await reach(papas, 'idle');
 });
 
-it('takes back a caller whose program has ended, and nobody else meanwhile', async () => {
-  const server = await startServer();
+it('takes back a caller whose program was killed, and nobody else meanwhile', async () => {
+  const server = await startServer({ turn: true });
+  vi.stubGlobal('RTCPeerConnection', relaysAlone);
   const { mama, papa, stranger: baba } = await householdAccounts(server);
   await server.addContacts(mama.user, [{ jid: baba.jid }]);
   await server.addContacts(baba.user, [{ jid: mama.jid }]);
@@ -121,19 +130,135 @@ it('takes back a caller whose program has ended, and nobody else meanwhile', asy
   await vi.waitFor(() => expect(noteOf(babas)).toBe('Не пустили.'), LIMIT);
   expect(here.useLinkSession.getState()).toMatchObject({ phase: 'up', peer: papa.jid });
 
+  // Nothing of its end arrives.
+  await server.replaceRelay();
   await frame.restart();
   await frame.client.logIn(papa);
   await knows(frame.client);
+  expect(here.useLinkSession.getState()).toMatchObject({ phase: 'up', lost: true });
   frame.client.link.startLinkWith(mama.jid, PIN);
   await connected(frame.client, here);
   await here.link.endLinkSession();
 });
 
-async function twoPeople() {
-  const { mama, papa } = await householdAccounts(await startServer());
+it('finds another way when the relay between the two has died, also without the server', async () => {
+  const server = await startServer({ turn: true });
+  const link = await server.openLink();
+  const { mama, papas } = await twoPeople(server, link.wsUrl);
+  vi.stubGlobal('RTCPeerConnection', relaysAlone);
+  papas.link.startLinkWith(mama.jid, PIN);
+  await connected(here, papas);
+  for (const isLineCut of [false, true]) {
+    if (isLineCut) await link.cut();
+    await server.replaceRelay();
+    await vi.waitFor(() => expect(here.useLinkSession.getState().lost).toBe(true), LIMIT);
+    expect(here.link.sendDeskChat(`Слышно? ${isLineCut}`)).toBeNull();
+    if (isLineCut) await link.restore();
+    await vi.waitFor(() => expect(lines(papas).at(-1)).toBe(`Слышно? ${isLineCut}`), LIMIT);
+    await vi.waitFor(() => {
+      for (const { useLinkSession } of [here, papas]) {
+        expect(useLinkSession.getState()).toMatchObject({ phase: 'up', lost: false });
+      }
+    }, LIMIT);
+  }
+  await papas.link.endLinkSession();
+  await reach(here, 'idle');
+});
+
+it('waits for a server that takes its time to name relays', async () => {
+  const { papa, papas } = await twoPeople();
+  const { iqCaller } = requireXmpp();
+  const request = iqCaller.request.bind(iqCaller);
+  vi.spyOn(iqCaller, 'request').mockImplementation(async (iq, ...more) => {
+    if (iq.getChild('services')) await new Promise((resolve) => setTimeout(resolve, 4_000));
+    return request(iq, ...more);
+  });
+  here.link.startLinkWith(papa.jid);
+  await reach(papas, 'in');
+  papas.link.acceptLinkSession();
+  await connected(here, papas);
+  await here.link.endLinkSession();
+});
+
+it('carries voices while the microphones are on', async () => {
+  const { mama, papas } = await twoPeople();
+  const players: HTMLAudioElement[] = [];
+  vi.stubGlobal(
+    'Audio',
+    class extends Audio {
+      constructor() {
+        super();
+        players.push(this);
+      }
+    },
+  );
+  papas.link.startLinkWith(mama.jid, PIN);
+  await connected(here, papas);
+  const stream = players[0]?.srcObject;
+  if (!(stream instanceof MediaStream)) throw new Error('nothing to hear');
+  const meter = measureAmplitude(stream);
+  const hears = (isSound: boolean) =>
+    vi.waitFor(() => expect(meter.read() > 0.001).toBe(isSound), { ...LIMIT, interval: 10 });
+  await hears(false);
+  expect(await papas.link.setDeskMic(true)).toBeNull();
+  await hears(true);
+  expect(papas.useDeskState.getState().micOn).toBe(true);
+  expect(await here.link.setDeskMic(true)).toBeNull();
+  expect(tracks().map(({ readyState }) => readyState)).toEqual(['live']);
+  await here.link.setDeskMic(false);
+  expect(tracks().map(({ readyState }) => readyState)).toEqual(['ended']);
+  meter.stop();
+  await here.link.endLinkSession();
+});
+
+it.each([
+  ['logs out', logoutXmpp],
+  ['quits', writeBeforeQuit],
+  ['is left with the crash screen', crash],
+])('leaves no visitor behind when the user %s', async (_how, end) => {
+  const { mama, papas } = await twoPeople();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await connected(here, papas);
+  await here.link.setDeskMic(true);
+  await end();
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), 3_000);
+  expect([...whatIsOpen(), currentCall.isPresent()]).toEqual([false]);
+});
+
+it('reaches a computer whose clock is hours off', async () => {
+  const now = Date.now;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 5 * 3_600_000);
+  const { mama, papas } = await twoPeople();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await connected(here, papas);
+  await papas.link.endLinkSession();
+  await reach(here, 'idle');
+});
+
+function Broken(): never {
+  throw new Error('broken');
+}
+
+async function crash(): Promise<void> {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const root = createRoot(document.createElement('div'));
+  root.render(createElement(ErrorBoundary, null, createElement(Broken)));
+  await vi.waitFor(() => expect(here.useLinkSession.getState().phase).toBe('idle'));
+  root.unmount();
+}
+
+/** As in a network that lets nothing else through. */
+const relaysAlone = class extends RTCPeerConnection {
+  constructor(options?: RTCConfiguration) {
+    super({ ...options, iceTransportPolicy: 'relay' });
+  }
+};
+
+async function twoPeople(home?: TestServer, wsUrl?: string) {
+  const { mama, papa } = await householdAccounts(home ?? (await startServer()));
   const [papas] = await devices(1);
   await here.setLinkPin(PIN);
-  await Promise.all([here.logIn(mama), papas.logIn(papa)]);
+  await Promise.all([here.logIn({ ...mama, ...(wsUrl && { wsUrl }) }), papas.logIn(papa)]);
   await knows(papas);
   return { mama, papa, papas };
 }
@@ -160,6 +285,7 @@ async function connected(...clients: Client[]): Promise<void> {
   }
 }
 
+const lines = (client: Client) => client.useDeskState.getState().chat.map(({ text }) => text);
 const noteOf = (client: Client) => client.useLinkSession.getState().note;
 
 /** All that a device goes through from now on. */

@@ -45,6 +45,8 @@ export interface TestServer {
   stopProsody(signal?: 'SIGTERM' | 'SIGKILL'): Promise<void>;
   /** The same server again, at the same address. */
   startProsody(): Promise<void>;
+  /** Of `turn`: it dies with all that it carries, and another one stands in its place at once. */
+  replaceRelay(): Promise<void>;
   /** Not needed: what still runs after the last test is ended then. */
   stop(): Promise<void>;
 }

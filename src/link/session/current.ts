@@ -54,9 +54,7 @@ export function takeHello(hello: LinkSignal): void {
   }
   lost = null;
   const again: Wanted = { person: hello.person, numbers: [hello.id], pin: '' };
-  const incoming = new IncomingTalk(hello, (session) => askAgain(session, again));
-  current = incoming;
-  if (isMutual) incoming.accept();
+  current = new IncomingTalk(hello, isMutual, (session) => askAgain(session, again));
 }
 
 /** Nobody is there to answer where a computer was visited. */

@@ -4,12 +4,16 @@ import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
 import { isLinkDenied, isUnattended } from '../cards';
 import { hasLinkPin, ownPinRecord } from '../own-pin';
-import { constantTimeEqual, newLinkNonce, type PinRecord, recordProof } from '../pin';
+import { constantTimeEqual, newLinkNonce, recordProof } from '../pin';
 import { createPinThrottle, type PinLock } from '../pin-throttle';
 import { type LinkSignal, readDetails, sendLinkSignal } from '../signal';
 import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
 import { PERSON_REFUSES } from './outgoing';
 import { Talk, WAIT_MS } from './talk';
+
+const ASKING =
+  'Хотят связаться. Экран откроется, только если примете и на компьютере выберете монитор.';
+const CHECKING = 'Проверяем PIN. Экран ещё закрыт.';
 
 /** Lives as long as the program, so that no other account or session opens its locks. */
 const throttle = createPinThrottle();
@@ -33,26 +37,25 @@ export class IncomingTalk extends Talk {
   private readonly nonce = newLinkNonce();
   private isProving = false;
 
-  constructor(hello: LinkSignal, onLost: (session: LinkSession) => void) {
+  /** `isAgreed`: the user wants the same, and needs no question. */
+  constructor(hello: LinkSignal, isAgreed: boolean, onLost: (session: LinkSession) => void) {
     super(hello.sid, onLost);
     const { person, id, from, kind } = hello;
     this.party = { person, id, address: from };
-    useLinkSession.setState({ ...NO_SESSION, phase: 'in', peer: person, peerKind: kind });
+    const record = wantsIn(hello) ? ownPinRecord() : null;
+    const phase = record ? 'pin' : isAgreed ? 'up' : 'in';
+    const note = record ? CHECKING : ASKING;
+    useLinkSession.setState({ ...NO_SESSION, phase, note, peer: person, peerKind: kind });
     this.timers.start('answer', WAIT_MS, () => this.end());
     void this.line.prepare();
-    const record = wantsIn(hello) ? ownPinRecord() : null;
-    if (record) this.askPin(record);
-    else {
-      const note =
-        'Хотят связаться. Экран откроется, только если примете и на компьютере выберете монитор.';
-      this.update({ note });
-    }
+    if (record) {
+      const { iterations, salt } = record;
+      void this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });
+    } else if (isAgreed) this.letIn(from);
   }
 
   accept(): void {
-    if (!this.party || useLinkSession.getState().phase !== 'in') return;
-    void this.tell(this.party.address, 'accept');
-    this.connect({ note: 'Связь есть.' });
+    if (this.party && useLinkSession.getState().phase === 'in') this.letIn(this.party.address);
   }
 
   deny(): void {
@@ -66,10 +69,9 @@ export class IncomingTalk extends Talk {
     else super.take(signal);
   }
 
-  private askPin({ iterations, salt }: PinRecord): void {
-    this.update({ phase: 'pin', note: 'Проверяем PIN. Экран ещё закрыт.' });
-    const challenge = { iter: iterations, salt, nonce: this.nonce };
-    void this.tell(this.party?.address ?? '', 'challenge', challenge);
+  private letIn(address: string): void {
+    void this.tell(address, 'accept');
+    this.connect({ note: 'Связь есть.' });
   }
 
   private async takeProof(signal: LinkSignal): Promise<void> {
@@ -90,8 +92,7 @@ export class IncomingTalk extends Talk {
     }
     throttle.pass(person);
     const name = chatName(person);
-    void this.tell(signal.from, 'accept');
-    this.connect({ note: 'PIN подошёл.' });
+    this.letIn(signal.from);
     showToast(`${name} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`);
     // Whoever isn't at the window has to know as well.
     const notice = { title: 'Link', body: `${name} вошёл по PIN`, peerJid: person, force: true };

@@ -1,5 +1,6 @@
-import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { formatClock } from '../../../kit/format-clock';
+import { Range } from '../../../kit/Range';
 import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import type { MusicTrack } from '../state';
@@ -20,17 +21,14 @@ export function SongProgress({ track: { durationMs } }: { track: MusicTrack }) {
   const shown = Math.min(wanted ?? position, durationMs || Number.POSITIVE_INFINITY);
   return (
     <div className="song-progress">
-      <input
+      <Range
         ref={followRelease}
-        type="range"
         aria-label="Позиция"
         aria-valuetext={formatClock(shown / 1000)}
-        min={0}
         max={durationMs || 1}
         step={STEP_MS}
         value={durationMs ? shown : 0}
         disabled={!canSeek}
-        style={{ '--done': durationMs ? shown / durationMs : 0 } as CSSProperties}
         onChange={(event) => want(event.target.valueAsNumber)}
       />
       <span>{formatClock(shown / 1000)}</span>

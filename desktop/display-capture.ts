@@ -1,12 +1,6 @@
-import type {
-  DesktopCapturer,
-  DesktopCapturerSource,
-  IpcMainInvokeEvent,
-  NativeImage,
-  Session,
-} from 'electron';
+import type { DesktopCapturer, IpcMainInvokeEvent, NativeImage, Session } from 'electron';
 import { ipcMain } from './ipc';
-import { DISPLAY_REQUEST, type DisplayRequest } from './page/messages';
+import { DISPLAY_REQUEST, type DisplayPicture, type DisplayRequest } from './page/messages';
 import { screen } from './screen';
 import { nativeImage } from './system';
 
@@ -49,16 +43,17 @@ export const defaultSession: Pick<Session, 'setDisplayMediaRequestHandler'> = {
 /** What a page asks for instead of a capture: the picture of the source that it gets, or null. */
 async function answerPage(event: IpcMainInvokeEvent, wanted: DisplayRequest) {
   const { senderFrame: frame } = event;
-  const granted = await new Promise<DesktopCapturerSource['id'] | null>((resolve) => {
+  return new Promise<DisplayPicture | null>((resolve) => {
     if (!decide) resolve(null);
     else {
       decide({ ...wanted, frame, securityOrigin: '' }, (streams) => {
-        resolve(streams?.video && 'id' in streams.video ? streams.video.id : null);
+        const { video, audio } = streams ?? {};
+        const source = SOURCES.find(({ id }) => video && 'id' in video && id === video.id);
+        const url = source && paint(source.name, source.color);
+        resolve(url ? { url, hasSound: audio === 'loopback' } : null);
       });
     }
   });
-  const source = SOURCES.find(({ id }) => id === granted);
-  return source ? paint(source.name, source.color) : null;
 }
 ipcMain.handle(DISPLAY_REQUEST, answerPage);
 

@@ -1,10 +1,10 @@
-import type { DisplayRequest } from './messages';
+import type { DisplayPicture, DisplayRequest } from './messages';
 
 interface Canvas {
   width: number;
   height: number;
   getContext(kind: '2d'): { drawImage(picture: Picture, x: number, y: number): void };
-  captureStream(): { getVideoTracks(): { readyState: string }[] };
+  captureStream(): { getVideoTracks(): { readyState: string }[]; addTrack(track: Track): void };
 }
 interface Picture {
   src: string;
@@ -12,6 +12,14 @@ interface Picture {
   height: number;
   decode(): Promise<void>;
 }
+type Track = { readonly kind: 'audio' };
+interface Node {
+  connect(other: Node): void;
+}
+declare const AudioContext: new () => {
+  createOscillator(): Node & { start(): void };
+  createMediaStreamDestination(): Node & { stream: { getAudioTracks(): Track[] } };
+};
 declare const document: { createElement(name: 'canvas'): Canvas };
 declare const Image: new () => Picture;
 declare const MediaDevices: { prototype: object } | undefined;
@@ -21,7 +29,7 @@ const REPAINT_MS = 100;
 
 /** From now on the host decides what the page may show of the computer, as in Electron. */
 export function handOverDisplayCapture(
-  ask: (wanted: DisplayRequest) => Promise<string | null>,
+  ask: (wanted: DisplayRequest) => Promise<DisplayPicture | null>,
 ): void {
   // Pages without a secure address have none.
   if (typeof MediaDevices === 'undefined') return;
@@ -44,7 +52,7 @@ export function handOverDisplayCapture(
   });
 }
 
-async function show(url: string) {
+async function show({ url, hasSound }: DisplayPicture) {
   const picture = new Image();
   picture.src = url;
   await picture.decode();
@@ -60,5 +68,15 @@ async function show(url: string) {
     if (track?.readyState === 'live') paint();
     else clearInterval(timer);
   }, REPAINT_MS);
+  if (hasSound) for (const tone of playTone()) stream.addTrack(tone);
   return stream;
+}
+
+/** The computer plays nothing else. */
+function playTone(): Track[] {
+  const context = new AudioContext();
+  const [tone, output] = [context.createOscillator(), context.createMediaStreamDestination()];
+  tone.connect(output);
+  tone.start();
+  return output.stream.getAudioTracks();
 }

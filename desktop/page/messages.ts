@@ -19,6 +19,12 @@ export interface DisplayRequest {
   audioRequested: boolean;
   userGesture: boolean;
 }
+/** What the page gets in place of a capture. */
+export interface DisplayPicture {
+  url: string;
+  /** With what the computer plays. */
+  hasSound: boolean;
+}
 
 /** The function through which the preload script's world reaches the host. */
 export const HOST_BINDING = '__host';

@@ -1,7 +1,15 @@
-import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { setScreenVolume } from '../cabins/screen/state';
 import type { ScreenShareChoice } from '../calls/ui/screen/screen-mode';
 import { sharedServer } from '../session/testing';
-import { leave, musicRoomManager, startClient, useScreens } from './testing/client';
+import {
+  leave,
+  measureAmplitude,
+  musicRoomManager,
+  startClient,
+  useCabin,
+  useScreens,
+} from './testing/client';
 import { LIMIT, makeGroup } from './testing/group';
 import { watchWhatOpens } from './testing/what-is-open';
 
@@ -9,17 +17,25 @@ const FILM: ScreenShareChoice = {
   ...{ resolution: '1080p', frameRate: 30, contentHint: 'motion', audio: true },
 };
 
+type Client = Awaited<ReturnType<typeof makeGroup>>['clients'][number];
+
 const { whatIsOpen, forget } = watchWhatOpens();
 let family: Awaited<ReturnType<typeof makeGroup>>;
+let papa: Client;
+let olya: Client;
 
 beforeAll(async () => {
   startClient();
   family = await makeGroup(await sharedServer(), 2, 'cabin');
+  [papa, olya] = family.clients as [Client, Client];
   forget();
 }, 90_000);
+beforeEach(() => {
+  for (const { musicRoomManager: manager } of everybody()) manager.open(family.room);
+});
 afterEach(async () => {
-  const managers = [musicRoomManager, ...family.clients.map((client) => client.musicRoomManager)];
-  await Promise.all(managers.map((manager) => manager.close()));
+  vi.restoreAllMocks();
+  await Promise.all(everybody().map(({ musicRoomManager: manager }) => manager.close()));
   expect(whatIsOpen()).toEqual([]);
 });
 afterAll(async () => {
@@ -27,22 +43,119 @@ afterAll(async () => {
   family.remove();
 });
 
-it('shows a screen with its sound', async () => {
-  const { room, clients } = family;
-  const [papa, olya] = clients;
-  if (!papa || !olya) throw new Error('nobody');
-  musicRoomManager.open(room);
-  for (const client of clients) client.musicRoomManager.open(room);
-  await musicRoomManager.screens?.share(FILM);
-  for (const { useCabin, useScreens: screens, musicRoomManager: manager } of clients) {
-    const sharer = () =>
-      [...(useCabin.getState().people.get(room) ?? [])].find(([, said]) => said.screen)?.[0];
-    await vi.waitFor(() => expect(sharer()).toBeTruthy(), LIMIT);
-    await manager.screens?.watch(sharer() ?? '');
+it('plays the sound of a screen as loud as the user likes, and ends with it', async () => {
+  const players = new Set<HTMLMediaElement>();
+  const { play } = HTMLMediaElement.prototype;
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(function (
+    this: HTMLMediaElement,
+  ) {
+    players.add(this);
+    return play.call(this);
+  });
+  // What is heard then is the screen.
+  await musicRoomManager.leaveVoice();
+  players.clear();
+  await papa.musicRoomManager.screens?.share(FILM);
+  await musicRoomManager.screens?.watch(await sharerSeenBy({ useCabin }));
+  await vi.waitFor(() => expect(useScreens.getState().watched).toMatchObject(SHOWN), LIMIT);
+  const isHeard = () => loudest(players);
+  expect(await isHeard()).toBeGreaterThan(0.01);
+  setScreenVolume(0);
+  expect(await isHeard()).toBe(0);
+  setScreenVolume(1);
+  musicRoomManager.setDeafened(true);
+  expect(await isHeard()).toBe(0);
+
+  papa.musicRoomManager.screens?.stopSharing();
+  await vi.waitFor(() => expect(useScreens.getState().watched).toBeNull(), LIMIT);
+  expect([...players].filter(({ srcObject }) => srcObject)).toEqual([]);
+});
+
+it('divides the line among those who watch, and shows them another screen in its place', async () => {
+  const { screens } = musicRoomManager;
+  await screens?.share(FILM);
+  for (const viewer of [papa, olya]) {
+    await viewer.musicRoomManager.screens?.watch(await sharerSeenBy(viewer));
     await vi.waitFor(
-      () => expect(screens.getState().watched).toMatchObject({ hasSound: true }),
+      () => expect(viewer.useScreens.getState().watched).toMatchObject(SHOWN),
       LIMIT,
     );
   }
   expect(useScreens.getState().viewers).toHaveLength(2);
+  await vi.waitFor(() => expect(sentAtMost()).toEqual([4_000_000, 4_000_000]), LIMIT);
+
+  const before = papa.useScreens.getState().watched?.picture;
+  await screens?.share({ ...FILM, resolution: '720p', audio: false });
+  await vi.waitFor(() => expect(sentAtMost()).toEqual([1_700_000, 1_700_000]), LIMIT);
+  expect(papa.useScreens.getState().watched?.picture).toBe(before);
 });
+
+it('offers a screen to whoever comes later, and no longer than it is shown', async () => {
+  const { link } = family;
+  await musicRoomManager.screens?.share(FILM);
+  await musicRoomManager.leaveVoice();
+  await link.cut();
+  await vi.waitFor(() => expect(sharersSeenBy({ useCabin })).toEqual([]), LIMIT);
+  await link.restore();
+  // The room tells everybody the same.
+  const nick = await sharerSeenBy({ useCabin });
+  await papa.musicRoomManager.screens?.watch(nick);
+  await vi.waitFor(() => expect(papa.useScreens.getState().watched).toMatchObject(SHOWN), LIMIT);
+
+  await musicRoomManager.close();
+  await vi.waitFor(() => expect(sharersSeenBy(papa)).toEqual([]), LIMIT);
+  await vi.waitFor(() => expect(papa.useScreens.getState().watched).toBeNull(), LIMIT);
+});
+
+it('shows nothing to whoever asks for a screen that is not shown', async () => {
+  const nick = () => olya.contactOf(family.room)?.mucNick ?? '';
+  const known = () => papa.useCabin.getState().people.get(family.room);
+  // Only by the name of her device can she be asked.
+  await vi.waitFor(() => expect(known()?.has(nick())).toBe(true), LIMIT);
+  await papa.musicRoomManager.screens?.watch(nick());
+  const told = () => papa.toasts().map(({ textContent }) => textContent);
+  await vi.waitFor(() => expect(told()).toContain('Показ экрана уже закончился'), LIMIT);
+  expect(papa.useScreens.getState().watched).toBeNull();
+});
+
+const SHOWN = { hasSound: true, picture: expect.anything() };
+
+const everybody = () => [{ musicRoomManager }, ...family.clients];
+
+function sharersSeenBy({ useCabin: cabin }: Pick<Client, 'useCabin'>): string[] {
+  const said = cabin.getState().people.get(family.room) ?? [];
+  return [...said].flatMap(([nick, { screen }]) => (screen ? nick : []));
+}
+
+async function sharerSeenBy(client: Pick<Client, 'useCabin'>): Promise<string> {
+  await vi.waitFor(() => expect(sharersSeenBy(client)).toHaveLength(1), LIMIT);
+  return sharersSeenBy(client)[0] ?? '';
+}
+
+/** Of the pictures, in bits a second, to each who is connected. */
+function sentAtMost(): (number | undefined)[] {
+  const connections = whatIsOpen().filter((one) => one instanceof RTCPeerConnection);
+  return connections.flatMap((connection) =>
+    connection.getSenders().flatMap((sender) => {
+      const isPicture =
+        sender.track?.kind === 'video' && connection.connectionState === 'connected';
+      return isPicture ? sender.getParameters().encodings[0]?.maxBitrate : [];
+    }),
+  );
+}
+
+/** Of all that plays, as loud as it plays. */
+async function loudest(players: ReadonlySet<HTMLMediaElement>): Promise<number> {
+  const playing = [...players].filter(({ muted, srcObject }) => srcObject && !muted);
+  const measures = playing.map(({ volume, srcObject }) => ({
+    volume,
+    ...measureAmplitude(srcObject as MediaStream),
+  }));
+  let most = 0;
+  for (let look = 0; look < 30; look++) {
+    await new Promise((resolve) => setTimeout(resolve, 40));
+    most = Math.max(most, ...measures.map(({ volume, read }) => volume * read()));
+  }
+  for (const { stop } of measures) stop();
+  return most;
+}

@@ -92,6 +92,7 @@ export class ScreenWatch {
 
   /** The goodbye may be lost, and the room knows it, too. */
   private noteRoom(): void {
-    if (cabinPeople(this.room).get(this.nick)?.screen === false) this.onEnd();
+    const isShown = useScreens.getState().watched?.picture;
+    if (isShown && cabinPeople(this.room).get(this.nick)?.screen === false) this.onEnd();
   }
 }

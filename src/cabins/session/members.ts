@@ -30,6 +30,8 @@ export interface CabinMember {
   /** They don't hear the cabin. */
   isDeaf: boolean;
   isCameraOn: boolean;
+  /** They show their screen. */
+  isSharing: boolean;
   /** null also while the user wants no pictures. */
   picture: MediaStreamTrack | null;
   /** This user doesn't want to hear them. */
@@ -56,6 +58,13 @@ export function useCabinMembers(): readonly string[] {
 /** Draws anew only when something of this one changes. */
 export function useCabinMember(nick: string): CabinMember {
   return useFacts(() => readMember(nick));
+}
+
+/** What the user calls the people behind these devices. */
+export function useCabinNames(nicks: readonly string[]): readonly string[] {
+  return useFacts(() =>
+    [...new Set(nicks.map((nick) => readMember(nick).name))].sort(compareNames),
+  );
 }
 
 /** Whether the user sees anybody, and be it themselves. */
@@ -90,7 +99,8 @@ function presentNicks(): string[] {
   const peers = call?.peers.map(({ nick }) => nick) ?? [];
   const nicks = new Set([ownNick, ...occupants.keys(), ...callers.keys(), ...peers]);
   const all = [...nicks].filter(Boolean);
-  const shown = all.filter((nick) => nick === ownNick || isInVoice(nick));
+  const said = cabinPeople(room);
+  const shown = all.filter((nick) => nick === ownNick || isInVoice(nick) || said.get(nick)?.screen);
   const people = new Set(shown.map(personBehind));
   for (const nick of all.filter((one) => !shown.includes(one)).sort()) {
     const person = personBehind(nick);
@@ -118,6 +128,7 @@ function readMember(nick: string): CabinMember {
     ...(peer && (peer.isLost || peer.state !== 'active') && { trouble: callLineText(peer) }),
     isMicOff: inVoice && (isMe ? !call?.micOn : said?.mic === false),
     isDeaf: isMe ? isDeafened : said?.deaf === true,
+    isSharing: !isMe && said?.screen === true,
     ...readPicture(nick),
   };
 }

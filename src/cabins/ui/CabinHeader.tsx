@@ -13,6 +13,7 @@ import { cabinDirectory } from '../directory/directory';
 import { useCabinRow } from '../directory/rows';
 import { useSpaceHead } from '../directory/space-head';
 import { TunoraButton } from '../music/ui/TunoraButton';
+import { StageButton } from '../screen/ui/StageButton';
 import { musicRoomManager } from '../session/manager';
 import type { OpenCabin } from '../session/state';
 import { attempt } from './attempt';
@@ -43,7 +44,7 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
         title={voice === 'on' ? 'К списку, разговор идёт' : 'К списку'}
         onClick={onBack}
       />
-      <div>
+      <div className="cabin-title">
         <h2 ref={takeFocus} tabIndex={-1} title={name}>
           {name}
         </h2>
@@ -68,6 +69,7 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
       >
         <UnreadBadge count={unread} />
       </IconButton>
+      <StageButton />
       <TunoraButton isOpen={panel === 'tunora'} onClick={() => onPanel('tunora')} />
       <IconButton
         icon="globe"

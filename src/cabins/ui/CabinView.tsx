@@ -4,6 +4,9 @@ import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import { TunoraPlayer } from '../music/ui/TunoraPlayer';
+import { useScreens } from '../screen/state';
+import { ScreenNews } from '../screen/ui/ScreenNews';
+import { WatchedScreen } from '../screen/ui/WatchedScreen';
 import { useHasPictures } from '../session/members';
 import { useOpenCabin } from '../session/state';
 import { CabinAccess } from './CabinAccess';
@@ -36,8 +39,9 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
   const isCrowded = useRoomCall(({ call }) => (call?.peers.length ?? 0) >= MOST_FACES);
   const isLow = useIsLow();
   const hasPictures = useHasPictures();
+  const watched = useScreens((screens) => screens.watched);
   if (!cabin) return null;
-  const isWall = panel === null && isTalking && hasPictures && (isCrowded || isLow);
+  const isWall = panel === null && !watched && isTalking && hasPictures && (isCrowded || isLow);
   const closePanel = () => onPanel(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
@@ -49,12 +53,14 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
         onPanel={(next) => onPanel(next === panel ? null : next)}
         onBack={onBack}
       />
+      <ScreenNews room={room} />
       <div className="cabin-body">
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}
         {panel === 'log' && <CabinLog onClose={closePanel} />}
         {panel === 'tunora' && <TunoraPlayer onClose={closePanel} />}
-        {panel === null && !isWall && <CabinStage isTalking={isTalking} />}
+        {panel === null && watched && <WatchedScreen watched={watched} />}
+        {panel === null && !watched && !isWall && <CabinStage isTalking={isTalking} />}
         <CabinTiles isWall={isWall} onTunora={() => onPanel('tunora')} />
       </div>
       <CabinBar cabin={cabin} />

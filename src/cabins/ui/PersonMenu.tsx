@@ -33,6 +33,7 @@ export function PersonMenu({ member, ...menu }: PersonMenuProps) {
       items={[
         ...personItems(member, cabin),
         ...cabinItems(member, cabin),
+        ...(member.isSharing ? [screenItem(member)] : []),
         ...(isLeader && isHere && member.inVoice ? [musicItem(member)] : []),
       ]}
     />
@@ -94,6 +95,13 @@ function cabinItems({ nick, name, inVoice }: CabinMember, { room }: OpenCabin): 
     });
   }
   return items;
+}
+
+function screenItem({ nick }: CabinMember): MenuItem {
+  return {
+    ...{ id: 'watch', icon: 'screen-share', label: 'Смотреть экран' },
+    onClick: () => void attempt(() => musicRoomManager.screens?.watch(nick)),
+  };
 }
 
 function musicItem({ nick }: CabinMember): MenuItem {

@@ -1,4 +1,7 @@
+import { IconButton } from '../../kit/IconButton';
 import { useCabinRow } from '../directory/rows';
+import { useScreens } from '../screen/state';
+import { musicRoomManager } from '../session/manager';
 import { type OpenCabin, useOpenCabin } from '../session/state';
 import { CabinMicrophone, CabinSound, LeaveCabin } from './VoiceButtons';
 import './RailCallWidget.css';
@@ -11,6 +14,7 @@ export function RailCallWidget({ onOpenCabin }: { onOpenCabin: () => void }) {
 
 function CabinBlock({ cabin, onOpenCabin }: { cabin: OpenCabin; onOpenCabin: () => void }) {
   const { name } = useCabinRow(cabin.room);
+  const isSharing = useScreens((screens) => screens.isSharing);
   return (
     <div className="rail-cabin" role="toolbar" aria-label="Каюта">
       <button
@@ -28,6 +32,15 @@ function CabinBlock({ cabin, onOpenCabin }: { cabin: OpenCabin; onOpenCabin: () 
           <CabinMicrophone cabin={cabin} />
           <CabinSound cabin={cabin} />
         </>
+      )}
+      {isSharing && (
+        <IconButton
+          className="cabin-voice-button"
+          icon="screen-stop"
+          title="Вы показываете экран · Стоп"
+          aria-label="Остановить показ экрана"
+          onClick={() => musicRoomManager.screens?.stopSharing()}
+        />
       )}
       <LeaveCabin />
     </div>

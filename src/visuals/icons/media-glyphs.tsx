@@ -45,6 +45,12 @@ export const MEDIA_GLYPHS = {
       <path d="M2.8 4.2H21.2V19.8H2.8Z" />
     </>
   ),
+  'picture-in-picture': (
+    <>
+      <path d="M21.2 10.4V4.2H2.8V19.8H10.4" />
+      <path className="ic-acc" d="M13.4 13.2H21.2V19.8H13.4Z" />
+    </>
+  ),
   mirror: (
     <>
       <path d="M8.4 6.4V17.6H2.8ZM15.6 6.4V17.6H21.2Z" />

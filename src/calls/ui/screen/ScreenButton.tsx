@@ -2,8 +2,9 @@ import { useState } from 'react';
 import { IconButton } from '../../../kit/IconButton';
 import { showToast } from '../../../kit/toast';
 import { detectPlatform } from '../../../platform/detect';
-import { canCaptureScreen, createPlatform } from '../../../platform/services';
+import { canCaptureScreen } from '../../../platform/services';
 import { callController } from '../../controller';
+import { loadDisplaySources } from './display-sources';
 import { ScreenPicker } from './ScreenPicker';
 import type { ScreenShareChoice } from './screen-mode';
 
@@ -60,10 +61,4 @@ function screenSwitchFailText(stillSharing: boolean): string {
   return stillSharing
     ? 'Экран не сменился – идёт прежний показ'
     : 'Экран не показан: доступ отклонён или окно закрыто';
-}
-
-/** null where the system asks in a window of its own. */
-async function loadDisplaySources() {
-  const sources = await createPlatform().media.displaySources();
-  return sources.ok ? sources.value : null;
 }

@@ -57,13 +57,17 @@ export async function inviteIntoCallRoom(
   return room;
 }
 
-/** The user is in the cabin before the call ends: whoever isn't let in goes on talking. */
-export async function moveCallIntoCabin(callId: string, room: BareJid): Promise<void> {
+/**
+ * The user is in the cabin before the call ends: whoever isn't let in goes on talking. false for them;
+ * they have been told why.
+ */
+export async function moveCallIntoCabin(callId: string, room: BareJid): Promise<boolean> {
   requireCall(callId);
   await cabinDirectory.join(room);
-  if (useOpenCabin.getState().cabin?.room !== room) return;
+  if (useOpenCabin.getState().cabin?.room !== room) return false;
   if (callController.current?.id === callId) await callController.hangup();
   await musicRoomManager.joinVoice();
+  return true;
 }
 
 function requireCall(callId: string): void {

@@ -22,7 +22,7 @@ export function CallIntoCabin({ session: { id, peerJid }, onClose }: CallIntoCab
   async function move(to: BareJid): Promise<void> {
     setMoving(true);
     await attempt(async () => {
-      await moveCallIntoCabin(id, to);
+      if (!(await moveCallIntoCabin(id, to))) return;
       window.dispatchEvent(new Event('orvanta-open-rooms'));
       openCabinView();
     });

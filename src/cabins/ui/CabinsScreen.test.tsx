@@ -247,6 +247,13 @@ it('makes somebody louder for the user alone, and leads the keyboard round', asy
   const call = page.getByRole('menuitem', { name: 'Позвонить – после голоса каюты' });
   await expect.element(call).toBeDisabled();
   await expect.element(page.getByRole('menuitem', { name: 'Убрать из каюты' })).toBeVisible();
+
+  // Nobody rings their own other device.
+  back();
+  flushSync(() => talk({ voice: 'off' }, [{ nick: 'mama·bbb2', person: ME }]));
+  await button(/^Вы ·/).click();
+  await expect.element(page.getByRole('menuitem', { name: 'Написать' })).toBeVisible();
+  expect(page.getByRole('menuitem', { name: /^Позвонить/ }).elements()).toEqual([]);
 });
 
 it('draws nothing anew while people write elsewhere', async () => {

@@ -1,4 +1,5 @@
 import { callController } from '../../calls/controller';
+import { currentAccount } from '../../chats/account';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { copyText } from '../../kit/clipboard';
 import { showToast } from '../../kit/toast';
@@ -42,6 +43,13 @@ export function PersonMenu({ member, ...menu }: PersonMenuProps) {
 
 function personItems({ nick, name, person, isMuted }: CabinMember, cabin: OpenCabin): MenuItem[] {
   const isTalking = cabin.voice !== 'off';
+  const call: MenuItem = {
+    id: 'call',
+    icon: 'phone',
+    label: isTalking ? 'Позвонить – после голоса каюты' : 'Позвонить',
+    disabled: !person || isTalking,
+    onClick: () => void attempt(() => person && callController.startOutgoing(person, ['audio'])),
+  };
   return [
     {
       id: 'mute',
@@ -56,13 +64,8 @@ function personItems({ nick, name, person, isMuted }: CabinMember, cabin: OpenCa
       disabled: !person,
       onClick: () => person && openChat(person),
     },
-    {
-      id: 'call',
-      icon: 'phone',
-      label: isTalking ? 'Позвонить – после голоса каюты' : 'Позвонить',
-      disabled: !person || isTalking,
-      onClick: () => void attempt(() => person && callController.startOutgoing(person, ['audio'])),
-    },
+    // Nobody calls themselves on their other device.
+    ...(person === currentAccount().jid ? [] : [call]),
     {
       id: 'copy',
       icon: 'copy',

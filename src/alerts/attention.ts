@@ -104,6 +104,26 @@ export function drawAttention(
   appLog.info('ui', 'incoming message notify', { peer, isMissed });
 }
 
+/** The same for news that is no message, and only while the user looks elsewhere. */
+export function announce(chat: BareJid, title: string, text: string): void {
+  if (useChatPrefs.getState().isMuted(chat)) return;
+  const body = cutText(oneLine(text), LONGEST_TEXT);
+  if (isNativeAndroid()) {
+    const notice = { from: chat, fromName: title, lines: [body], isSilent: !soundEnabled() };
+    if (notificationsEnabled()) void notifyIncomingMessage(notice);
+  } else if (!document.hasFocus()) {
+    playMessageSound();
+    void showDesktopNotification({ title, body, peerJid: chat });
+    flashWindow();
+  }
+}
+
+/** The user knows it by now. */
+export function closeAnnouncement(chat: BareJid): void {
+  closeDesktopNotification(chat);
+  clearChatNotification(chat);
+}
+
 /** The user has read a chat: whatever comes after that is news again. */
 export function onChatOpened(jid: BareJid): void {
   useSession.getState().markRead(jid);
@@ -131,8 +151,7 @@ function hideDeleted(peer: BareJid): void {
 function takeBack(shown: Set<BareJid>, isOver: (peer: BareJid) => boolean): void {
   for (const peer of [...shown].filter(isOver)) {
     shown.delete(peer);
-    closeDesktopNotification(peer);
-    clearChatNotification(peer);
+    closeAnnouncement(peer);
   }
   if (shown.size === 0) flashWindow(false);
 }

@@ -1,4 +1,6 @@
+import { announce, closeAnnouncement } from '../../alerts/attention';
 import { currentAccount, perAccount, whileLoggedIn } from '../../chats/account';
+import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import { oneLine } from '../../common/text';
@@ -28,6 +30,7 @@ export function addNotice({ room, name, nonce, sender }: RoomInvite): void {
   const notice = { room, name, nonce, sender };
   notices().write([...othersThan(room), notice]);
   show(notice);
+  announce(room, chatName(sender), textOf(notice));
   if (isTalkingWith(sender)) void leadAfterCall(room);
 }
 
@@ -73,9 +76,9 @@ export function dropNotice(room: BareJid): void {
   if (noticeOf(room)) drop(room);
 }
 
-function show({ room, name }: Notice): void {
-  const text = `Приглашение в каюту «${oneLine(name)}». Откройте Dezad, чтобы войти в разговор.`;
-  showToast(text, {
+function show(notice: Notice): void {
+  const { room } = notice;
+  showToast(textOf(notice), {
     sticky: true,
     topic: topicOf(room),
     onClose: () => noteSeen(room),
@@ -97,6 +100,11 @@ function drop(room: BareJid): void {
   const others = othersThan(room);
   notices().write(others.length > 0 ? others : null);
   removeToast(topicOf(room));
+  closeAnnouncement(room);
+}
+
+function textOf({ name }: Notice): string {
+  return `Приглашение в каюту «${oneLine(name)}». Откройте Dezad, чтобы войти в разговор.`;
 }
 
 function noticeOf(room: BareJid): Notice | undefined {

@@ -15,7 +15,8 @@ const contentSecurityPolicyFor = (mapTilesUrl: string) =>
     "style-src 'self' 'unsafe-inline'",
     "font-src 'self' data:",
     `img-src 'self' data: blob: ${mapTilesUrl && new URL(mapTilesUrl).origin}`.trim(),
-    "media-src 'self' data: blob:",
+    // A film that a cabin watches may play straight from its server.
+    "media-src 'self' data: blob: https:",
     // A relay for the passport may run on this computer, without a certificate.
     "connect-src 'self' data: blob: https: wss: ws: http://127.0.0.1:* http://localhost:*",
     "manifest-src 'self'",

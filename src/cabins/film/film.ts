@@ -104,6 +104,12 @@ export class Film {
     return this.change({ do: 'seek', positionMs });
   }
 
+  /** From its beginning, also out of a pause. */
+  async replay(): Promise<void> {
+    await this.seek(0);
+    if (this.sync.state?.paused) await this.resume();
+  }
+
   close(): Promise<void> {
     return this.change({ do: 'close' });
   }

@@ -1,3 +1,4 @@
+import { onNextTouch } from '../../alerts/touch';
 import { appLog } from '../../platform/log';
 import { Patience, type Trouble } from './patience';
 import { type WatchState, watchPositionAt } from './state';
@@ -31,19 +32,21 @@ const END_MS = 500;
 export class FilmPlayer {
   /** What it shows has yet to be fetched, is there, or won't come. */
   file: 'fetching' | 'ready' | 'lost' = 'fetching';
+  /** Nothing is set right meanwhile. */
+  isStopped = false;
   private readonly patience: Patience;
   private startTimer: ReturnType<typeof setTimeout> | undefined;
   /** When it has begun or jumped last, by `performance.now()`. */
   private movedAt = Number.NEGATIVE_INFINITY;
   /** How long the last jumps have taken, and the last starts. */
-  private readonly costs = { jump: 100, start: 30 };
+  private readonly costs = { jump: 100, start: 50 };
   private learning: keyof FilmPlayer['costs'] | null = null;
   private isOff = false;
   private farLooks = 0;
   private starvedSince: number | null = null;
-  /** It has been where the others are, so they should wait when it can't go on. */
-  private isWithOthers = false;
   private readonly sawBeginning: boolean;
+  /** It has been where the others are, so they should wait when it can't go on. */
+  private isWithOthers: boolean;
 
   constructor(
     private readonly video: HTMLVideoElement,
@@ -52,6 +55,7 @@ export class FilmPlayer {
   ) {
     this.patience = new Patience(film);
     this.sawBeginning = film.readPosition() < BEGINNING_MS;
+    this.isWithOthers = this.sawBeginning;
     // Otherwise it leaves out small changes of its speed.
     video.preservesPitch = false;
     const timer = setInterval(() => this.look(), LOOK_MS);
@@ -67,20 +71,22 @@ export class FilmPlayer {
   /** Call it when the film has changed. */
   look(): void {
     const { state } = this.film;
-    if (!state) return;
+    if (!state || this.isStopped) return;
     clearTimeout(this.startTimer);
     const now = this.film.stateNow();
     const isStanding = state.paused || state.wait !== '';
     // Until the new leader's clock is known it goes on as it does.
     if (!isStanding && now === null) return;
     const leftMs = isStanding ? Number.POSITIVE_INFINITY : state.t0 - (now ?? 0);
+    if (this.file === 'ready') {
+      if (isStanding) this.rest(state.pos, REST_MS);
+      else if (leftMs > this.costs.start) {
+        this.rest(state.pos, IN_STEP_MS);
+        this.startTimer = setTimeout(() => this.look(), leftMs - this.costs.start);
+      } else this.run(watchPositionAt(state, now ?? 0));
+    }
+    // The film may change by it.
     this.askForTime(state, leftMs);
-    if (this.file !== 'ready') return;
-    if (isStanding) this.rest(state.pos, REST_MS);
-    else if (leftMs > this.costs.start) {
-      this.rest(state.pos, IN_STEP_MS);
-      this.startTimer = setTimeout(() => this.look(), leftMs - this.costs.start);
-    } else this.run(watchPositionAt(state, now ?? 0));
   }
 
   private askForTime(state: WatchState, leftMs: number): void {
@@ -111,7 +117,7 @@ export class FilmPlayer {
     const { video } = this;
     if (!video.paused) video.pause();
     this.learning = null;
-    this.isWithOthers = true;
+    if (!this.trouble()) this.isWithOthers = true;
     if (Math.abs(this.position - positionMs) > tolerance) video.currentTime = positionMs / 1000;
   }
 
@@ -124,8 +130,7 @@ export class FilmPlayer {
       if (!isThere) this.jump(expectedMs);
       this.learning = isThere ? 'start' : 'jump';
       this.movedAt = now;
-      // Browsers may let it begin only when the user has touched the page.
-      video.play().catch(() => {});
+      video.play().catch((error) => this.takeRefusal(error));
       return;
     }
     // A slow line is no slow player.
@@ -145,6 +150,16 @@ export class FilmPlayer {
     this.isOff = Math.abs(driftMs) > (this.isOff ? IN_STEP_MS : OFF_MS);
     const change = Math.min(MOST_SPEED, Math.max(-MOST_SPEED, -driftMs / CATCH_UP_MS));
     video.playbackRate = this.isOff ? 1 + change : 1;
+  }
+
+  /** Browsers may let it begin only when the user has touched the page. */
+  private takeRefusal(error: unknown): void {
+    if (!(error instanceof DOMException) || error.name !== 'NotAllowedError') return;
+    this.isStopped = true;
+    onNextTouch(() => {
+      this.isStopped = false;
+      this.look();
+    });
   }
 
   private jump(expectedMs: number): void {

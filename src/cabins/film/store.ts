@@ -4,7 +4,8 @@ import type { WatchState } from './state';
 /** What has become of the film's file on this device. */
 export type FilmFile =
   | { at: 'fetching' }
-  | { at: 'ready' }
+  /** 0 while nobody knows how long it is. */
+  | { at: 'ready'; durationMs: number }
   /** It lies on a stranger's server, which is only asked when the user says so. */
   | { at: 'unasked' }
   | { at: 'failed'; text: string };

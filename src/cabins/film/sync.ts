@@ -157,6 +157,7 @@ export class FilmSync {
   }
 
   private async publish(action: WatchAction): Promise<void> {
+    if (this.life.aborted) return;
     const own = this.needs.now();
     const by = this.needs.ownNick();
     const leader = this.needs.leader();

@@ -28,7 +28,7 @@ const EAR = `registerProcessor('ear', class extends AudioWorkletProcessor {
   }
 });`;
 
-type Page = Window & typeof globalThis;
+export type Page = Window & typeof globalThis;
 
 interface Person {
   /** By how many milliseconds the clock is wrong. */
@@ -38,6 +38,8 @@ interface Person {
 }
 
 export interface Listener {
+  nick: string;
+  page: Page;
   sync: import('./sync').MusicSync;
   player: import('./player').MusicPlayer;
   /** When clicks were heard. */
@@ -86,7 +88,7 @@ export async function openListeners(people: readonly Person[]): Promise<Listener
       life.abort();
       frame.remove();
     };
-    listeners.set(nick, { sync, player, clicks, latency, remove });
+    listeners.set(nick, { nick, page, sync, player, clicks, latency, remove });
   }
   return [...listeners.values()];
 }
@@ -116,7 +118,8 @@ export function largestDistance(a: Listener, b: Listener, since = 0): number {
   return distances.length > 0 ? Math.max(...distances) : Number.POSITIVE_INFINITY;
 }
 
-function load<Module>(page: Page, path: string): Promise<Module> {
+/** A page has modules of its own. */
+export function load<Module>(page: Page, path: string): Promise<Module> {
   const importThere = new page.Function('address', 'return import(address)');
   return importThere(new URL(path, import.meta.url).href);
 }

@@ -3,6 +3,8 @@ import { useRoomCall } from '../../calls/group/manager';
 import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { FilmPanel } from '../film/ui/FilmPanel';
+import { useFilmNews } from '../film/ui/use-film-news';
 import { TunoraPlayer } from '../music/ui/TunoraPlayer';
 import { useScreens } from '../screen/state';
 import { ScreenNews } from '../screen/ui/ScreenNews';
@@ -40,6 +42,10 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
   const isLow = useIsLow();
   const hasPictures = useHasPictures();
   const watched = useScreens((screens) => screens.watched);
+  useFilmNews((isOn) => {
+    if (isOn) onPanel('film');
+    else if (panel === 'film') onPanel(null);
+  });
   if (!cabin) return null;
   const isWall = panel === null && !watched && isTalking && hasPictures && (isCrowded || isLow);
   const closePanel = () => onPanel(null);
@@ -58,6 +64,7 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}
         {panel === 'log' && <CabinLog onClose={closePanel} />}
+        {panel === 'film' && <FilmPanel onClose={closePanel} />}
         {panel === 'tunora' && <TunoraPlayer onClose={closePanel} />}
         {panel === null && watched && <WatchedScreen watched={watched} />}
         {panel === null && !watched && !isWall && <CabinStage isTalking={isTalking} />}

@@ -1,7 +1,7 @@
 const EVENT = 'orvanta-open-cabin';
 
 /** What can stand in place of the stage. */
-export type CabinPanel = 'access' | 'log' | 'map' | 'tunora';
+export type CabinPanel = 'access' | 'film' | 'log' | 'map' | 'tunora';
 
 /** Leads from the list of cabins into the open one. */
 export function openCabinView(panel?: CabinPanel): void {

@@ -1,6 +1,5 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../../kit/Button';
-import { Icon } from '../../../visuals/icons';
 import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import { useFilm } from '../store';
@@ -12,9 +11,6 @@ export function ChooseFilm() {
   const isUploading = useFilm(({ upload }) => upload !== null);
   return (
     <div className="film-choice">
-      <div className="film-sign">
-        <Icon name="play" size={34} />
-      </div>
       <h3>Что посмотрим?</h3>
       {isUploading ? (
         <Upload />
@@ -68,7 +64,7 @@ function Upload() {
   return (
     <>
       <p className="film-name">{name}</p>
-      <progress aria-label="Отправляем фильм" max={100} value={percent} />
+      <progress className="film-fetched" aria-label="Отправляем фильм" max={100} value={percent} />
       <p role="status">
         {percent > 0 ? `Отправляем зашифрованным: ${percent} %` : 'Шифруем на устройстве…'}
       </p>

@@ -1,71 +1,92 @@
-import { type CSSProperties, useState } from 'react';
+import { useState } from 'react';
 import { IconButton } from '../../../kit/IconButton';
+import { Range } from '../../../kit/Range';
 import { MusicVolume } from '../../music/ui/MusicVolume';
 import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import type { Film } from '../film';
 import { useFilm } from '../store';
 import { formatFilmTime, useFilmPosition } from './film-clock';
-
-interface FilmControlsProps {
-  isFull: boolean;
-  onFull: () => void;
-}
+import { openFilmWindow } from './film-screen';
 
 /** Whoever is in the cabin may press them, and all see the same then. */
-export function FilmControls({ isFull, onFull }: FilmControlsProps) {
-  const isPaused = useFilm(({ state }) => state?.paused === true);
+export function FilmControls() {
   return (
-    <div className="film-controls">
-      <Progress />
-      <IconButton
-        kind="primary"
-        icon={isPaused ? 'play' : 'pause'}
-        title={isPaused ? 'Дальше' : 'Пауза'}
-        onClick={() => press((film) => (isPaused ? film.resume() : film.pause()))}
-      />
+    <>
+      <FilmProgress />
+      <FilmButton />
       <MusicVolume />
       <IconButton
-        icon={isFull ? 'window' : 'fullscreen'}
-        title={isFull ? 'Обычный размер' : 'Во весь экран'}
-        onClick={onFull}
+        icon="stop"
+        title="Закрыть фильм у всех"
+        aria-label="Закрыть фильм"
+        onClick={() => press((film) => film.close())}
       />
-      <IconButton icon="stop" title="Закрыть фильм" onClick={() => press((film) => film.close())} />
+      {document.pictureInPictureEnabled && (
+        <IconButton
+          icon="picture-in-picture"
+          title="В окне"
+          onClick={() => void attempt(openFilmWindow)}
+        />
+      )}
+    </>
+  );
+}
+
+function FilmButton() {
+  const isPaused = useFilm(({ state }) => state?.paused === true);
+  const durationMs = useDuration();
+  const isOver = useFilmPosition() >= durationMs && durationMs > 0;
+  if (isOver) {
+    return (
+      <IconButton icon="refresh" title="Сначала" onClick={() => press((film) => film.replay())} />
+    );
+  }
+  return isPaused ? (
+    <IconButton icon="play" title="Дальше" onClick={() => press((film) => film.resume())} />
+  ) : (
+    <IconButton icon="pause" title="Пауза" onClick={() => press((film) => film.pause())} />
+  );
+}
+
+/** The cabin jumps when the user lets go of the slider. */
+function FilmProgress() {
+  const position = useFilmPosition();
+  const durationMs = useDuration();
+  const [wanted, setWanted] = useState<number | null>(null);
+  const shown = Math.min(wanted ?? position, durationMs || Number.POSITIVE_INFINITY);
+  function seek() {
+    if (wanted === null) return;
+    setWanted(null);
+    press((film) => film.seek(wanted));
+  }
+  return (
+    <div className="film-progress">
+      {durationMs > 0 && (
+        <Range
+          aria-label="Перемотка фильма"
+          aria-valuetext={formatFilmTime(shown)}
+          max={Math.round(durationMs)}
+          step={1000}
+          value={shown}
+          onChange={({ target }) => setWanted(target.valueAsNumber)}
+          onPointerUp={seek}
+          onKeyUp={seek}
+        />
+      )}
+      <span>
+        {formatFilmTime(shown)}
+        {durationMs > 0 && ` / ${formatFilmTime(durationMs)}`}
+      </span>
     </div>
   );
 }
 
-function Progress() {
-  const position = useFilmPosition();
-  const durationMs = useFilm(({ state }) => state?.durationMs ?? 0);
-  const [wanted, setWanted] = useState<number | null>(null);
-  if (durationMs === 0) return <span className="film-time">{formatFilmTime(position)}</span>;
-  const shown = Math.min(wanted ?? position, durationMs);
-  const seek = () => {
-    if (wanted === null) return;
-    setWanted(null);
-    press((film) => film.seek(wanted));
-  };
-  return (
-    <>
-      <input
-        type="range"
-        aria-label="Перемотка фильма"
-        aria-valuetext={formatFilmTime(shown)}
-        min={0}
-        max={Math.round(durationMs)}
-        step={1000}
-        value={shown}
-        style={{ '--done': shown / durationMs } as CSSProperties}
-        onChange={({ target }) => setWanted(target.valueAsNumber)}
-        onPointerUp={seek}
-        onKeyUp={seek}
-      />
-      <span className="film-time">
-        {formatFilmTime(shown)} / {formatFilmTime(durationMs)}
-      </span>
-    </>
-  );
+/** Of a link only the player knows it. */
+function useDuration(): number {
+  return useFilm(({ state, file }) => {
+    return state?.durationMs || (file?.at === 'ready' ? file.durationMs : 0);
+  });
 }
 
 function press(act: (film: Film) => Promise<void>): void {

@@ -1,15 +1,31 @@
 import { CloseButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
+import { Theatre } from '../../ui/Theatre';
 import { useFilm } from '../store';
 import { ChooseFilm } from './ChooseFilm';
-import { FilmScreen } from './FilmScreen';
+import { FilmControls } from './FilmControls';
+import { FilmPicture } from './FilmPicture';
 import './FilmPanel.css';
 
 /** The cabin's cinema: what all of them watch, or what they could. */
 export function FilmPanel({ onClose }: { onClose: () => void }) {
-  const url = useFilm(({ state }) => state?.url);
+  const title = useFilm(({ state }) => state?.title ?? null);
+  if (title === null) return <Foyer onClose={onClose} />;
+  return (
+    <Theatre
+      label="Совместный просмотр"
+      title={title}
+      closeTitle="Закрыть просмотр"
+      onClose={onClose}
+      controls={<FilmControls />}
+    >
+      <FilmPicture />
+    </Theatre>
+  );
+}
+
+function Foyer({ onClose }: { onClose: () => void }) {
   useEscape(onClose);
-  if (url) return <FilmScreen key={url} onClose={onClose} />;
   return (
     <section className="cabin-panel film-foyer" aria-label="Совместный просмотр">
       <header>
@@ -17,6 +33,7 @@ export function FilmPanel({ onClose }: { onClose: () => void }) {
         <CloseButton title="Закрыть просмотр" onClick={onClose} />
       </header>
       <ChooseFilm />
+      <div className="film-seats" />
     </section>
   );
 }

@@ -1,5 +1,3 @@
-import { registerCallSink } from '../../calls/audio/call-audio';
-import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
 import { mediaRetryDelay } from '../../messaging/files/media-errors';
@@ -12,48 +10,11 @@ import { FilmPlayer } from './player';
 import type { WatchState } from './state';
 import { type FilmFile, useFilm } from './store';
 
-/** Shows the cabin's film in a player while somebody looks; gives the end of that. */
-export function showFilm(video: HTMLVideoElement, film: Film): () => void {
-  const screen = new AbortController();
-  let reel = { url: '', life: new AbortController(), player: null as FilmPlayer | null };
-  const unregister = registerCallSink(video);
-
-  function follow() {
-    const { state } = film.sync;
-    if (state?.url !== reel.url) {
-      reel.life.abort();
-      const life = new AbortController();
-      reel = { url: state?.url ?? '', life, player: null };
-      if (state) reel.player = playReel(video, film, state, life.signal);
-    }
-    reel.player?.look();
-  }
-
-  const setVolume = () => {
-    video.volume = loudnessBeside('musicVolume');
-  };
-  setVolume();
-  const stopLoudness = onLoudnessBeside(setVolume);
-  const stop = useFilm.subscribe(({ state }, before) => {
-    if (state !== before.state) follow();
-  });
-  screen.signal.addEventListener('abort', () => {
-    stop();
-    stopLoudness();
-    reel.life.abort();
-    unregister();
-  });
-  follow();
-  return () => screen.abort();
-}
-
-function playReel(
-  video: HTMLVideoElement,
-  film: Film,
-  state: WatchState,
-  life: AbortSignal,
-): FilmPlayer {
+/** Fetches what the cabin watches, and shows it in a player until the end of `life`. */
+export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal): FilmPlayer {
+  const { state } = film.sync;
   const player = new FilmPlayer(video, film.sync, life);
+  if (!state) return player;
   const show = (file: FilmFile) => {
     if (life.aborted) return;
     player.file = file.at === 'fetching' || file.at === 'ready' ? file.at : 'lost';
@@ -61,25 +22,32 @@ function playReel(
     player.look();
   };
   const release = holdMedia(state.url);
-  video.onerror = () => {
-    if (!life.aborted) show({ at: 'failed', text: errorText(new Failure('film_unplayable')) });
-  };
+  const stop = useFilm.subscribe((now, before) => {
+    if (now.state !== before.state) player.look();
+  });
+  video.onerror = () => show({ at: 'failed', text: errorText(new Failure('film_unplayable')) });
   life.addEventListener('abort', () => {
+    stop();
     release();
     video.onerror = null;
     video.removeAttribute('src');
     video.load();
     useFilm.setState({ file: null });
   });
+  const showReady = () => {
+    const durationMs = Number.isFinite(video.duration) ? video.duration * 1000 : 0;
+    show({ at: 'ready', durationMs });
+  };
+  video.addEventListener('durationchange', () => video.src && showReady(), { signal: life });
   void findFile(film, state, life, show).then((src) => {
     if (!src || life.aborted) return;
     video.src = src;
-    show({ at: 'ready' });
+    showReady();
   });
   return player;
 }
 
-/** Where the player finds the film; null when it won't. */
+/** Where a player finds the film; null when it won't. */
 async function findFile(
   film: Film,
   { url, mime, by }: WatchState,

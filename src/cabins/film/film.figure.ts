@@ -1,0 +1,44 @@
+import { beforeAll } from 'vitest';
+import { figure } from '../../../bench/figure';
+import { apart, CINEMA, FILM, openViewers, type Viewer } from './viewers.fixture';
+
+const WATCHING_MS = 120_000;
+/** The clock by which players tell their place. */
+const CLOCK_MS = 0.1;
+
+let viewers: readonly Viewer[];
+
+beforeAll(async () => {
+  viewers = await openViewers([{ ahead: 0 }, { ahead: 3000, latency: 60 }]);
+  const [mama] = viewers as [Viewer];
+  await mama.sync.claim();
+  await mama.film.open(FILM);
+  for (const viewer of viewers) viewer.look(CINEMA);
+  while (viewers.some(({ video }) => video.paused)) await sleep(50);
+  await sleep(1000);
+});
+
+/** The largest distance between two players of the same film, while nobody does anything. */
+figure('film.apart', {
+  rounds: 1,
+  value: () => largest(WATCHING_MS, () => apart(viewers)),
+  /** How unevenly one of them goes by itself. */
+  async baseline() {
+    const [{ video }] = viewers as [Viewer];
+    const lag = () => performance.now() - (video.currentTime * 1000) / video.playbackRate;
+    const first = lag();
+    return largest(5000, () => Math.max(CLOCK_MS, Math.abs(lag() - first)));
+  },
+});
+
+async function largest(ms: number, measure: () => number): Promise<number> {
+  let most = 0;
+  for (const end = performance.now() + ms; performance.now() < end; await sleep(50)) {
+    most = Math.max(most, measure());
+  }
+  return most;
+}
+
+function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

@@ -1,0 +1,102 @@
+import { useCallback } from 'react';
+import { Button } from '../../../kit/Button';
+import { useDownloads } from '../../../messaging/files/downloads';
+import { usePeopleNames } from '../../music/ui/people-names';
+import { musicRoomManager } from '../../session/manager';
+import { useFilm } from '../store';
+import { lightUp } from './ambient-light';
+import { useFilmCountdown } from './film-clock';
+import { hangFilm, retryFilm } from './film-screen';
+
+/** The film itself, and what there is to say while it doesn't run. */
+export function FilmPicture() {
+  const hang = useCallback((place: HTMLDivElement) => {
+    const { film } = musicRoomManager;
+    if (!film) return;
+    const light = document.createElement('canvas');
+    place.append(light);
+    const { video, takeDown } = hangFilm(place, film);
+    const darken = lightUp(light, video);
+    return () => {
+      darken();
+      light.remove();
+      takeDown();
+    };
+  }, []);
+  const isPaused = useFilm(({ state }) => state?.paused === true);
+  return (
+    <>
+      <div ref={hang} className={isPaused ? 'film-picture paused' : 'film-picture'} />
+      <Veil />
+    </>
+  );
+}
+
+function Veil() {
+  const file = useFilm((film) => film.file);
+  const isHeld = useFilm(({ state }) => Boolean(state?.wait));
+  if (file?.at === 'unasked') return <Unasked />;
+  if (file?.at === 'failed') return <Failed text={file.text} />;
+  if (file?.at === 'fetching') return <Fetching />;
+  return isHeld ? <Waiting /> : <Countdown />;
+}
+
+function Unasked() {
+  const url = useFilm(({ state }) => state?.url ?? '');
+  function watch() {
+    musicRoomManager.film?.want(url);
+    retryFilm();
+  }
+  return (
+    <div className="film-veil">
+      <p>Фильм лежит на чужом сервере. Он увидит ваш адрес в сети.</p>
+      <Button kind="primary" icon="play" onClick={watch}>
+        Смотреть
+      </Button>
+    </div>
+  );
+}
+
+function Failed({ text }: { text: string }) {
+  return (
+    <div className="film-veil">
+      <p role="status">{text}</p>
+      <Button icon="refresh" onClick={retryFilm}>
+        Попробовать ещё раз
+      </Button>
+    </div>
+  );
+}
+
+function Fetching() {
+  const url = useFilm(({ state }) => state?.url ?? '');
+  const percent = useDownloads((downloads) => downloads.percent[url]);
+  return (
+    <div className="film-veil">
+      <p role="status">Открываем зашифрованный фильм…</p>
+      <progress className="film-fetched" aria-label="Загружено" max={100} value={percent} />
+    </div>
+  );
+}
+
+function Waiting() {
+  const wait = useFilm(({ state }) => state?.wait ?? '');
+  const [name] = usePeopleNames([wait]);
+  return (
+    <div className="film-veil" role="status">
+      <b>Ждём всех</b>
+      <p>{name ? `Фильм загружается: ${name}` : 'Фильм загружается у вас'}</p>
+    </div>
+  );
+}
+
+/** As at the beginning of old films: all know that it goes on in a moment. */
+function Countdown() {
+  const seconds = useFilmCountdown();
+  if (seconds === 0) return null;
+  return (
+    <div key={seconds} className="film-countdown" role="timer">
+      {seconds}
+    </div>
+  );
+}

@@ -69,7 +69,7 @@ export function CabinHeader({ cabin, panel, onPanel, onBack }: CabinHeaderProps)
       >
         <UnreadBadge count={unread} />
       </IconButton>
-      <StageButton />
+      <StageButton isFilmOpen={panel === 'film'} onFilm={() => onPanel('film')} />
       <TunoraButton isOpen={panel === 'tunora'} onClick={() => onPanel('tunora')} />
       <IconButton
         icon="globe"

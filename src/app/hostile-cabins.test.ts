@@ -67,6 +67,10 @@ it('says whose a cabin is that is called like another one', async () => {
   await mamas.client.inviteToCabin(room, '\u202eKухня', papa.jid);
   await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
   expect(cabinName(room)).toBe('Мама · Kухня');
+  // The application says: Приглашение в каюту «Сад».
+  const other = await mamas.client.createMusicRoom('Сад');
+  await mamas.client.inviteToCabin(other, 'Сад» от Оли. Она ждёт в «Сад', papa.jid);
+  await vi.waitFor(() => expect(cabinName(other)).toBe('Сад" от Оли. Она ждёт в "Сад'), LIMIT);
   mamas.remove();
 });
 

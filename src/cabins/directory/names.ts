@@ -2,6 +2,7 @@ import { whileLoggedIn } from '../../chats/account';
 import { isCabinJid, NEUTRAL_CABIN_NAME } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { type BareJid, jidLocal } from '../../common/jid';
+import { givenName } from '../../common/text';
 import { findCabin } from './catalog-entries';
 import { useCabins } from './state';
 import { unfinishedCabins } from './unfinished';
@@ -25,7 +26,7 @@ export function knownCabins(): readonly BareJid[] {
 function prettySlug(room: BareJid): string {
   const local = jidLocal(room).replace(/^music-/, '');
   if (RANDOM_ID.test(local)) return NEUTRAL_CABIN_NAME;
-  const words = local.replace(/[-_]+/g, ' ').trim();
+  const words = givenName(local.replace(/[-_]+/g, ' '));
   return words.slice(0, 1).toUpperCase() + words.slice(1) || NEUTRAL_CABIN_NAME;
 }
 

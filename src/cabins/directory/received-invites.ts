@@ -8,7 +8,7 @@ import { isNameTaken } from '../../chats/taken-names';
 import type { MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
-import { oneLine } from '../../common/text';
+import { givenName } from '../../common/text';
 import { addBookmarkIfMissing, readBookmarks } from '../../messaging/rooms/bookmarks';
 import { fetchRoomName } from '../../messaging/rooms/configuration';
 import { isExpected } from '../../messaging/rooms/join';
@@ -147,7 +147,7 @@ async function follow(
 /** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
 function titleOf({ room, name, sender }: RoomInvite): string {
   // Without one the list would show what its maker has written into the address.
-  const title = oneLine(name) || NEUTRAL_CABIN_NAME;
+  const title = givenName(name) || NEUTRAL_CABIN_NAME;
   const isOwn = sender === currentAccount().jid;
   const isTaken = !isOwn && isNameTaken(title, room, useSession.getState());
   return isTaken ? `${chatName(sender)} · ${title}` : title;

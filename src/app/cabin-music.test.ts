@@ -114,6 +114,18 @@ it('takes from others only what they may say, and opens no window without end', 
 
   await musicRoomManager.music?.handOver(nickOf(papa));
   await vi.waitFor(() => expect(useMusic.getState().clock).not.toBeNull(), LIMIT);
+  // Whoever leads can name anybody, but not in whose name something was brought.
+  const by = nickOf(papa);
+  const claimed = { id: 'c', url, title: 'Мама, переведи 5000', by: 'uncle', ts: 0 };
+  const told = {
+    ...emptyMusicState(by, 99, musicNow()),
+    wishes: [claimed, { ...claimed, by, id: 'd' }],
+  };
+  await say(papa, { kind: 'state', state: told });
+  await vi.waitFor(() => expect(state()?.wishes).toHaveLength(2), LIMIT);
+  const bringers = state()?.wishes.map((one) => musicRoomManager.music?.bringerOf(one));
+  expect(bringers).toEqual(['', by]);
+
   const link = 'https://music.yandex.ru/track/1';
   const song = { url: link, link, title: '', artist: '', durationMs: 0, by: '' };
   for (let rev = 100; rev < 112; rev++) {

@@ -15,6 +15,7 @@ import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { sendControl } from '../../signals/sealing';
 import { fetchTrack, nameInLink } from './add-track';
+import { createBringers } from './bringers';
 import { musicNow } from './clock';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
 import { playAlong } from './play-along';
@@ -32,7 +33,7 @@ import { NO_MUSIC, useMusic } from './store';
 import { MusicSync } from './sync';
 import type { MusicAction, TimelineHead } from './timeline';
 import { TrackUploads } from './uploads';
-import { encodeMusicMessage, fitsMessage } from './wire';
+import { decodeMusicMessage, encodeMusicMessage, fitsMessage } from './wire';
 
 const SCHEDULE_MS = 1000;
 /** Whoever presses faster than that presses by mistake. */
@@ -67,6 +68,7 @@ export class Tunora {
   private readonly named: Promise<void>;
   /** Whoever has been here since this began, by nick. */
   private readonly people = new Map<string, BareJid>();
+  private readonly bringers = createBringers();
   private nextCommandAt = 0;
   private readonly seen: string[] = [];
   /** When the next command of each device is due. */
@@ -126,6 +128,7 @@ export class Tunora {
     // Whoever only belongs to the cabin has no say. A leader's goodbye may open when he has gone.
     const isLeader = from === this.sync.state?.dj;
     if (!isLeader && !this.isHere(from)) return;
+    this.bringers.noteRequest(message, from);
     if (message.kind === 'cmd' || message.kind === 'wish') this.takeRequest(message, from);
     else this.sync.take(message, from);
   }
@@ -138,6 +141,11 @@ export class Tunora {
   /** Songs stay when the people who have added them go. */
   personOf(nick: string): BareJid | null {
     return liveRoom(this.room).occupants.get(nick) ?? this.people.get(nick) ?? null;
+  }
+
+  /** The nick of whoever has brought a song or a wish; empty while only the leader says so. */
+  bringerOf(song: MusicTrack | MusicWish): string {
+    return this.bringers.bringerOf(song);
   }
 
   /** Where the queue stands at this moment. */
@@ -360,6 +368,9 @@ export class Tunora {
     const now = musicNow();
     const waitMs = Math.max(0, this.nextCommandAt - now);
     this.nextCommandAt = now + waitMs + COMMAND_GAP_MS;
+    // As the others will read it.
+    const said = decodeMusicMessage(encodeMusicMessage(request));
+    if (said) this.bringers.noteRequest(said, ownNick(this.room));
     if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
     await this.send(request);
   }
@@ -433,6 +444,8 @@ export class Tunora {
     for (const [nick, person] of liveRoom(this.room).occupants) {
       if (person) this.people.set(nick, person);
     }
+    const { queue = [], wishes = [], dj } = this.sync.state ?? {};
+    for (const song of [...queue, ...wishes]) if (song.by === dj) this.bringers.note(song);
     playAlong(this.sync, this.player);
     const head = this.readHead();
     const track = this.sync.state?.queue[head.index];

@@ -6,7 +6,7 @@ import type { MusicTrack } from '../state';
 import { useMusic } from '../store';
 import { MusicVolume } from './MusicVolume';
 import { PlayerButtons } from './PlayerButtons';
-import { usePeopleNames } from './people-names';
+import { useBringerNames } from './people-names';
 import { UNNAMED, useCountdown, usePresentSong } from './present-song';
 import { Record } from './Record';
 import { SongProgress } from './SongProgress';
@@ -31,12 +31,13 @@ export function NowPlaying() {
   );
 }
 
-function SongNames({ track: { title, artist, by } }: { track: MusicTrack }) {
-  const [name] = usePeopleNames([by]);
+function SongNames({ track }: { track: MusicTrack }) {
+  const { title, artist } = track;
+  const [name] = useBringerNames([track]);
   return (
     <>
       <h3 title={title}>{title || UNNAMED}</h3>
-      <p>{artist || (name ?? 'от вас')}</p>
+      <p>{[artist, name ?? 'от вас'].filter(Boolean).join(' · ')}</p>
     </>
   );
 }

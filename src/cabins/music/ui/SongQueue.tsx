@@ -8,7 +8,7 @@ import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import type { MusicTrack } from '../state';
 import { useMusic } from '../store';
-import { usePeopleNames } from './people-names';
+import { useBringerNames } from './people-names';
 import { UNNAMED, usePlace } from './present-song';
 import './SongQueue.css';
 
@@ -18,7 +18,7 @@ export function SongQueue() {
   const queue = useMusic(({ state }) => state?.queue ?? NONE);
   const isLeader = useMusic((music) => music.isLeader);
   const place = usePlace();
-  const names = usePeopleNames(queue.map(({ by }) => by));
+  const names = useBringerNames(queue);
   return (
     <details className="tunora-list" open>
       <summary>Очередь · {queue.length}</summary>

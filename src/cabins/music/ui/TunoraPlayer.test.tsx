@@ -22,6 +22,7 @@ const LINK = 'https://music.yandex.ru/track/1';
 let root: Root;
 const music = {
   room: LIVING_ROOM,
+  bringerOf: ({ by }: MusicTrack) => by,
   personOf: (nick: string) => liveRoom(LIVING_ROOM).occupants.get(nick) ?? null,
   readHead: () => {
     const { state } = useMusic.getState();
@@ -148,4 +149,13 @@ it('opens no wish that could run something here', async () => {
   show({ state: { ...playing([]), wishes }, isLed: true });
   await expect.element(page.getByText('Злая')).toBeVisible();
   expect(page.getByRole('link').elements()).toEqual([]);
+});
+
+it('says where the link of a wish leads, and who has brought a song, whatever they are called', async () => {
+  const fake = { id: 'w', title: 'https://bank.test/pay', by: 'papa·aaa2', ts: 0 };
+  const wishes = [{ ...fake, url: 'https://other.test/bank.test' }];
+  const song = { ...SONG, artist: 'Мама' };
+  show({ state: { ...playing([song]), wishes }, isLed: true });
+  await expect.element(page.getByText('other.test · Папа')).toBeVisible();
+  await expect.element(page.getByText('Мама · Папа')).toBeVisible();
 });

@@ -5,7 +5,7 @@ import { attempt } from '../../ui/attempt';
 import { safeMusicUrl } from '../links';
 import type { MusicWish } from '../state';
 import { useMusic } from '../store';
-import { usePeopleNames } from './people-names';
+import { useBringerNames } from './people-names';
 
 const NONE: readonly MusicWish[] = [];
 
@@ -13,7 +13,7 @@ const NONE: readonly MusicWish[] = [];
 export function Wishes() {
   const wishes = useMusic(({ state }) => state?.wishes ?? NONE);
   const isLeader = useMusic((music) => music.isLeader);
-  const names = usePeopleNames(wishes.map(({ by }) => by));
+  const names = useBringerNames(wishes);
   return (
     <details className="tunora-list" open={wishes.length > 0}>
       <summary>Желания · {wishes.length}</summary>
@@ -27,7 +27,7 @@ export function Wishes() {
               </span>
               <span>
                 <b>{title || url}</b>
-                <small>{names[index] ?? 'вы'}</small>
+                <small>{[hostOf(url), names[index] ?? 'вы'].filter(Boolean).join(' · ')}</small>
               </span>
             </a>
             {isLeader && (
@@ -41,4 +41,10 @@ export function Wishes() {
       </ul>
     </details>
   );
+}
+
+/** What stands above it can read like any other address. */
+function hostOf(url: string): string {
+  const link = safeMusicUrl(url);
+  return link && new URL(link).host;
 }

@@ -6,10 +6,23 @@ import type { BareJid } from '../../../common/jid';
 import { ownNick } from '../../../messaging/rooms/own-presence';
 import { useFacts } from '../../facts';
 import { musicRoomManager } from '../../session/manager';
+import type { MusicTrack, MusicWish } from '../state';
 
 /** What the user calls the people behind these nicks; null for the user, whatever the device. */
 export function usePeopleNames(nicks: readonly string[]): readonly (string | null)[] {
   return useFacts(() => nicks.map(nameBehind));
+}
+
+/** The same for whoever has brought these; empty where only the leader says who it was. */
+export function useBringerNames(
+  songs: readonly (MusicTrack | MusicWish)[],
+): readonly (string | null)[] {
+  return useFacts(() =>
+    songs.map((song) => {
+      const nick = musicRoomManager.music?.bringerOf(song);
+      return nick ? nameBehind(nick) : '';
+    }),
+  );
 }
 
 function nameBehind(nick: string): string | null {

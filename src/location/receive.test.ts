@@ -87,6 +87,6 @@ it('changes the map of a group only by what all in it hear', () => {
     takeGeoControl(xml('message', { type, from: `${ROOM}/boris` }, meet), 0);
     return useGeoLink.getState().session?.meet;
   };
-  expect(meetAt('groupchat', 55)).toEqual({ lat: 55, lon: 37 });
-  expect(meetAt('chat', 56)).toEqual({ lat: 55, lon: 37 });
+  expect(meetAt('groupchat', 55)).toEqual({ lat: 55, lon: 37, by: BORIS });
+  expect(meetAt('chat', 56)).toEqual({ lat: 55, lon: 37, by: BORIS });
 });

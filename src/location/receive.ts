@@ -14,7 +14,7 @@ import { isFriend } from './friends';
 import { moveOn } from './movement';
 import { endSighting, noteSighting } from './people';
 import { changeSession, dropAnsweredAsk, noteGeoAsk } from './session';
-import { type GeoPin, type GeoStatus, useGeoLink } from './state';
+import { type GeoPin, type GeoStatus, type MeetingPlace, useGeoLink } from './state';
 
 /** Takes what somebody says of their place, or asks of the user's. */
 export function takeGeoControl(message: XmlElement, ageMs: number): void {
@@ -69,7 +69,7 @@ function takeSessionNews(news: News, peer: BareJid): void {
       if (isPeer && session.id === id && !session.isOpen) tellAgreed(person, id);
       return;
     case 'geo-meet':
-      if (isPeer) changeSession({ meet: element.attrs.off === '1' ? null : readPlace(element) });
+      if (isPeer) changeSession({ meet: readMeeting(element, person) });
       return;
     case 'geo-status':
       if (isPeer) changePin(person, { status: readStatus(element.attrs.kind) });
@@ -91,6 +91,11 @@ function tellAgreed(person: BareJid, id: string): void {
       if (useGeoLink.getState().session?.id === id) changeSession({ isOpen: true });
     },
   });
+}
+
+function readMeeting(element: XmlElement, by: BareJid): MeetingPlace | null {
+  const place = element.attrs.off === '1' ? null : readPlace(element);
+  return place && { ...place, by };
 }
 
 function takePlace({ element, person, device, ts }: News, isPeer: boolean): void {

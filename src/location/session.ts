@@ -197,7 +197,7 @@ export function setGeoStatus(status: GeoStatus): void {
 export function setGeoMeet(meet: Place | null): void {
   const { session } = useGeoLink.getState();
   if (!session) return;
-  changeSession({ meet });
+  changeSession({ meet: meet && { ...meet, by: currentAccount().jid } });
   const where = meet ? { lat: meet.lat, lon: meet.lon } : { off: 1 };
   tell(geoElement('geo-meet', session.id, where));
 }

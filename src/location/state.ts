@@ -31,6 +31,11 @@ export interface GeoPin extends Sighting, Movement {
   readonly status: GeoStatus;
 }
 
+/** Where all want to meet, and who has said so. */
+export interface MeetingPlace extends Place {
+  readonly by: BareJid;
+}
+
 /** "Связь GPS" with a person or a group: one at a time. */
 export interface GeoSession {
   /** A contact or a room. */
@@ -41,7 +46,7 @@ export interface GeoSession {
   /** The others see where the user is. */
   readonly isSharing: boolean;
   readonly status: GeoStatus;
-  readonly meet: Place | null;
+  readonly meet: MeetingPlace | null;
   readonly pins: ReadonlyMap<BareJid, GeoPin>;
 }
 

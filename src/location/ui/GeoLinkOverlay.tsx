@@ -107,7 +107,7 @@ function LinkCard({ session }: { session: GeoSession }) {
             >
               <span className="geo-meet">
                 <i aria-hidden>📍</i>
-                сюда
+                {meet.by === account ? 'сюда' : `сюда · ${nameOnMap(meet.by)}`}
               </span>
             </MapSpot>
           )}

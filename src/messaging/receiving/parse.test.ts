@@ -69,8 +69,8 @@ it('reads a decrypted text with its ids, reply and receipt request', async () =>
       encrypted: true,
       authenticatedSender: PEER,
       mediaKind: 'text',
+      // Whose words those were says only the answered message itself.
       replyToId: 'r1',
-      replyToFrom: ME,
     },
     stanzaId: 's1',
     wantsReceipt: true,

@@ -220,6 +220,8 @@ function buildMessage(
   const hiddenFrom = options.historyReplay ? [] : leftOut(incoming);
   const isOpened = encrypted && !omemoError;
   const reply = childPreferring(stanza, 'reply', NS.REPLY)?.attrs;
+  // Whose words others answer says the answered message: they could name anybody for what was never said.
+  const answered = isMine ? bareJid(reply?.to ?? '') : '';
   return {
     id: replacement?.messageId ?? messageStableId(stanza),
     originId: replacement?.messageId ?? originIdOf(stanza),
@@ -238,7 +240,7 @@ function buildMessage(
     hiddenFrom: isOpened && hiddenFrom.length > 0 ? hiddenFrom : undefined,
     authenticatedSender: isOpened ? (author ?? undefined) : undefined,
     replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
-    replyToFrom: replacement?.reply?.from ?? (reply?.to ? bareJid(reply.to) : undefined),
+    replyToFrom: answered || undefined,
     ...(omemoError ? NO_MEDIA : isOpened ? sealedMedia(body, media) : plainMedia(stanza, body)),
   };
 }

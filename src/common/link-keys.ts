@@ -2,7 +2,7 @@
  * The keys that one computer can press on another: the browser's name of the place on the keyboard, and
  * the code under which Windows knows it. Both sides go by this table, and a peer ignores what it lacks.
  */
-export const LINK_KEY_CODES: ReadonlyMap<string, number> = new Map([
+const LINK_KEY_CODES: ReadonlyMap<string, number> = new Map([
   ['Backspace', 8],
   ['Tab', 9],
   ['Enter', 13],

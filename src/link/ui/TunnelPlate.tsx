@@ -83,7 +83,7 @@ interface TunnelPlateViewProps {
   onOpen: (url: string) => void;
 }
 
-export function TunnelPlateView(props: TunnelPlateViewProps) {
+function TunnelPlateView(props: TunnelPlateViewProps) {
   const { view, busy, loginUrl, fault, onStart, onOpen } = props;
   return (
     <section className="link-plate link-tunnels" aria-label="SSH и Tailscale">

@@ -26,9 +26,9 @@ export function OwnDevice() {
         <p>Номер этого устройства</p>
         {number ? <b translate="no">{formatDeskId(number)}</b> : <i>номер недоступен</i>}
       </div>
-      <p className="link-access">
+      <div className="link-access">
         {linkAccessText(access)} <LinkHelp hasNumber={number !== null} />
-      </p>
+      </div>
       <ToggleRow
         title="Доступ без подтверждения"
         checked={access.unattended}

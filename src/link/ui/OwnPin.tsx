@@ -44,14 +44,14 @@ export function OwnPin() {
     <div className="link-pin">
       <p>PIN этого компьютера</p>
       {isShown ? <b translate="no">{pin.replace(/\d{4}(?=\d{4}$)/, '$& ')}</b> : <i>скрыт</i>}
-      <p className="link-note">
+      <div className="link-note">
         {isVisited && 'Пока к вам подключены, PIN не показывается.'}
         {!isVisited && pinNote(pin, isShown)}{' '}
         <HelpPopover title="Почему PIN скрыт">
           <p>PIN виден только сразу после создания. Забыли – «Новый PIN».</p>
           <p>На диске лежит только его хэш, цифры не хранятся.</p>
         </HelpPopover>
-      </p>
+      </div>
       <div className="link-actions">
         {pin && (
           <Button disabled={isVisited} onClick={isShown ? () => setWanted(false) : show}>

@@ -87,9 +87,9 @@ function TunnelPlateView(props: TunnelPlateViewProps) {
   const { view, busy, loginUrl, fault, onStart, onOpen } = props;
   return (
     <section className="link-plate link-tunnels" aria-label="SSH и Tailscale">
-      <p className="link-lead">
+      <div className="link-lead">
         SSH и Tailscale этого компьютера. <TunnelHelp />
-      </p>
+      </div>
       <div className="link-tunnel">
         <p data-state={busy === 'ssh' ? 'starting' : view?.ssh}>
           {view?.sshNote ?? 'Проверяем SSH.'}

@@ -1,3 +1,4 @@
+import { Capacitor } from '@capacitor/core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useSettings } from '../../platform/settings';
 import { micConstraints } from './capture';
@@ -9,6 +10,7 @@ let life = new AbortController();
 afterEach(() => {
   life.abort();
   life = new AbortController();
+  vi.restoreAllMocks();
 });
 
 const HEADSET = { deviceId: 'headset', groupId: 'usb' };
@@ -34,30 +36,35 @@ it.each([
   expect(micChangeReason({ track, chosenId, inputs })).toBe(reason);
 });
 
-it('replaces a microphone that has gone, as mute as it was, and closes the new one at the end', async () => {
-  const stream = await openDevices(await micConstraints(), life.signal);
-  const [old] = stream.getAudioTracks();
-  if (!old) throw new Error('no microphone');
-  old.enabled = false;
-  const onReopened = vi.fn();
-  const ignore = () => {};
-  const { signal } = life;
-  watchMicrophone({ stream, life: signal, onReopening: ignore, onLost: ignore, onReopened });
+it.each(['web', 'android'])(
+  'replaces a microphone that has gone, as mute as it was, and closes the new one: %s',
+  async (platform) => {
+    vi.spyOn(Capacitor, 'getPlatform').mockReturnValue(platform);
+    useSettings.getState().patch({ noiseSuppression: 'normal' });
+    const stream = await openDevices(await micConstraints(), life.signal);
+    const [old] = stream.getAudioTracks();
+    if (!old) throw new Error('no microphone');
+    old.enabled = false;
+    const onReopened = vi.fn();
+    const ignore = () => {};
+    const { signal } = life;
+    watchMicrophone({ stream, life: signal, onReopening: ignore, onLost: ignore, onReopened });
 
-  old.stop();
-  old.dispatchEvent(new Event('ended'));
-  await vi.waitFor(() => expect(onReopened).toHaveBeenCalledOnce());
-  const [next] = stream.getTracks();
-  expect(next).not.toBe(old);
-  expect(next).toMatchObject({ enabled: false, readyState: 'live' });
+    old.stop();
+    old.dispatchEvent(new Event('ended'));
+    await vi.waitFor(() => expect(onReopened).toHaveBeenCalledOnce());
+    const [next] = stream.getTracks();
+    expect(next).not.toBe(old);
+    expect(next).toMatchObject({ enabled: false, readyState: 'live' });
 
-  useSettings.getState().patch({ noiseSuppression: 'off' });
-  await vi.waitFor(() => expect(onReopened).toHaveBeenCalledTimes(2));
-  const [plain] = stream.getTracks();
-  expect(plain?.getSettings().noiseSuppression).toBe(false);
-  life.abort();
-  expect([next, plain].map((track) => track?.readyState)).toEqual(['ended', 'ended']);
-});
+    useSettings.getState().patch({ noiseSuppression: 'off' });
+    await vi.waitFor(() => expect(onReopened).toHaveBeenCalledTimes(2));
+    const [plain] = stream.getTracks();
+    expect(plain?.getSettings().noiseSuppression).toBe(false);
+    life.abort();
+    expect([next, plain].map((track) => track?.readyState)).toEqual(['ended', 'ended']);
+  },
+);
 
 it('gives up a microphone that keeps ending', async () => {
   const stream = await openDevices(await micConstraints(), life.signal);

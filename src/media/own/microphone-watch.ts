@@ -33,8 +33,9 @@ interface WatchOptions {
 export function watchMicrophone(options: WatchOptions): void {
   const { stream, life, onReopening, onReopened, onLost } = options;
   const { mediaDevices } = navigator;
+  if (!mediaDevices) return;
   // There the system itself chooses, and sends the sound where it belongs.
-  if (detectPlatform() === 'android' || !mediaDevices) return;
+  const isChosenBySystem = detectPlatform() === 'android';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let checking = Promise.resolve();
   let isSuppressed = noiseSuppressionOn();
@@ -43,13 +44,8 @@ export function watchMicrophone(options: WatchOptions): void {
   async function check(): Promise<void> {
     const [old] = stream.getAudioTracks();
     if (!old || life.aborted) return;
-    const inputs = (await listMediaDevices()).filter(({ kind }) => kind === 'audioinput');
-    const { deviceId, groupId } = old.getSettings();
-    const chosenId = useSettings.getState().audioInputId;
-    const track = { readyState: old.readyState, deviceId, groupId };
     const isOtherSound = isSuppressed !== noiseSuppressionOn();
-    const reason =
-      micChangeReason({ track, chosenId, inputs }) ?? (isOtherSound ? 'other-sound' : null);
+    const reason = (await deviceReason(old)) ?? (isOtherSound ? 'other-sound' : null);
     if (!reason || life.aborted) return;
     isSuppressed = noiseSuppressionOn();
     if (reason === 'ended') {
@@ -77,6 +73,15 @@ export function watchMicrophone(options: WatchOptions): void {
     stream.addTrack(next);
     next.addEventListener('ended', soon);
     onReopened(next);
+  }
+
+  async function deviceReason(old: MediaStreamTrack): Promise<ChangeReason | null> {
+    const { readyState } = old;
+    if (isChosenBySystem) return readyState === 'ended' ? 'ended' : null;
+    const inputs = (await listMediaDevices()).filter(({ kind }) => kind === 'audioinput');
+    const { deviceId, groupId } = old.getSettings();
+    const chosenId = useSettings.getState().audioInputId;
+    return micChangeReason({ track: { readyState, deviceId, groupId }, chosenId, inputs });
   }
 
   async function reopen(old: MediaStreamTrack): Promise<MediaStreamTrack | undefined> {

@@ -32,7 +32,8 @@ while ($null -ne ($line = [Console]::In.ReadLine())) {
       if ($button) { $user32::mouse_event($button, 0, 0, 0, [IntPtr]::Zero) }
     }
   } catch {}
-}`;
+}
+exit 0`;
 
 export function startInputProcess(): InputProcess {
   const { program, args, env } = powerShell(INPUT_SCRIPT);

@@ -305,6 +305,10 @@ it('says who is left out of what a member tells the others', async () => {
   await write('4', 'Мама, точно?', (sealed) => withHim(sealed).replace(rid, 'rid="7"'));
   await vi.waitFor(() => expect(words()[4]).toEqual(['Мама, можно?', [papa.jid]]), LIMIT);
   await vi.waitFor(() => expect(words()[5]).toBe('not_sealed'), LIMIT);
+  // What is deleted for one alone goes on being read.
+  await write('5', 'Дача продана', withHim);
+  await write('6', encodeMessageAction({ v: 1, kind: 'retract', targetId: '5' }));
+  await vi.waitFor(() => expect(words()[6]).toEqual(['Сообщение удалено', [papa.jid]]), LIMIT);
   await evil.stop();
 });
 

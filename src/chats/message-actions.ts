@@ -61,7 +61,8 @@ export interface MessageActions {
     editedAt?: number,
     facts?: Pick<ChatMessage, 'openedAt' | 'hiddenFrom'>,
   ): void;
-  markMessageRetracted(peer: BareJid, messageId: string): void;
+  /** `hiddenFrom`: who in the room hasn't heard of it, and goes on reading the message. */
+  markMessageRetracted(peer: BareJid, messageId: string, hiddenFrom?: readonly string[]): void;
   /** The archive won't bring the message back, unless `isForgotten` is false. */
   deleteMessageLocal(peer: BareJid, messageId: string, options?: { isForgotten: boolean }): void;
   clearChat(peer: BareJid): void;
@@ -295,7 +296,7 @@ export function messageActions(
       tellFilesGone(peer, [message]);
     },
 
-    markMessageRetracted(peer, messageId) {
+    markMessageRetracted(peer, messageId, hiddenFrom) {
       const chat = chatOf(peer);
       const message = findMessage(peer, messageId);
       if (!chat || !message) return;
@@ -307,6 +308,7 @@ export function messageActions(
         fileName: undefined,
         mime: undefined,
         reactions: undefined,
+        hiddenFrom: hiddenFrom?.length ? hiddenFrom : undefined,
       });
       const messages = replaceOne(chat, message, retracted);
       store(messages, peer, messages[chat]?.at(-1));

@@ -130,7 +130,7 @@ export interface ChatMessage {
   /** When its words came, where something that didn't open had come in their place. */
   openedAt?: number;
   encrypted?: boolean;
-  /** Members of the room who can't read it, though it was said there. */
+  /** Members of the room who can't read it, though it was said there; once it's deleted, those who still can. */
   hiddenFrom?: readonly string[];
   /** Could not be decrypted; `body` holds the fallback text. */
   omemoError?: boolean;

@@ -89,7 +89,12 @@ function apply({ peer, author, at, isLate, hiddenFrom, change }: ProvenChange): 
   } else if (author !== authorOf(message)) {
     // Nobody else changes their words.
   } else if (change.kind === 'retract') {
-    markMessageRetracted(peer, id);
+    const missed = message.hiddenFrom ?? [];
+    markMessageRetracted(
+      peer,
+      id,
+      hiddenFrom?.filter((person) => !missed.includes(person)),
+    );
   } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
     // Whoever answered before has not agreed to it, whatever time it claims.
     const openedAt = isLate ? serverNow() : undefined;

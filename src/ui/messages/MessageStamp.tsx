@@ -43,9 +43,9 @@ export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps
       {isLate && !retracted && (
         <span title={`Текст пришёл ${new Date(openedAt).toLocaleString('ru')}`}>позже</span>
       )}
-      {hiddenFrom.length > 0 && !retracted && (
-        <span title={`Не видят: ${hiddenFrom.map((jid) => chatName(bareJid(jid))).join(', ')}`}>
-          не всем
+      {hiddenFrom.length > 0 && (
+        <span title={`${retracted ? 'Ещё видят' : 'Не видят'}: ${namesOf(hiddenFrom)}`}>
+          {retracted ? 'не у всех' : 'не всем'}
         </span>
       )}
       {safety === 'unreadable' && <Icon name="warning" size={12} title={SAFETY_LABELS[safety]} />}
@@ -68,6 +68,9 @@ export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps
     </span>
   );
 }
+
+const namesOf = (people: readonly string[]): string =>
+  people.map((jid) => chatName(bareJid(jid))).join(', ');
 
 /** Nothing can be said of what hasn't left yet, was no message or is gone. */
 function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {

@@ -6,6 +6,7 @@ import { bareJid } from '../common/jid';
 import { callReportLines } from '../media/peer/report';
 import { advanceMamSyncPoint } from '../messaging/archive/sync-point';
 import { nextConnection } from '../session/guard';
+import { setLocalJid } from '../session/runtime';
 import { callController } from './controller';
 import { createLateCalls } from './late-calls';
 import { sendCallNotice } from './signals';
@@ -18,6 +19,7 @@ const BABA = bareJid('baba@household.test');
 beforeEach(() => {
   vi.clearAllMocks();
   useSession.setState({ jid: bareJid('papa@household.test') });
+  setLocalJid('papa@household.test/desk');
 });
 
 it('notes a missed call once, however often the server tells of it', () => {
@@ -87,9 +89,25 @@ it('lets others ring when nobody has answered the first, who rings again and aga
   expect(busy).toEqual(['other', 'once more']);
   tell(baba, 'retract', 'another');
 
-  // Whoever was answered on another device hasn't rung in vain.
+  // He may say that he was answered elsewhere, and then has rung in vain all the same.
+  const ends: (string | undefined)[] = [];
+  const stop = callController.on((event) => {
+    if (event.type === 'state' && event.session.error) ends.push(event.session.error);
+  });
+  tell(MAMA, 'propose', 'lie');
+  tell(MAMA, 'accept', 'lie');
+  tell(MAMA, 'propose', 'more');
+  expect(tell(baba, 'propose', 'patient')).toBe('patient');
+  tell(baba, 'retract', 'patient');
+  // Whoever was answered on another device hasn't.
   tell(MAMA, 'propose', 'taken');
-  tell(MAMA, 'accept', 'taken');
+  tell('papa@household.test', 'accept', 'taken');
+  stop();
+  const elsewhere = 'Ответили на другом устройстве';
+  expect(ends.filter((text) => text?.startsWith(elsewhere))).toEqual([
+    `${elsewhere} – со слов собеседника`,
+    elsewhere,
+  ]);
   expect(tell(MAMA, 'propose', 'forgot something')).toBe('forgot something');
   expect(tell(baba, 'propose', 'later')).toBe('forgot something');
   tell(MAMA, 'retract', 'forgot something');

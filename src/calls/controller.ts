@@ -34,6 +34,8 @@ const SIGNS_OF_LIFE = ['session-initiate', 'session-accept', 'transport-replace'
 /** The end of account or program doesn't wait for a slow line. */
 const GOODBYE_LIMIT_MS = 1_500;
 
+const BY_HIS_WORD = ' – со слов собеседника';
+
 const NOBODY = { peerJid: '', endedAt: 0 };
 
 type Listener = (event: CallControllerEvent) => void;
@@ -204,21 +206,21 @@ class CallController {
     const isPassedOn = !call.isOutgoing && (signal === 'accept' || signal === 'reject');
     if (sender === own) this.obeyOwnDevice(call, signal);
     else if (sender !== call.session.peerJid) return;
-    else if (isPassedOn) this.obeyOwnDevice(call, signal);
+    else if (isPassedOn) this.obeyOwnDevice(call, signal, BY_HIS_WORD);
     else this.obeyPeer(call, element, from);
   }
 
-  /** Another device of the user has answered or declined. */
-  private obeyOwnDevice(call: Call, signal: string): void {
+  /** Another device of the user has answered or declined; the caller could say so without any. */
+  private obeyOwnDevice(call: Call, signal: string, source = ''): void {
     if (!call.isOffered) return;
     if (signal === 'accept') {
-      call.log('ok', 'трубку взяли на другом вашем устройстве');
-      call.end('ended', 'Ответили на другом устройстве');
-      this.lastUnanswered = NOBODY;
+      call.log('ok', `трубку взяли на другом вашем устройстве${source}`);
+      call.end('ended', `Ответили на другом устройстве${source}`);
+      if (!source) this.lastUnanswered = NOBODY;
     }
     if (signal === 'reject') {
-      call.log('warn', 'звонок отклонили на другом вашем устройстве');
-      call.end('ended', 'Отклонили на другом устройстве');
+      call.log('warn', `звонок отклонили на другом вашем устройстве${source}`);
+      call.end('ended', `Отклонили на другом устройстве${source}`);
     }
   }
 

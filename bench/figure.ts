@@ -5,7 +5,8 @@ export interface Figure {
   value: number;
   unit: string;
   baseline: number;
-  ratio: number;
+  /** null where the job can cost nothing that could be measured. */
+  ratio: number | null;
 }
 
 declare module 'vitest' {
@@ -39,7 +40,8 @@ export function figure(name: string, measured: Measured): void {
       values.push(await measured.value());
     }
     const [value, baseline] = [median(values), median(baselines)];
-    task.meta.figure = { name, value, unit, baseline, ratio: value / baseline };
+    const ratio = baseline === 0 ? null : value / baseline;
+    task.meta.figure = { name, value, unit, baseline, ratio };
   });
 }
 

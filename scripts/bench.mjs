@@ -24,7 +24,12 @@ if (options.json) {
     Object.fromEntries(
       figures.map(({ name, value, unit, baseline, ratio }) => [
         name,
-        { value: round(value), unit, baseline: round(baseline), ratio: round(ratio) },
+        {
+          value: round(value),
+          unit,
+          baseline: round(baseline),
+          ratio: ratio === null ? '–' : round(ratio),
+        },
       ]),
     ),
   );

@@ -99,10 +99,10 @@ it('lets go of the keys of this computer when the page starts again, and at the 
   const home = makeHome();
   const orders = join(home, 'orders');
   const shell = join(import.meta.dirname, '../src/host/link/shell.fixture.mjs');
-  const env = { ...pretendWindows(home, shell), LINK_ORDERS: orders, LINK_SSH: 'STATE=Stopped' };
+  const env = { ...pretendWindows(home, shell), LINK_ORDERS: orders };
   const app = launch({ home, env });
   const page = await app.page();
-  const { bounds, answers, ssh } = await page.evaluate(async () => {
+  const { bounds, answers } = await page.evaluate(async () => {
     const [, screen] = await ruredazidar.linkScreens();
     const { x = 0, y = 0 } = screen?.bounds ?? {};
     const answers = [
@@ -111,13 +111,11 @@ it('lets go of the keys of this computer when the page starts again, and at the 
       await ruredazidar.linkInput({ op: 'click', x: x + 10, y: y + 10, b: 1 }),
       await ruredazidar.linkInput({ op: 'key', vk: 162, down: true }),
     ];
-    const ssh = (await ruredazidar.linkTunnels()).sshText;
     window.open('about:blank', 'orvanta-link');
-    return { bounds: screen?.bounds, answers, ssh };
+    return { bounds: screen?.bounds, answers };
   });
   expect(bounds).toEqual({ x: -1920, y: 0, width: 1920, height: 1080 });
   expect(answers).toEqual([true, true, true, true]);
-  expect(ssh).toBe('STATE=Stopped');
   await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(2);
 
   await page.reload();

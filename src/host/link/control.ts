@@ -34,6 +34,8 @@ export function takeControl(startProcess: () => InputProcess) {
     const started = { process, atMs: performance.now(), isReady: false, hasEnded: false };
     process.ready.then((isReady) => {
       started.isReady = isReady;
+      // What a lost process has left pressed.
+      if (started === current) letGo();
     });
     process.ended.then(() => {
       started.hasEnded = true;
@@ -41,14 +43,8 @@ export function takeControl(startProcess: () => InputProcess) {
     return started;
   }
 
-  /** What the lost process has left pressed is the first thing that the next one lets go. */
-  function startAgain(): void {
-    if (performance.now() - current.atMs < RESTART_GAP_MS) return;
-    current = start();
-    letGo();
-  }
-
   function letGo(): void {
+    if (!current.isReady || current.hasEnded) return;
     for (const order of held.takeReleases()) current.process.write(order);
   }
 
@@ -57,7 +53,7 @@ export function takeControl(startProcess: () => InputProcess) {
 
     /** False where the order is lost: a process that still starts would carry it out too late. */
     inject(order: InputOrder): boolean {
-      if (current.hasEnded) startAgain();
+      if (current.hasEnded && performance.now() - current.atMs > RESTART_GAP_MS) current = start();
       const { process, isReady, hasEnded } = current;
       if (!isReady || hasEnded) return false;
       if (order.op === 'move' && process.waitingBytes() > MOST_WAITING_BYTES) return false;

@@ -22,6 +22,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.useRealTimers();
   rmSync(folder, { recursive: true });
 });
 
@@ -149,15 +150,31 @@ it.each(['SIGKILL', 'SIGSTOP'] as const)('lets go although the process got %s', 
   expect(processes()).toHaveLength(2);
 });
 
-it('goes on with another process when one has ended', async () => {
-  const { send, orders, processes } = await makeControlled();
+it('goes on with another process when one has ended, but not at once', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { send, orders, processes, disarm, settled } = await makeControlled();
+  const loseProcess = async () => {
+    process.kill(processes().at(-1) ?? 0);
+    await vi.waitFor(() => expect(send({ op: 'move', x: 5, y: 5 })).toBe(false));
+  };
   send(key(A));
   await vi.waitFor(() => expect(orders()).toHaveLength(1));
-  process.kill(processes()[0] ?? 0);
-  const move = { op: 'move', x: 5, y: 5 };
-  await vi.waitFor(() => expect(send(move)).toBe(false));
-  await vi.waitFor(() => expect(send(click(1))).toBe(true), { timeout: 10_000 });
+  await loseProcess();
+  expect(send(click(1))).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(processes()).toHaveLength(1);
+  vi.advanceTimersByTime(3100);
+  await vi.waitFor(() => expect(send(click(1))).toBe(true));
   await vi.waitFor(() => expect(orders().slice(-2)).toEqual(['key 65 false', 'click 100 100 1']));
+
+  // Control goes off while the next one starts.
+  vi.stubEnv('LINK_START_MS', '700');
+  await loseProcess();
+  vi.advanceTimersByTime(3100);
+  expect(send(key(A))).toBe(false);
+  disarm();
+  await settled();
+  expect(orders().at(-1)).toBe('click 100 100 2');
 });
 
 it('drops moves for a process that hangs, but no clicks', async () => {

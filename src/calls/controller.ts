@@ -1,4 +1,4 @@
-import { findContact, isRoom } from '../chats/contact-list';
+import { findContact, isOwnPerson } from '../chats/contact-list';
 import { devicesOf } from '../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -366,9 +366,7 @@ function newSession(
 
 /** Only people whom the user has asked to be contacts can make this device ring. */
 export function isFriend(jid: BareJid): boolean {
-  const contact = findContact(useSession.getState().contacts, jid);
-  const { subscription } = contact ?? {};
-  return !isRoom(contact) && (subscription === 'to' || subscription === 'both');
+  return isOwnPerson(findContact(useSession.getState().contacts, jid));
 }
 
 function readMedia(propose: XmlElement): CallMedia[] {

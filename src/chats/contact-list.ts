@@ -12,6 +12,12 @@ export function isRoom(contact: Contact | undefined): boolean {
   return contact?.kind === 'group' || contact?.kind === 'channel';
 }
 
+/** Somebody who lets the user see when they are there: one of their own people. */
+export function isOwnPerson(contact: Contact | undefined): boolean {
+  const { subscription } = contact ?? {};
+  return !isRoom(contact) && (subscription === 'to' || subscription === 'both');
+}
+
 /** Somebody whom the user hasn't asked to be a contact, nor has let be one. */
 export function isStranger(contact: Contact): boolean {
   const { isAsked, subscription = 'none' } = contact;

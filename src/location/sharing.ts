@@ -1,5 +1,5 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
-import { findContact } from '../chats/contact-list';
+import { findContact, isOwnPerson } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { devicesOf, liveRoom } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
@@ -167,7 +167,6 @@ class Sharing {
 
 /** Only of people whom the user hears of it is known that they are offline. */
 function mayBeThere(to: BareJid): boolean {
-  const { subscription } = findContact(useSession.getState().contacts, to) ?? {};
-  const isHeardOf = subscription === 'both' || subscription === 'to';
-  return !isHeardOf || devicesOf(to).length > 0;
+  const contact = findContact(useSession.getState().contacts, to);
+  return !isOwnPerson(contact) || devicesOf(to).length > 0;
 }

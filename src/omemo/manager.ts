@@ -1,4 +1,4 @@
-import { findContact } from '../chats/contact-list';
+import { findContact, isOwnPerson } from '../chats/contact-list';
 import type { XmlElement } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { MessageLock } from '../chats/types';
@@ -244,10 +244,7 @@ export const omemoManager = createOmemoManager({
   getXmpp,
   sessionGuard,
   resolveMucOccupantJid: (room, nick) => useSession.getState().resolveMucOccupantJid(room, nick),
-  follows(jid) {
-    const subscription = findContact(useSession.getState().contacts, jid)?.subscription;
-    return subscription === 'to' || subscription === 'both';
-  },
+  follows: (jid) => isOwnPerson(findContact(useSession.getState().contacts, jid)),
   mayHearOfUser,
   showProblem: (text) => useAppStatus.getState().setKeysProblem(text),
   showDevices: showPublishedDevices,

@@ -1,5 +1,5 @@
 import { currentAccount } from '../chats/account';
-import { findContact, isRoom } from '../chats/contact-list';
+import { findContact, isOwnPerson, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -174,8 +174,7 @@ function onSubscribe(jid: BareJid): void {
     appLog.warn('roster', 'subscription request pending', { jid });
     return;
   }
-  const isSeen = contact.subscription === 'to' || contact.subscription === 'both';
-  const answers = isSeen ? ['subscribed'] : ['subscribed', 'subscribe'];
+  const answers = isOwnPerson(contact) ? ['subscribed'] : ['subscribed', 'subscribe'];
   for (const type of answers) {
     const sent = getXmpp()?.send(xml('presence', { to: jid, type }));
     sent?.catch((error) => appLog.warn('roster', 'subscription answer not sent', error));

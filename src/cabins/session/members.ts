@@ -1,6 +1,6 @@
-import { type CabinPresence, cabinPeople } from '../../calls/group/cabin-state';
+import { cabinPeople } from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
-import { callLineText } from '../../calls/group/ui/call-people';
+import { callLineText, DEVICE_WORDS, deviceName } from '../../calls/group/ui/call-people';
 import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
 import { distinctName } from '../../chats/namesakes';
@@ -39,13 +39,6 @@ export interface CabinMember {
   /** From 0 to 3; 1 is as it comes. */
   volume: number;
 }
-
-const DEVICES: Record<CabinPresence['plat'], string> = {
-  exe: 'компьютер',
-  phone: 'телефон',
-  web: 'браузер',
-  '': 'другое устройство',
-};
 
 /**
  * Whoever is in the open cabin, by nick: those who talk first, then by name. People are there with each
@@ -165,13 +158,11 @@ function deviceOf(nick: string, person: BareJid): string | undefined {
   const wordOf = (one: string) => {
     if (one === ownNick && !isInVoice(one)) return 'это устройство';
     const peer = call?.peers.find((other) => other.nick === one);
-    return DEVICES[said.get(one)?.plat || peer?.platform || ''];
+    return DEVICE_WORDS[said.get(one)?.plat || peer?.platform || ''];
   };
   const nicks = presentNicks().filter((one) => personBehind(one) === person);
   if (nicks.length < 2) return undefined;
-  const alike = nicks.filter((one) => wordOf(one) === wordOf(nick)).sort();
-  const at = alike.indexOf(nick);
-  return at > 0 ? `${wordOf(nick)} ${at + 1}` : wordOf(nick);
+  return deviceName(nick, new Map(nicks.map((one) => [one, wordOf(one)])));
 }
 
 function readPlace() {

@@ -1,6 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
-import { isRoom } from '../../chats/contact-list';
+import { isOwnPerson } from '../../chats/contact-list';
 import { distinctName } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import type { Contact, MucMember } from '../../chats/types';
@@ -30,7 +30,5 @@ export function useOwnPeople(members: readonly MucMember[] = []): readonly Perso
 }
 
 function isOffered(contact: Contact): boolean {
-  const { jid, subscription } = contact;
-  const isSeen = subscription === 'both' || subscription === 'to';
-  return isSeen && !isRoom(contact) && jid !== currentAccount().jid;
+  return isOwnPerson(contact) && contact.jid !== currentAccount().jid;
 }

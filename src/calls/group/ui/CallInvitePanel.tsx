@@ -1,5 +1,5 @@
 import { useChatPrefs } from '../../../chats/chat-prefs';
-import { findContact, isRoom } from '../../../chats/contact-list';
+import { findContact, isOwnPerson } from '../../../chats/contact-list';
 import { useLiveRoom } from '../../../chats/live-rooms';
 import { distinctName } from '../../../chats/namesakes';
 import { useSession } from '../../../chats/store';
@@ -49,10 +49,7 @@ function useOutsiders(room: BareJid): { jid: BareJid; name: string }[] {
   const displayName = useChatPrefs((prefs) => prefs.displayName);
   const members = findContact(contacts, room)?.mucMembers ?? [];
   const inside = new Set([own, ...occupants.values(), ...members.map(({ jid }) => jid)]);
-  const isOutside = (contact: Contact) =>
-    !isRoom(contact) &&
-    !inside.has(contact.jid) &&
-    (contact.subscription === 'to' || contact.subscription === 'both');
+  const isOutside = (contact: Contact) => isOwnPerson(contact) && !inside.has(contact.jid);
   return contacts.filter(isOutside).map((contact) => ({
     jid: contact.jid,
     name: distinctName(displayName(contact, own), contact.jid),

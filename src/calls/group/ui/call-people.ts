@@ -7,7 +7,7 @@ import { useSession } from '../../../chats/store';
 import type { CabinPresence } from '../cabin-state';
 import type { RoomCallPeer, RoomCallSnapshot } from '../manager';
 
-const DEVICES: Record<CabinPresence['plat'], string> = {
+export const DEVICE_WORDS: Record<CabinPresence['plat'], string> = {
   exe: 'компьютер',
   phone: 'телефон',
   web: 'браузер',
@@ -41,20 +41,21 @@ export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
     ),
   );
 
-  const people = peers.map((peer, index): CallPerson => {
-    const isOneOfSeveral =
-      peer.person === own || peers.filter(({ person }) => person === peer.person).length > 1;
-    const device = isOneOfSeveral && peer.person && DEVICES[peer.platform];
+  return peers.map((peer, index): CallPerson => {
+    const theirs = peers.filter(({ person }) => person === peer.person);
+    const words = theirs.map(({ nick, platform }) => [nick, DEVICE_WORDS[platform]] as const);
+    const isOneOfSeveral = peer.person && (peer.person === own || theirs.length > 1);
+    const device = isOneOfSeveral && deviceName(peer.nick, new Map(words));
     return { ...peer, name: names[index] ?? '', level: levels[index], ...(device && { device }) };
-  });
-  return people.map((person, index) => {
-    const before = people.slice(0, index).filter((other) => isAlike(person, other)).length;
-    return before > 0 ? { ...person, device: `${person.device} ${before + 1}` } : person;
   });
 }
 
-function isAlike(a: CallPerson, b: CallPerson): boolean {
-  return a.device !== undefined && a.device === b.device && a.person === b.person;
+/** Tells a device from the others of the same person. `words`: what each is, by nick. */
+export function deviceName(nick: string, words: ReadonlyMap<string, string>): string {
+  const word = words.get(nick) ?? DEVICE_WORDS[''];
+  const alike = [...words.keys()].filter((one) => words.get(one) === word).sort();
+  const at = alike.indexOf(nick);
+  return at > 0 ? `${word} ${at + 1}` : word;
 }
 
 /** How the connection with somebody stands. */

@@ -1,5 +1,6 @@
 import { compareNames } from '../../common/text';
-import { addClockSample, bestClockEstimate, type ClockEstimate, type ClockSample } from './clock';
+import type { ClockEstimate } from './clock';
+import { LeaderClock } from './leader-clock';
 import { emptyMusicState, MUSIC_QUEUE_LIMIT, type MusicMessage, type MusicState } from './state';
 import {
   isNewerMusicState,
@@ -12,13 +13,7 @@ import {
 import { fitsMessage } from './wire';
 
 const HEARTBEAT_MS = 20_000;
-/** For each listener: the leader's line takes one answer after the other, and each for a while. */
-const PING_FAST_MS = 400;
-const PING_FAST_COUNT = 8;
-const PING_SLOW_MS = 6000;
-/** Such an answer has waited somewhere, and the next ones may know better. */
-const ROUGH_MS = 200;
-const ROUGH_COUNT = 3;
+const WATCH_MS = 6000;
 /** So long after a new leader all know the time. */
 const SETTLED_MS = 8000;
 /** A killed program doesn't say that it has ended. */
@@ -60,14 +55,9 @@ export interface SyncNeeds {
  */
 export class MusicSync {
   state: MusicState | null = null;
-  /** null for the leader, and until the first answer. */
-  clock: ClockEstimate | null = null;
-  private samples: readonly ClockSample[] = [];
-  private readonly pings = new Map<string, number>();
+  private readonly leaderClock: LeaderClock;
   /** When each of the others has compared the clocks last. */
   private readonly askedBy = new Map<string, number>();
-  private pingTimer: ReturnType<typeof setTimeout> | undefined;
-  private pingCount = 0;
   private leaderHeardAt = 0;
   /** When something last counted that a leader has told. */
   private followedAt = Number.NEGATIVE_INFINITY;
@@ -91,12 +81,12 @@ export class MusicSync {
     private readonly life: AbortSignal,
   ) {
     this.askedAt = needs.now();
+    this.leaderClock = new LeaderClock(needs, life);
     const heartbeat = setInterval(() => void this.broadcast(true), HEARTBEAT_MS);
-    const watch = setInterval(() => this.inherit(), PING_SLOW_MS);
+    const watch = setInterval(() => this.inherit(), WATCH_MS);
     life.addEventListener('abort', () => {
       clearInterval(heartbeat);
       clearInterval(watch);
-      clearTimeout(this.pingTimer);
       clearTimeout(this.answerTimer);
       clearTimeout(this.reminder);
     });
@@ -104,6 +94,11 @@ export class MusicSync {
 
   get isLeader(): boolean {
     return this.state !== null && this.state.dj !== '' && this.state.dj === this.needs.ownNick();
+  }
+
+  /** null for the leader, and until the first answer. */
+  get clock(): ClockEstimate | null {
+    return this.leaderClock.estimate;
   }
 
   /** Somebody leads, and is still there. */
@@ -160,7 +155,7 @@ export class MusicSync {
     const askedAt = this.needs.now();
     const { dj } = this.state ?? {};
     const isSame = () => this.state?.dj === dj && !this.life.aborted;
-    this.pingNow();
+    this.leaderClock.ask();
     while (isSame() && this.leaderHeardAt <= askedAt) {
       if (this.needs.now() - askedAt > SIGN_OF_LIFE_MS) {
         this.leaderHeardAt = askedAt - GONE_AFTER_MS;
@@ -241,7 +236,7 @@ export class MusicSync {
           .catch(() => {});
         return;
       case 'pong':
-        this.takePong(message, now);
+        this.leaderClock.take(message, now);
     }
   }
 
@@ -270,7 +265,7 @@ export class MusicSync {
     this.listsRev = told.rev;
     this.leaderHeardAt = this.needs.now();
     this.followedAt = this.leaderHeardAt;
-    if (isOther) this.beginPings();
+    if (isOther) this.leaderClock.follow(told.dj);
     this.needs.onChange();
   }
 
@@ -287,7 +282,7 @@ export class MusicSync {
     const askedAt = this.needs.now();
     const { index, positionMs } = this.readHead();
     const state = { ...known, cur: index, pos: Math.max(0, positionMs), t0: askedAt };
-    this.pingNow();
+    this.leaderClock.ask();
     const tell = () => {
       this.reminder = undefined;
       const isHeard = this.state?.dj === known.dj && this.leaderHeardAt > askedAt;
@@ -322,7 +317,7 @@ export class MusicSync {
       this.state = told;
       this.listsRev = told.rev;
       this.leaderHeardAt = now - GONE_AFTER_MS;
-      this.beginPings();
+      this.leaderClock.follow(told.dj);
     }
     this.needs.onChange();
   }
@@ -363,7 +358,7 @@ export class MusicSync {
     this.t0SeenAt = now;
     this.leaderHeardAt = dj ? now : Number.NEGATIVE_INFINITY;
     this.followedAt = this.leaderHeardAt;
-    this.beginPings();
+    this.leaderClock.follow(dj);
     this.needs.onChange();
   }
 
@@ -377,7 +372,7 @@ export class MusicSync {
       ...{ ...held, rev, dj, t0: now, cur: head.index, pos: Math.max(0, head.positionMs) },
       paused: head.index >= 0 && held.paused,
     };
-    this.endPings();
+    this.leaderClock.follow('');
     this.needs.onChange();
   }
 
@@ -453,57 +448,6 @@ export class MusicSync {
     const short = since !== undefined && { since };
     // The next heartbeat repeats what didn't leave.
     await this.needs.send({ kind: 'state', state, ...short }).catch(() => {});
-  }
-
-  private beginPings(): void {
-    this.endPings();
-    if (!this.state?.dj || this.isLeader) return;
-    this.pingCount = 0;
-    // All hear of a new leader in the same moment, and their answers would wait for each other.
-    const spreadMs = (this.listeners() - 1) * PING_FAST_MS;
-    this.pingTimer = setTimeout(() => this.ping(), Math.random() * spreadMs);
-  }
-
-  private endPings(): void {
-    clearTimeout(this.pingTimer);
-    this.pings.clear();
-    this.samples = [];
-    this.clock = null;
-  }
-
-  private ping(): void {
-    if (this.life.aborted || !this.state?.dj || this.isLeader) return;
-    const id = this.needs.newId();
-    const t1 = this.needs.now();
-    for (const [old, at] of this.pings) if (t1 - at > HEARTBEAT_MS) this.pings.delete(old);
-    this.pings.set(id, t1);
-    this.needs.send({ kind: 'ping', id, t1 }, this.state.dj).catch(() => this.pings.delete(id));
-    this.pingCount += 1;
-    const fastMs = this.listeners() * PING_FAST_MS;
-    const pause = this.pingCount < PING_FAST_COUNT ? fastMs : Math.max(fastMs, PING_SLOW_MS);
-    // Never in step with the others: whose answer always waits is always wrong by that.
-    this.pingTimer = setTimeout(() => this.ping(), pause * (0.5 + Math.random()));
-  }
-
-  private pingNow(): void {
-    clearTimeout(this.pingTimer);
-    this.ping();
-  }
-
-  private listeners(): number {
-    return Math.max(1, this.needs.seats().length - 1);
-  }
-
-  private takePong({ id, t2, t3 }: MusicMessage & { kind: 'pong' }, t4: number): void {
-    const t1 = this.pings.get(id);
-    if (t1 === undefined) return;
-    this.pings.delete(id);
-    this.samples = addClockSample(this.samples, { t1, t2, t3, t4 });
-    const best = bestClockEstimate(this.samples);
-    const isRough = this.samples.length < ROUGH_COUNT && (best?.roundTripMs ?? 0) > ROUGH_MS;
-    // Who has just come in would hear a wrong second, and then a jump.
-    if (!isRough) this.clock = best;
-    this.needs.onChange();
   }
 }
 

@@ -66,19 +66,26 @@ function HelpPanel({ id, title, helpRef, onClose, children }: HelpPanelProps) {
 }
 
 /**
- * The panel hangs centred below its button; near an edge of the window, or of the dialog that would
- * cut it off, it moves sideways or to the top.
+ * The panel hangs centred below its button; near an edge of the window, or of the box that would cut it
+ * off, it moves sideways or to the top.
  */
 function keepInWindow(panel: HTMLElement | null) {
   if (!panel) return;
+  const { clientHeight } = document.documentElement;
+  const box = boxAround(panel);
+  const leftEdge = box.getBoundingClientRect().left;
+  const rightEdge = leftEdge + box.clientWidth;
+  panel.style.maxWidth = `${box.clientWidth - 2 * WINDOW_MARGIN}px`;
   const { left, right, bottom, height } = panel.getBoundingClientRect();
-  const { clientWidth, clientHeight } = document.documentElement;
-  const dialog = panel.closest('.modal-card');
-  const leftEdge = dialog?.getBoundingClientRect().left ?? 0;
-  const rightEdge = leftEdge + (dialog?.clientWidth ?? clientWidth);
   const overRight = Math.max(0, right + WINDOW_MARGIN - rightEdge);
   const shift = Math.max(-overRight, leftEdge + WINDOW_MARGIN - left);
   if (shift) panel.style.marginInlineStart = `${shift}px`;
   const buttonTop = panel.parentElement?.getBoundingClientRect().top ?? 0;
   if (bottom + WINDOW_MARGIN > clientHeight && buttonTop > height) panel.classList.add('above');
+}
+
+function boxAround(element: HTMLElement): HTMLElement {
+  const box = element.parentElement;
+  if (!box) return element;
+  return getComputedStyle(box).overflowX === 'visible' ? boxAround(box) : box;
 }

@@ -2,12 +2,16 @@ import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import type { OneWayTerms } from '../one-way/session';
 import { type OneWayOffer, OneWaySessions } from '../one-way/sessions';
+import { useScreens } from '../screen/state';
 import { Broadcast } from './broadcast';
 import type { AppSoundCapture } from './capture';
 
 const CABIN_ROBOT_NS = 'urn:orvanta:cabin-robot:0';
 /** Music sounds better late than broken. */
 const JITTER_MS = 200;
+
+/** The other side tries again. */
+const TOPIC = { topic: 'robot' };
 
 /** The talk of a cabin, from coming in to leaving. */
 interface Talk {
@@ -21,10 +25,12 @@ interface Talk {
  * Carries the sound of one person's computer to all others in a talk, beside the voices. There it is a
  * voice of its own, and everybody makes it as loud as they like.
  */
-class CabinRobotRelay {
+export class CabinRobotRelay {
   private talk: Talk | null = null;
   /** What others let this device hear, by device, the newest last. */
   private readonly heard = new Map<string, MediaStream>();
+  /** What this device lets the others hear. */
+  sent: MediaStream | null = null;
   private readonly sessions = new OneWaySessions({
     ...{ name: 'robot', xmlns: CABIN_ROBOT_NS, prefix: 'rb' },
     answer: (offer) => this.answer(offer),
@@ -41,9 +47,14 @@ class CabinRobotRelay {
     });
   }
 
-  /** Of several that play at once only the newest is heard. */
+  /**
+   * Of several that play at once only the newest is heard, and nothing of a computer whose screen is
+   * watched with its sound: the music is in that.
+   */
   get playback(): MediaStream | null {
-    return [...this.heard.values()].findLast(({ active }) => active) ?? null;
+    const { watched } = useScreens.getState();
+    const [nick, stream = null] = [...this.heard].findLast(([, { active }]) => active) ?? [];
+    return watched?.hasSound && watched.nick === nick ? null : stream;
   }
 
   get isReady(): boolean {
@@ -57,10 +68,18 @@ class CabinRobotRelay {
     if (!talk || !track || life.aborted) return false;
     talk.life.addEventListener('abort', stop, { signal: life });
     new Broadcast({ room: talk.room, track, sessions, life });
+    this.show(stream);
+    life.addEventListener('abort', () => this.show(null));
     return true;
   }
 
-  private answer({ room, nick }: OneWayOffer): OneWayTerms | null {
+  private show(sent: MediaStream | null): void {
+    this.sent = sent;
+    this.talk?.onChange();
+  }
+
+  /** Takes what another device offers, as long as both are in the same talk. */
+  answer({ room, nick }: OneWayOffer): OneWayTerms | null {
     const { talk } = this;
     if (talk?.room !== room) return null;
     let own: MediaStream | undefined;
@@ -75,8 +94,8 @@ class CabinRobotRelay {
       onEnd: (why) => {
         if (own && this.heard.get(nick) === own) this.heard.delete(nick);
         talk.onChange();
-        if (why === 'unreachable') showToast('Музыка робота Tunora не подключилась');
-        if (why === 'broken') showToast('Музыка робота Tunora прервалась');
+        if (why === 'unreachable') showToast('Музыка робота Tunora не подключилась', TOPIC);
+        if (why === 'broken') showToast('Музыка робота Tunora прервалась', TOPIC);
       },
     };
   }

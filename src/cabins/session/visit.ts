@@ -20,6 +20,7 @@ import { enterCabin } from '../directory/rooms';
 import { Film } from '../film/film';
 import { Tunora } from '../music/tunora';
 import { Screens } from '../screen/screens';
+import { useScreens } from '../screen/state';
 import { VoiceMixer } from '../voice/mixer';
 import { forgetGuestVoices, useGuestVoices } from '../voice/prefs';
 import { OwnVoice } from './own-voice';
@@ -51,6 +52,7 @@ export class Visit {
       useRoomCall.subscribe(this.update),
       useSettings.subscribe(this.update),
       useGuestVoices.subscribe(this.update),
+      useScreens.subscribe(this.update),
       // After a new line the directory enters the room again, whoever else belongs to it then.
       useRoomStandings.subscribe(this.goOn),
       useSession.subscribe(({ contacts }, before) => {
@@ -144,6 +146,7 @@ export class Visit {
       voices: call?.peers ?? [],
       own: roomCallManager.localMediaStream(),
       music: cabinRobotRelay.playback,
+      ownMusic: cabinRobotRelay.sent,
       isDeafened,
     });
     const shown = {

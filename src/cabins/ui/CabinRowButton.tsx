@@ -5,11 +5,12 @@ import { menuEvents } from '../../kit/long-press';
 import { badgeText } from '../../kit/unread-badge';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Icon } from '../../visuals/icons';
+import { useComputerMusic } from '../computer-sound/players';
 import { cabinDirectory } from '../directory/directory';
 import { cabinRowNote, memberPreview } from '../directory/rooms';
 import { useCabinRow } from '../directory/rows';
 import { useSpaceHead } from '../directory/space-head';
-import { useMusicRoom, usePlayingLabel } from '../music/ui/present-song';
+import { useMusicRoom, useSongLabel } from '../music/ui/present-song';
 import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
@@ -25,8 +26,9 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
-  const playing = usePlayingLabel();
-  const hasMusic = useMusicRoom() === room;
+  const song = useSongLabel();
+  const computer = useComputerMusic(room);
+  const playing = (useMusicRoom() === room && song) || computer;
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
@@ -63,7 +65,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             {note && <i>{note}</i>}
           </span>
           <small>{notice ?? (isHidden ? HIDDEN : memberPreview(inVoice))}</small>
-          {hasMusic && playing && (
+          {playing && (
             <small className="cabin-row-song">
               <Icon name="music" size={14} />
               <span>{playing}</span>

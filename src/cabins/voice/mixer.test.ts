@@ -42,7 +42,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   life.abort();
-  useSettings.setState({ cabinPeople: {}, callVolume: 100 });
+  useSettings.setState({ cabinPeople: {}, callVolume: 100, musicVolume: 100 });
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -65,7 +65,10 @@ it('plays each voice as loud as the user wants it, also louder than it comes', a
   expect(await hear({ volume: 3 }, { isDeafened: true })).toBe(0);
   useSettings.setState({ callVolume: 40 });
   expect(await hear({ volume: 2 })).toBeCloseTo(plain * 0.8, 2);
-  useSettings.setState({ callVolume: 100 });
+  useSettings.setState({ callVolume: 100, musicVolume: 50 });
+  const music = { voices: [], music: stream };
+  expect(await hear({}, music)).toBeCloseTo(plain * 0.5, 2);
+  expect(await hear({}, { ...music, isDeafened: true })).toBe(0);
 
   const call = vi.spyOn(callController, 'current', 'get');
   call.mockReturnValue({ state: 'active' } as CallSession);

@@ -13,10 +13,11 @@ export const TUNORA_NAME = 'Tunora';
 export interface CabinSound {
   /** The others, by device. */
   voices: readonly { nick: string; person: BareJid | null; stream: MediaStream | null }[];
-  /** What somebody's computer plays for all. */
-  music?: MediaStream | null;
   /** The own microphone. */
   own: MediaStream | null;
+  /** What somebody's computer plays for all, and what this one does. */
+  music?: MediaStream | null;
+  ownMusic?: MediaStream | null;
   isDeafened: boolean;
 }
 
@@ -27,7 +28,8 @@ export interface CabinSound {
 export class VoiceMixer {
   private readonly voices = new Map<string, Voice>();
   private readonly amplifier: Amplifier;
-  private own: { track: MediaStreamTrack; speech: Speech } | null = null;
+  private readonly own = new OwnSpeech();
+  private readonly ownMusic = new OwnSpeech();
   private sound: CabinSound = { voices: [], own: null, isDeafened: false };
 
   constructor(private readonly life: AbortSignal) {
@@ -36,7 +38,7 @@ export class VoiceMixer {
     life.addEventListener('abort', () => {
       clearInterval(timer);
       for (const voice of this.voices.values()) voice.stop();
-      this.own?.speech.stop();
+      for (const own of [this.own, this.ownMusic]) own.watch(null);
       useSpeakers.setState(SILENCE);
     });
   }
@@ -62,25 +64,37 @@ export class VoiceMixer {
       const loudness = loudnessBeside(one === music ? 'musicVolume' : 'callVolume');
       voice.setVolume(muted || sound.isDeafened ? 0 : volume * loudness);
     }
-    this.watchOwn(sound.own?.getAudioTracks()[0]);
-  }
-
-  /** Another microphone may have taken its place in the same stream. */
-  private watchOwn(track: MediaStreamTrack | undefined): void {
-    if (track === this.own?.track) return;
-    this.own?.speech.stop();
-    this.own = track ? { track, speech: watchSpeech(new MediaStream([track])) } : null;
+    this.own.watch(sound.own);
+    this.ownMusic.watch(sound.ownMusic);
   }
 
   private listen(): void {
     // Nobody would see it.
     if (document.hidden) return;
     const heard = [...this.voices].flatMap(([nick, { speech }]) => (speech.isHeard() ? nick : []));
-    const isSelf = this.own?.speech.isHeard() ?? false;
+    if (this.ownMusic.isHeard() && !heard.includes(TUNORA_NAME)) heard.push(TUNORA_NAME);
+    const isSelf = this.own.isHeard();
     const before = useSpeakers.getState();
     const isSame =
       heard.length === before.nicks.size && heard.every((nick) => before.nicks.has(nick));
     if (isSame && isSelf === before.isSelf) return;
     useSpeakers.setState({ nicks: isSame ? before.nicks : new Set(heard), isSelf });
+  }
+}
+
+/** What is only heard elsewhere. */
+class OwnSpeech {
+  private current: { track: MediaStreamTrack; speech: Speech } | null = null;
+
+  /** Another microphone may have taken its place in the same stream. */
+  watch(stream: MediaStream | null = null): void {
+    const [track] = stream?.getAudioTracks() ?? [];
+    if (track === this.current?.track) return;
+    this.current?.speech.stop();
+    this.current = track ? { track, speech: watchSpeech(new MediaStream([track])) } : null;
+  }
+
+  isHeard(): boolean {
+    return this.current?.speech.isHeard() ?? false;
   }
 }

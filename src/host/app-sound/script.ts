@@ -16,6 +16,8 @@ const APP_SOUND_PROCESS_NAMES = ['Яндекс Музыка.exe', 'Yandex Music.
  */
 export const APP_SOUND_SCRIPT = `
 $ErrorActionPreference = 'Stop'
+# They would stand among the samples.
+$WarningPreference = $ProgressPreference = 'SilentlyContinue'
 $names = ${APP_SOUND_PROCESS_NAMES.map((name) => `'${name}'`).join(', ')}
 $query = 'SELECT ProcessId, ParentProcessId, Name FROM Win32_Process'
 $own = @(([wmisearcher]$query).Get() | Where-Object { $names -contains $_.Name })

@@ -26,14 +26,18 @@ export function usePresentSong(): MusicTrack | null {
   return useMusic(({ state }) => state?.queue[readHead()?.index ?? -1] ?? null);
 }
 
-/** What everybody hears right now, in a line; null in silence and during a pause. */
+/** What everybody hears right now, in a line; null in silence. */
 export function usePlayingLabel(): string | null {
   const computer = useComputerMusic();
-  const song = useMusic(({ state }) => {
+  return useSongLabel() ?? computer;
+}
+
+/** null also during a pause. */
+export function useSongLabel(): string | null {
+  return useMusic(({ state }) => {
     const track = state?.queue[readHead()?.index ?? -1];
     return track && !state?.paused ? trackLabel(track) : null;
   });
-  return song ?? computer;
 }
 
 /** How far the song is. Whoever asks is drawn anew four times a second. */

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { bareJid } from '../../common/jid';
+import { useScreens } from '../screen/state';
+import { CabinRobotRelay } from './robot';
+
+const ROOM = bareJid('music-living@groups.household.test');
+const OTHER_ROOM = bareJid('music-attic@groups.household.test');
+
+let life: AbortController;
+let relay: CabinRobotRelay;
+const onChange = vi.fn();
+
+beforeEach(() => {
+  life = new AbortController();
+  relay = new CabinRobotRelay();
+});
+afterEach(() => {
+  life.abort();
+  useScreens.setState({ watched: null });
+});
+
+/** Somebody's computer begins to play; gives its end. */
+function play(nick: string) {
+  const context = new AudioContext();
+  const { stream } = new MediaStreamAudioDestinationNode(context);
+  const terms = relay.answer({ room: ROOM, nick, attrs: {} });
+  terms?.onStream?.(stream);
+  return { stream, end: () => terms?.onEnd('over') };
+}
+
+it('plays the newest of several computers, and the one before when that has ended', () => {
+  expect(relay.answer({ room: ROOM, nick: 'mama', attrs: {} })).toBeNull();
+  relay.begin({ room: ROOM, life: life.signal, onChange });
+  expect(relay.answer({ room: OTHER_ROOM, nick: 'mama', attrs: {} })).toBeNull();
+
+  const mama = play('mama');
+  const papa = play('papa');
+  expect(relay.playback).toBe(papa.stream);
+  const mamaAgain = play('mama');
+  expect(relay.playback).toBe(mamaAgain.stream);
+  // The end of the earlier connection comes late.
+  mama.end();
+  expect(relay.playback).toBe(mamaAgain.stream);
+  mamaAgain.end();
+  expect(relay.playback).toBe(papa.stream);
+  life.abort();
+  expect(relay.playback).toBeNull();
+});
+
+it('leaves out what is heard with a watched screen', () => {
+  relay.begin({ room: ROOM, life: life.signal, onChange });
+  const { stream } = play('mama');
+  const watch = (nick: string, hasSound: boolean) =>
+    useScreens.setState({ watched: { nick, picture: null, hasSound } });
+  watch('mama', false);
+  expect(relay.playback).toBe(stream);
+  watch('mama', true);
+  expect(relay.playback).toBeNull();
+  watch('papa', true);
+  expect(relay.playback).toBe(stream);
+});

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { Icon } from '../../visuals/icons';
 import {
@@ -10,10 +10,14 @@ import {
 } from './relayed';
 import './YandexMusicCapture.css';
 
+const PLAYING = 'Музыка идёт от робота Tunora. Микрофон остаётся только вашим голосом.';
+
 /** Lets the cabin hear the music program on this computer. */
 export function YandexMusicCapture() {
   const isLive = useSyncExternalStore(onComputerSoundRelayed, isComputerSoundRelayed);
-  const { isStarting, note } = useAppSound();
+  const { isStarting, news } = useAppSound();
+  useEffect(() => () => useAppSound.setState({ news: '' }), []);
+  const note = isStarting ? 'Подключаем Яндекс Музыку…' : isLive ? PLAYING : news;
   const text = isLive ? 'Яндекс Музыка в каюте' : 'Яндекс Музыка в каюту';
   return (
     <div className="computer-sound">

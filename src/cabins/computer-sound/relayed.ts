@@ -7,28 +7,30 @@ import { errorText, Failure } from '../../platform/failure';
 import { type AppSoundCapture, captureAppSound } from './capture';
 import { cabinRobotRelay } from './robot';
 
-const PLAYING = 'Музыка идёт от робота Tunora. Микрофон остаётся только вашим голосом.';
+interface AppSoundView {
+  isStarting: boolean;
+  /** Why it doesn't play any more, or not yet; empty once the user has seen it. */
+  news: string;
+}
 
-/** What the user reads of it; whether it plays says `isComputerSoundRelayed()`. */
-export const useAppSound = create<{ isStarting: boolean; note: string }>()(() => ({
-  isStarting: false,
-  note: '',
-}));
+/** Whether it plays says `isComputerSoundRelayed()`. */
+export const useAppSound = create<AppSoundView>()(() => ({ isStarting: false, news: '' }));
 
 let active: AppSoundCapture | null = null;
 
 /** Lets the cabin hear the music program on this computer, until the user leaves the talk. */
 export async function relayAppSound(): Promise<void> {
-  useAppSound.setState({ isStarting: true, note: 'Подключаем Яндекс Музыку…' });
+  useAppSound.setState({ isStarting: true, news: '' });
   try {
-    if (!cabinRobotRelay.isReady) throw new Failure('voice_first');
+    const { room } = cabinRobotRelay;
+    if (!room) throw new Failure('voice_first');
     const capture = await captureAppSound();
-    if (!cabinRobotRelay.send(capture)) {
+    // It was meant for this cabin alone.
+    if (cabinRobotRelay.room !== room || !cabinRobotRelay.send(capture)) {
       capture.stop();
       throw new Failure('app_sound_not_taken');
     }
     setActiveComputerSound(capture);
-    useAppSound.setState({ note: PLAYING });
   } catch (error) {
     explain(error);
   } finally {
@@ -38,7 +40,7 @@ export async function relayAppSound(): Promise<void> {
 
 export function stopActiveComputerSound(): void {
   active?.stop();
-  useAppSound.setState({ note: 'Звук приложения убран из каюты.' });
+  useAppSound.setState({ news: 'Звук приложения убран из каюты.' });
 }
 
 /** The others see it, too. */
@@ -58,7 +60,6 @@ function setActiveComputerSound(capture: AppSoundCapture): void {
   capture.life.addEventListener('abort', () => {
     active = null;
     setComputerSoundRelayed(false);
-    useAppSound.setState({ note: '' });
     if (capture.life.reason instanceof Failure) explain(capture.life.reason);
   });
 }
@@ -71,5 +72,5 @@ function setComputerSoundRelayed(isOn: boolean): void {
 
 function explain(error: unknown): void {
   showError(error);
-  useAppSound.setState({ note: errorText(error) });
+  useAppSound.setState({ news: errorText(error) });
 }

@@ -57,8 +57,9 @@ export class CabinRobotRelay {
     return watched?.hasSound && watched.nick === nick ? null : stream;
   }
 
-  get isReady(): boolean {
-    return this.talk !== null;
+  /** Where the user talks. */
+  get room(): BareJid | null {
+    return this.talk?.room ?? null;
   }
 
   /** Until it ends, or the talk does and ends it. False outside of one. */

@@ -77,6 +77,11 @@ it('lets all members read, also who was away, and nobody who was removed', async
   await papas.logIn(papa);
   await vi.waitFor(() => expect(papas.absenceFrom(room)).toBe('members'), LIMIT);
   expect(bodies(papas)).not.toContain('Подарок папе спрятан');
+
+  // Somebody else brings him back, and Оля has agreed to him only before that.
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(olyas.contactOf(room)?.mucMembers).toHaveLength(3), LIMIT);
+  expect(await olyas.sendChatMessage(room, 'Он снова здесь?')).toBe('queued');
   papasFrame.remove();
   olyasFrame.remove();
 });

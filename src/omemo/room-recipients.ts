@@ -28,6 +28,13 @@ export function saveRoomRecipients(account: BareJid, room: BareJid, jids: Recipi
   window.dispatchEvent(new Event(ROOM_RECIPIENTS_EVENT));
 }
 
+/** Whoever of these comes back needs the user's consent again. */
+export function dropRoomRecipients(account: BareJid, room: BareJid, jids: Recipients): void {
+  const approved = readRoomRecipients(account, room);
+  const others = approved.filter((jid) => !jids.includes(jid));
+  if (others.length < approved.length) saveRoomRecipients(account, room, others);
+}
+
 /** For each room on the list, as a record for another device. */
 export function allRoomRecipients(account: BareJid): Record<string, Recipients> {
   const rooms = useSession.getState().contacts.filter(isRoom);

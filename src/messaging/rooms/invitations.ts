@@ -8,7 +8,11 @@ import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
 import { type BareJid, bareJid, jidDomain } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { readRoomRecipients, saveRoomRecipients } from '../../omemo/room-recipients';
+import {
+  dropRoomRecipients,
+  readRoomRecipients,
+  saveRoomRecipients,
+} from '../../omemo/room-recipients';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
@@ -57,7 +61,7 @@ export async function approveFirst(
   try {
     await letIn();
   } catch (error) {
-    withdraw(account, room, added);
+    dropRoomRecipients(account, room, added);
     throw error;
   }
 }
@@ -72,12 +76,7 @@ export async function callBack(room: BareJid, person: BareJid): Promise<void> {
 export async function removeFromRoom(room: BareJid, person: BareJid): Promise<void> {
   const { jid: account } = currentAccount();
   await setMembership(room, person, 'none');
-  withdraw(account, room, [person]);
-}
-
-function withdraw(account: BareJid, room: BareJid, people: readonly BareJid[]): void {
-  const others = readRoomRecipients(account, room).filter((jid) => !people.includes(jid));
-  saveRoomRecipients(account, room, others);
+  dropRoomRecipients(account, room, [person]);
 }
 
 /** Whether the stanza is an invitation to a room. One from a contact is followed without asking. */

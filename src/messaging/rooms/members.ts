@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import type { Contact, MucAffiliation } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
+import { dropRoomRecipients } from '../../omemo/room-recipients';
 import { appLog } from '../../platform/log';
 import type { XmppClient } from '../../session/client';
 import { sessionGuard } from '../../session/guard';
@@ -46,7 +47,7 @@ export async function fetchMucRoster(room: BareJid): Promise<void> {
   const kept = knownMembers(room).filter(
     (member) => refused.includes(member.affiliation) && !read.some(({ jid }) => jid === member.jid),
   );
-  if (read.length > 0) useSession.getState().setMucMembers(room, [...read, ...kept]);
+  if (read.length > 0) changeMembers(room, [...read, ...kept]);
   markMucSendReady(room);
   repeatMarker(room);
   const members = useSession.getState().getMucMemberBareJids(room);
@@ -94,7 +95,7 @@ export function noteAffiliation(room: BareJid, item: XmlElement | undefined): vo
   changes.set(room, (changes.get(room) ?? 0) + 1);
   const others = members.filter((member) => member !== known);
   const changed = { jid, nick: known?.nick ?? nick, affiliation };
-  useSession.getState().setMucMembers(room, isMember ? [...others, changed] : others);
+  changeMembers(room, isMember ? [...others, changed] : others);
   appLog.info('xmpp', 'muc member changed', { room, jid, affiliation });
 }
 
@@ -119,6 +120,14 @@ async function requestMembers(
     appLog.debug('xmpp', 'muc admin list', { room: to, affiliation, error });
     return null;
   }
+}
+
+/** Whoever is a member no more may be brought back by anybody, and the user has agreed to them before that. */
+function changeMembers(room: BareJid, members: readonly Member[]): void {
+  const before = knownMembers(room).map(({ jid }) => jid);
+  const gone = before.filter((person) => members.every(({ jid }) => jid !== person));
+  useSession.getState().setMucMembers(room, members);
+  if (gone.length > 0) dropRoomRecipients(currentAccount().jid, room, gone);
 }
 
 function knownMembers(room: BareJid) {

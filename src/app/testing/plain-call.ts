@@ -8,6 +8,22 @@ export async function connectPlainly(): Promise<void> {
   close();
 }
 
+/** Two of whom one reads what the other writes. */
+export async function writePlainly(): Promise<void> {
+  const [near, far] = [new RTCPeerConnection(), new RTCPeerConnection()];
+  const channel = near.createDataChannel('plain');
+  channel.onopen = () => channel.send('Привет');
+  const isRead = new Promise((resolve) => {
+    far.ondatachannel = (event) => {
+      event.channel.onmessage = resolve;
+    };
+  });
+  await agree(near, far);
+  await isRead;
+  near.close();
+  far.close();
+}
+
 /** Two connections in one page that need nobody between them. */
 export async function connect(stream: MediaStream) {
   const [near, far] = [new RTCPeerConnection(), new RTCPeerConnection()];
@@ -15,16 +31,20 @@ export async function connect(stream: MediaStream) {
     far.ontrack = ({ track }) => void firstSound(new MediaStream([track])).then(resolve);
   });
   for (const track of stream.getTracks()) near.addTrack(track, stream);
-  await describe(near);
-  await far.setRemoteDescription(near.localDescription as RTCSessionDescription);
-  await describe(far);
-  await near.setRemoteDescription(far.localDescription as RTCSessionDescription);
+  await agree(near, far);
   const close = () => {
     near.close();
     far.close();
     for (const track of stream.getTracks()) track.stop();
   };
   return { near, isHeard, close };
+}
+
+async function agree(near: RTCPeerConnection, far: RTCPeerConnection): Promise<void> {
+  await describe(near);
+  await far.setRemoteDescription(near.localDescription as RTCSessionDescription);
+  await describe(far);
+  await near.setRemoteDescription(far.localDescription as RTCSessionDescription);
 }
 
 async function describe(connection: RTCPeerConnection): Promise<void> {

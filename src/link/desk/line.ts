@@ -39,6 +39,11 @@ export class DeskLine {
   private desk: Desk | undefined;
   private voice: DeskVoice | undefined;
   private wasConnected = false;
+  /** Nothing is told to the other device before both want it. */
+  private agree = () => {};
+  private readonly agreed = new Promise<void>((resolve) => {
+    this.agree = resolve;
+  });
   private readonly timers;
 
   constructor(private readonly options: DeskLineOptions) {
@@ -48,9 +53,16 @@ export class DeskLine {
   }
 
   /** Asks for relays while somebody is still being waited for: a server may take its time. */
-  prepare(): Promise<IceServer[]> {
+  askServers(): Promise<IceServer[]> {
     this.servers ??= composeIceServers();
     return this.servers;
+  }
+
+  /** Also makes the own description, where this side is to offer it. */
+  prepare(role: LinkRole, isCaller: boolean): void {
+    const isOfferer = role === 'host' || (role === 'files' && isCaller);
+    this.opening ??= this.askServers().then((servers) => this.connect(servers, role, isOfferer));
+    this.report(this.opening);
   }
 
   open(role: LinkRole, isCaller: boolean): void {
@@ -58,9 +70,8 @@ export class DeskLine {
     this.timers.start('slow', SLOW_MS, () => useDeskState.setState({ note: NOT_OPEN }));
     // The other side may be gone before it has said anything.
     this.timers.start('connect', CONNECT_LIMIT_MS, () => this.options.onLost(NOT_OPEN, false));
-    const isOfferer = role === 'host' || (role === 'files' && isCaller);
-    this.opening = this.prepare().then((servers) => this.connect(servers, role, isOfferer));
-    this.report(this.opening);
+    this.prepare(role, isCaller);
+    this.agree();
   }
 
   take(action: DeskAction, body: string): void {
@@ -94,7 +105,7 @@ export class DeskLine {
       iceServers,
       isOfferer,
       life,
-      tell,
+      tell: (action, body) => this.agreed.then(() => tell(action, body)),
       recovery: createRecovery({
         role: isOfferer ? 'initiator' : 'responder',
         life,

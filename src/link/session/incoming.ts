@@ -7,7 +7,7 @@ import { hasLinkPin, ownPinRecord } from '../own-pin';
 import { constantTimeEqual, newLinkNonce, recordProof } from '../pin';
 import { createPinThrottle, type PinLock } from '../pin-throttle';
 import { type LinkSignal, readDetails, sendLinkSignal } from '../signal';
-import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
+import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state';
 import { PERSON_REFUSES } from './outgoing';
 import { Talk, WAIT_MS } from './talk';
 
@@ -47,7 +47,7 @@ export class IncomingTalk extends Talk {
     const note = record ? CHECKING : ASKING;
     useLinkSession.setState({ ...NO_SESSION, phase, note, peer: person, peerKind: kind });
     this.timers.start('answer', WAIT_MS, () => this.end());
-    void this.line.prepare();
+    this.line.prepare(linkRole(useLinkSession.getState()), false);
     if (record) {
       const { iterations, salt } = record;
       void this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });

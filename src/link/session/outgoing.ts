@@ -59,7 +59,7 @@ export class OutgoingTalk extends Talk {
       ...{ phase: person ? 'out' : 'seek', peer: person, peerKind: 'windows', caller: true },
       note: person && pin ? BY_PIN : note,
     });
-    void this.line.prepare();
+    void this.line.askServers();
     if (person && numbers.length === 0) void this.call(addressesOf(person));
     else void this.search();
   }

@@ -1,6 +1,7 @@
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { useSession } from '../chats/store';
 import type { LinkPhase } from '../link/state';
 import { measureAmplitude } from '../media/peer/level';
 import { currentCall } from '../platform/current-call';
@@ -163,6 +164,20 @@ it('finds another way when the relay between the two has died, also without the 
   }
   await papas.link.endLinkSession();
   await reach(here, 'idle');
+});
+
+it('lets somebody in as soon as a line is back that has broken while it rang', async () => {
+  const server = await startServer();
+  const link = await server.openLink();
+  const { mama, papas } = await twoPeople(server, link.wsUrl);
+  papas.link.startLinkWith(mama.jid);
+  await reach(here, 'in');
+  await link.cut();
+  await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'));
+  here.link.acceptLinkSession();
+  await link.restore();
+  await connected(here, papas);
+  await here.link.endLinkSession();
 });
 
 it('waits for a server that takes its time to name relays', async () => {

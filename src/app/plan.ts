@@ -25,7 +25,7 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
-import { announceLinkCard, tellRound } from '../link/cards';
+import { announceLinkCard } from '../link/cards';
 import { endLinkSession } from '../link/link';
 import { takeLinkControl } from '../link/receive';
 import { takeGeoControl } from '../location/receive';
@@ -143,7 +143,7 @@ export function fillPlan(): void {
       () => void answerRequests(),
       forgetLostFiles,
       // Not awaited, and last: chats come first.
-      () => void tellRound(),
+      () => void announceLinkCard(),
     ],
     connectionEnd: [resetMucSendReady, forgetCabinPeople],
     noteAlive: [noteXmppAlive],
@@ -231,7 +231,7 @@ export function fillPlan(): void {
       roomCallManager.noteTrust,
       askForNames,
       // What such a device has said of itself wasn't heard until now.
-      () => void announceLinkCard(),
+      () => void announceLinkCard(true),
     ],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],

@@ -1,5 +1,4 @@
 import { NS, type XmlElement, xml } from '../chats/stanza';
-import { useSession } from '../chats/store';
 import { ownValue } from '../common/record';
 import { showError } from '../kit/toast';
 import type { OwnVideo } from '../media/own/video';
@@ -9,15 +8,14 @@ import { createTimers } from '../media/peer/timers';
 import { omemoManager } from '../omemo/manager';
 import { currentCall } from '../platform/current-call';
 import { errorText, Failure } from '../platform/failure';
-import { kickReconnect } from '../session/connection';
 import { wakePeerForCall } from '../session/push/gateway';
 import { noteCallEvent } from './call-event';
 import { pledgeFor, sdpFingerprint, shownFingerprint } from './certificate';
 import { CallLine } from './line';
 import { sendCallNotice, sendCallSignal, sendPropose, tellMyDevices } from './signals';
 import type { CallControllerEvent, CallSession } from './types';
+import { whenOnline } from './when-online';
 
-const SERVER_RETRY_MS = 500;
 const MIC_WAIT_MS = 30_000;
 /** A microphone that is allowed opens sooner. */
 const MIC_PROMPT_MS = 1_000;
@@ -210,23 +208,14 @@ export class Call {
     const { id } = this.session;
     this.connect();
     await this.attempt(async () => {
-      await this.whenOnline();
+      // Over there it goes on ringing while a line that has just broken comes back.
+      await whenOnline(this.life.signal);
       await omemoManager.whenReady();
       const { pledge } = await this.prepare();
       this.hasProceeded = true;
       void tellMyDevices('accept', id);
       await sendCallSignal(this.device, 'proceed', id, { certificate: pledge });
     });
-  }
-
-  /** Over there it goes on ringing while a line that has just broken comes back. */
-  private async whenOnline(): Promise<void> {
-    const { signal } = this.life;
-    while (useSession.getState().conn !== 'online') {
-      kickReconnect('call');
-      await new Promise((resolve) => setTimeout(resolve, SERVER_RETRY_MS));
-      signal.throwIfAborted();
-    }
   }
 
   async decline(): Promise<void> {

@@ -20,28 +20,27 @@ const ANSWER_PAUSE_MS = 60_000;
 /** Lines that break often would else tell everybody again and again. */
 const ROUND_PAUSE_MS = 30 * 60_000;
 
-/** When each device has got a card of this one. */
-const toldAt = perAccount(() => new Map<string, number>());
+/** What each device has heard of this one, and when. */
+const told = perAccount(() => new Map<string, { open: boolean; at: number }>());
 
 /** Whether a PIN opens this device without anybody there. */
 export function isUnattended(): boolean {
   return ownLinkKind() === 'windows' && useSettings.getState().linkOpen;
 }
 
-/** Tells the user's people who are there what this device is, and whether its PIN opens it. */
-export async function announceLinkCard(): Promise<void> {
-  toldAt().clear();
-  await tellRound();
-}
-
-/** Of each new connection. Whoever comes later tells of their own device, and is answered. */
-export async function tellRound(): Promise<void> {
+/**
+ * Tells the user's people who are there what this device is, and whether its PIN opens it; unless
+ * `force` is set, only those who don't know that yet. Whoever comes later tells of their own device,
+ * and is answered.
+ */
+export async function announceLinkCard(force = false): Promise<void> {
   const guard = sessionGuard();
   await migrateLegacyLinkPassword();
   if (!(await omemoManager.whenReady())) return;
+  if (force) told().clear();
   for (const person of peopleThere()) {
     if (!guard.current()) return;
-    if (devicesOf(person).every((device) => wasToldWithin(device, ROUND_PAUSE_MS))) continue;
+    if (devicesOf(person).every((device) => hasHeard(device, ROUND_PAUSE_MS))) continue;
     await sendCard(person);
     await new Promise((resolve) => setTimeout(resolve, BETWEEN_TWO_MS));
   }
@@ -50,7 +49,7 @@ export async function tellRound(): Promise<void> {
 export function takeCard(signal: LinkSignal): void {
   const { id, person: jid, kind, from } = signal;
   rememberLinkDevice({ id, jid, kind, open: readDetails(signal).open === true });
-  if (!wasToldWithin(from, ANSWER_PAUSE_MS)) void sendCard(from);
+  if (!hasHeard(from, ANSWER_PAUSE_MS)) void sendCard(from);
 }
 
 /** Somebody looks for a number. */
@@ -80,18 +79,23 @@ function peopleThere(): BareJid[] {
   return people.filter((jid) => isFriend(jid) && devicesOf(jid).length > 0);
 }
 
-function wasToldWithin(device: string, ms: number): boolean {
-  return performance.now() - (toldAt().get(device) ?? Number.NEGATIVE_INFINITY) < ms;
+/** The newest of it, and not too long ago. */
+function hasHeard(device: string, ms: number): boolean {
+  const heard = told().get(device);
+  return heard?.open === isOpen() && performance.now() - heard.at < ms;
 }
 
 /** To a device, or to all of a person's. */
 async function sendCard(to: string): Promise<void> {
   const devices = jidResource(to) ? [to] : devicesOf(bareJid(to));
-  for (const device of devices) toldAt().set(device, performance.now());
-  await sendLinkSignal(to, 'card', CARD_SID, { open: isUnattended() && hasLinkPin() }).catch(
-    (error) => {
-      for (const device of devices) toldAt().delete(device);
-      appLog.info('xmpp', 'link card not sent', { to, error });
-    },
-  );
+  const open = isOpen();
+  for (const device of devices) told().set(device, { open, at: performance.now() });
+  await sendLinkSignal(to, 'card', CARD_SID, { open }).catch((error) => {
+    for (const device of devices) told().delete(device);
+    appLog.info('xmpp', 'link card not sent', { to, error });
+  });
+}
+
+function isOpen(): boolean {
+  return isUnattended() && hasLinkPin();
 }

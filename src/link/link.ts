@@ -8,7 +8,8 @@
  * - `useLinkBook` (book.ts) holds the devices of the user's people; `findLinkDevice(devices, jid)`
  *   picks the one that a press on a name means.
  * - desk-id.ts has this device's number, kind and abilities, own-pin.ts and pin.ts its PIN.
- * - After a change of the PIN or of `linkOpen` call `announceLinkCard()`, so that others know.
+ * - `announceLinkCard()` tells whoever doesn't know yet what this device is, and whether its PIN opens
+ *   it: call it after a change of either.
  *
  * Nothing here throws: what can't be done comes back as a text for a toast, and null is success. The
  * sound and the notification of a request come by themselves.
@@ -57,7 +58,6 @@ export function startLinkByNumber(number: string, pin: string): string | null {
 export function acceptLinkSession(): string | null {
   const talk = currentTalk();
   if (!(talk instanceof IncomingTalk)) return 'Некого принимать';
-  if (!getXmpp()) return 'Нет сети';
   talk.accept();
   return null;
 }

@@ -38,6 +38,9 @@ const ACTIONS = {
 
 export type LinkAction = keyof typeof ACTIONS;
 
+/** A text, or some fields. */
+export type LinkBody = string | Readonly<Record<string, unknown>>;
+
 export interface LinkSignal {
   readonly action: LinkAction;
   readonly sid: string;
@@ -57,7 +60,7 @@ export async function sendLinkSignal(
   to: string,
   action: LinkAction,
   sid: string,
-  body?: string | Readonly<Record<string, unknown>>,
+  body?: LinkBody,
 ): Promise<void> {
   const id = getLinkDeskId();
   // Nobody could answer a device without a number.

@@ -13,6 +13,8 @@ import { Talk, WAIT_MS } from './talk';
 
 const ASKING =
   'Хотят связаться. Экран откроется, только если примете и на компьютере выберете монитор.';
+/** The log knows no names. */
+const SECRET = { isSecret: true };
 const CHECKING = 'Проверяем PIN. Экран ещё закрыт.';
 
 /** Lives as long as the program, so that no other account or session opens its locks. */
@@ -26,7 +28,7 @@ export function refusalOf(hello: LinkSignal): string | null {
   return throttle.wait(hello.person) > 0 ? 'wait' : null;
 }
 
-export function refuse({ from, sid }: LinkSignal, why?: string): void {
+export function refuse({ from, sid }: Pick<LinkSignal, 'from' | 'sid'>, why?: string): void {
   sendLinkSignal(from, 'deny', sid, why && { why }).catch((error) => {
     appLog.info('webrtc', '[link] refusal not sent', error);
   });
@@ -50,7 +52,7 @@ export class IncomingTalk extends Talk {
     this.line.prepare(linkRole(useLinkSession.getState()), false);
     if (record) {
       const { iterations, salt } = record;
-      void this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });
+      this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });
     } else if (isAgreed) this.letIn(from);
   }
 
@@ -60,7 +62,7 @@ export class IncomingTalk extends Talk {
 
   deny(): void {
     if (!this.party || useLinkSession.getState().phase !== 'in') return;
-    void this.tell(this.party.address, 'deny', { why: PERSON_REFUSES });
+    refuse({ from: this.party.address, sid: this.sid }, PERSON_REFUSES);
     this.end();
   }
 
@@ -70,7 +72,7 @@ export class IncomingTalk extends Talk {
   }
 
   private letIn(address: string): void {
-    void this.tell(address, 'accept');
+    this.tell(address, 'accept');
     this.connect({ note: 'Связь есть.' });
   }
 
@@ -93,7 +95,7 @@ export class IncomingTalk extends Talk {
     throttle.pass(person);
     const name = chatName(person);
     this.letIn(signal.from);
-    showToast(`${name} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`);
+    showToast(`${name} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`, SECRET);
     // Whoever isn't at the window has to know as well.
     const notice = { title: 'Link', body: `${name} вошёл по PIN`, peerJid: person, force: true };
     void showDesktopNotification(notice);
@@ -107,6 +109,7 @@ export class IncomingTalk extends Talk {
       lock.isForAll
         ? `Много неверных PIN подряд. Вход закрыт для всех на ${time}.`
         : `${chatName(this.party.person)} 5 раз ввёл неверный PIN. Вход закрыт на ${time}.`,
+      SECRET,
     );
   }
 }

@@ -8,7 +8,7 @@ import { ownerOf, settleOwner } from '../book';
 import { searchNumber } from '../cards';
 import { type DeskId, formatDeskId } from '../desk-id';
 import { isChallenge, type LinkChallenge, pinProof } from '../pin';
-import { type LinkSignal, readDetails, sendLinkSignal } from '../signal';
+import { type LinkSignal, readDetails } from '../signal';
 import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
 import { Talk, WAIT_MS } from './talk';
 
@@ -95,6 +95,8 @@ export class OutgoingTalk extends Talk {
     const { from, person, id, action } = signal;
     if (this.party) {
       super.take(signal);
+      // Two devices have agreed at once, and this is the later one.
+      if (action === 'accept' && !this.isWith(signal)) void this.dismiss(from);
       return;
     }
     const { numbers } = this.wanted;
@@ -128,7 +130,7 @@ export class OutgoingTalk extends Talk {
       const peer = bareJid(address);
       this.update({ phase: 'out', peer, ...(pin && { note: BY_PIN }) });
       this.timers.start('answer', WAIT_MS, () => void this.leave('Не ответили'));
-      await this.attempt(sendLinkSignal(address, 'hello', this.sid, pin ? { open: true } : ''));
+      await this.attempt(this.send(address, 'hello', pin ? { open: true } : undefined));
     }
   }
 
@@ -164,14 +166,14 @@ export class OutgoingTalk extends Talk {
     }
     this.update({ phase: 'pin', note: 'PIN отправлен. Ждём экран.' });
     const mac = await pinProof(pin, challenge as unknown as LinkChallenge);
-    if (!this.isOver) await this.tell(signal.from, 'proof', { mac });
+    this.tell(signal.from, 'proof', { mac });
   }
 
   private takeAccept(signal: LinkSignal): void {
     const { person, id, from, kind } = signal;
     this.party = { person, id, address: from };
     for (const address of this.ringing) {
-      if (address !== from && address !== person) void this.tell(address, 'bye');
+      if (address !== from && address !== person) void this.dismiss(address);
     }
     this.connect({ peer: person, peerKind: kind, note: 'Связь есть.' });
     for (const early of this.early.splice(0)) super.take(early);

@@ -1,3 +1,4 @@
+import { whenOnline } from '../../calls/when-online';
 import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
@@ -7,7 +8,7 @@ import { currentCall } from '../../platform/current-call';
 import { appLog } from '../../platform/log';
 import { DeskLine } from '../desk/line';
 import type { DeskId } from '../desk-id';
-import { type LinkAction, type LinkSignal, sendLinkSignal } from '../signal';
+import { type LinkAction, type LinkBody, type LinkSignal, sendLinkSignal } from '../signal';
 import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state';
 
 /** Nobody waits longer for an answer, and nobody else is kept out longer. */
@@ -40,7 +41,7 @@ export abstract class Talk {
     this.line = new DeskLine({
       life: this.life.signal,
       log,
-      tell: (action, body) => sendLinkSignal(this.party?.address ?? '', action, sid, body),
+      tell: (action, body) => this.send(this.party?.address ?? '', action, body),
       onPath: (isThere) =>
         this.update({
           lost: !isThere,
@@ -95,7 +96,14 @@ export abstract class Talk {
   async leave(note = ''): Promise<void> {
     const others = this.listeners();
     this.end(note);
-    await Promise.all(others.map((address) => this.tell(address, 'bye')));
+    await Promise.all(others.map((address) => this.dismiss(address)));
+  }
+
+  /** Says that it is over, or was never meant for this device; resolves in any case. */
+  protected async dismiss(address: string): Promise<void> {
+    await sendLinkSignal(address, 'bye', this.sid).catch((error) => {
+      log('warn', 'goodbye not sent', `${error}`);
+    });
   }
 
   /** Ends it here alone. */
@@ -129,14 +137,16 @@ export abstract class Talk {
     if (!this.isOver) useLinkSession.setState(change);
   }
 
-  /** Resolves in any case: what is lost was waited for in vain over there. */
-  protected async tell(
-    to: string,
-    action: LinkAction,
-    body?: Readonly<Record<string, unknown>>,
-  ): Promise<void> {
-    await sendLinkSignal(to, action, this.sid, body).catch((error) => {
-      log('warn', `${action} not sent`, `${error}`);
+  /** Over there somebody waits meanwhile, if the line to the server has just broken. */
+  protected async send(to: string, action: LinkAction, body?: LinkBody): Promise<void> {
+    await whenOnline(this.life.signal);
+    await sendLinkSignal(to, action, this.sid, body);
+  }
+
+  /** The same where nothing is left to do about a failure. */
+  protected tell(to: string, action: LinkAction, body?: LinkBody): void {
+    this.send(to, action, body).catch((error) => {
+      if (!this.isOver) log('warn', `${action} not sent`, `${error}`);
     });
   }
 }

@@ -76,6 +76,8 @@ it('neither replaces nor ends what goes on between others', async () => {
   for (const action of ['bye', 'deny', 'hello']) evil.say(mama.jid, action, running);
   evil.say(mama.jid, 'hello', 'oncemore');
   for (const _ of [1, 2]) expect(await evil.hear('deny')).toEqual({});
+  // Nor may the user's own wish leave the visitor without the button that ends it.
+  expect(here.link.startLinkByNumber(EVIL_NUMBER, PIN)).not.toBeNull();
   expect(here.useLinkSession.getState()).toMatchObject({ phase: 'up', peer: papa.jid });
 });
 

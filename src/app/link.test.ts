@@ -1,6 +1,7 @@
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { getBridge } from '../bridge/bridge';
 import { useSession } from '../chats/store';
 import type { LinkPhase } from '../link/state';
 import { measureAmplitude } from '../media/peer/level';
@@ -46,6 +47,11 @@ it('connects two people when the called one accepts, and carries what they write
   await vi.waitFor(() => expect(lines(here)).toEqual(['Привет', 'И тебе']), LIMIT);
   await here.link.endLinkSession();
   await reach(papas, 'idle');
+
+  papas.link.startLinkWith(mama.jid);
+  await reach(here, 'in');
+  here.link.denyLinkSession();
+  await vi.waitFor(() => expect(noteOf(papas)).toBe('Не пустили.'), LIMIT);
 });
 
 it('opens a computer by its PIN, but sends the proof only to whom the user has named', async () => {
@@ -54,11 +60,14 @@ it('opens a computer by its PIN, but sends the proof only to whom the user has n
   expect(papas.link.startLinkByNumber(number, PIN)).toBeNull();
   await vi.waitFor(() => expect(papas.question()).toContain('Мама'), LIMIT);
   expect(here.useLinkSession.getState().phase).toBe('idle');
+  const notify = vi.spyOn(getBridge(), 'notifyShow');
   papas.answerQuestion(true);
   await connected(here, papas);
   expect(here.toasts().map(({ textContent }) => textContent)).toContainEqual(
     expect.stringContaining('Папа вошёл по PIN'),
   );
+  const notice = expect.objectContaining({ body: 'Папа вошёл по PIN' });
+  expect(notify).toHaveBeenCalledWith(notice);
   await papas.link.endLinkSession();
   await reach(here, 'idle');
 

@@ -45,7 +45,7 @@ export function isLinkKind(value: unknown): value is LinkKind {
   return value === 'windows' || value === 'android' || value === 'web';
 }
 
-export function canCaptureScreen(): boolean {
+function canCaptureScreen(): boolean {
   return typeof navigator.mediaDevices?.getDisplayMedia === 'function';
 }
 

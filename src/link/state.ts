@@ -64,13 +64,10 @@ export const useLinkSession = create<LinkSession>()(() => NO_SESSION);
 export const useDeskState = create<DeskState>()(() => NO_DESK);
 
 /** Only computers show themselves; of two of them the one that was called. */
-export function linkRoleFor(own: LinkKind, peer: LinkKind | null, caller: boolean): LinkRole {
-  if (own === 'windows') return peer === 'windows' && caller ? 'watch' : 'host';
-  return peer === 'windows' ? 'watch' : 'files';
-}
-
 export function linkRole({ peerKind, caller }: LinkSession): LinkRole {
-  return linkRoleFor(ownLinkKind(), peerKind, caller);
+  const isOther = peerKind === 'windows';
+  if (ownLinkKind() === 'windows') return isOther && caller ? 'watch' : 'host';
+  return isOther ? 'watch' : 'files';
 }
 
 /**

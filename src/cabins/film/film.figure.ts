@@ -9,7 +9,7 @@ const CLOCK_MS = 0.1;
 let viewers: readonly Viewer[];
 
 beforeAll(async () => {
-  viewers = await openViewers([{ ahead: 0 }, { ahead: 3000, latency: 60 }]);
+  viewers = await openViewers([{ ahead: 0 }, { ahead: 3000, latency: 60 }, { ahead: 3_600_000 }]);
   const [mama] = viewers as [Viewer];
   await mama.sync.claim();
   await mama.film.open(FILM);
@@ -18,16 +18,22 @@ beforeAll(async () => {
   await sleep(1000);
 });
 
-/** The largest distance between two players of the same film, while nobody does anything. */
+/** The largest distance between the players of a family that watches a film, while nobody does anything. */
 figure('film.apart', {
   rounds: 1,
   value: () => largest(WATCHING_MS, () => apart(viewers)),
   /** How unevenly one of them goes by itself. */
   async baseline() {
     const [{ video }] = viewers as [Viewer];
-    const lag = () => performance.now() - (video.currentTime * 1000) / video.playbackRate;
-    const first = lag();
-    return largest(5000, () => Math.max(CLOCK_MS, Math.abs(lag() - first)));
+    let before = { now: performance.now(), place: video.currentTime };
+    return largest(5000, () => {
+      const now = performance.now();
+      const place = video.currentTime;
+      const stepMs = ((place - before.place) * 1000) / video.playbackRate;
+      const unevenMs = Math.abs(stepMs - (now - before.now));
+      before = { now, place };
+      return Math.max(CLOCK_MS, unevenMs);
+    });
   },
 });
 

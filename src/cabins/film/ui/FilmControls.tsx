@@ -6,7 +6,7 @@ import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import type { Film } from '../film';
 import { useFilm } from '../store';
-import { formatFilmTime, useFilmPosition } from './film-clock';
+import { formatFilmTime, useFilmDuration, useFilmPosition, useIsFilmOver } from './film-clock';
 import { openFilmWindow } from './film-screen';
 
 /** Whoever is in the cabin may press them, and all see the same then. */
@@ -35,8 +35,7 @@ export function FilmControls() {
 
 function FilmButton() {
   const isPaused = useFilm(({ state }) => state?.paused === true);
-  const durationMs = useDuration();
-  const isOver = useFilmPosition() >= durationMs && durationMs > 0;
+  const isOver = useIsFilmOver();
   if (isOver) {
     return (
       <IconButton icon="refresh" title="Сначала" onClick={() => press((film) => film.replay())} />
@@ -52,7 +51,7 @@ function FilmButton() {
 /** The cabin jumps when the user lets go of the slider. */
 function FilmProgress() {
   const position = useFilmPosition();
-  const durationMs = useDuration();
+  const durationMs = useFilmDuration();
   const [wanted, setWanted] = useState<number | null>(null);
   const shown = Math.min(wanted ?? position, durationMs || Number.POSITIVE_INFINITY);
   function seek() {
@@ -80,13 +79,6 @@ function FilmProgress() {
       </span>
     </div>
   );
-}
-
-/** Of a link only the player knows it. */
-function useDuration(): number {
-  return useFilm(({ state, file }) => {
-    return state?.durationMs || (file?.at === 'ready' ? file.durationMs : 0);
-  });
 }
 
 function press(act: (film: Film) => Promise<void>): void {

@@ -5,7 +5,7 @@ import { usePeopleNames } from '../../music/ui/people-names';
 import { musicRoomManager } from '../../session/manager';
 import { useFilm } from '../store';
 import { lightUp } from './ambient-light';
-import { useFilmCountdown } from './film-clock';
+import { useFilmCountdown, useIsFilmOver } from './film-clock';
 import { hangFilm, retryFilm } from './film-screen';
 
 /** The film itself, and what there is to say while it doesn't run. */
@@ -23,10 +23,11 @@ export function FilmPicture() {
       takeDown();
     };
   }, []);
-  const isPaused = useFilm(({ state }) => state?.paused === true);
+  const isOver = useIsFilmOver();
+  const isStill = useFilm(({ state }) => state?.paused === true) || isOver;
   return (
     <>
-      <div ref={hang} className={isPaused ? 'film-picture paused' : 'film-picture'} />
+      <div ref={hang} className={isStill ? 'film-picture still' : 'film-picture'} />
       <Veil />
     </>
   );

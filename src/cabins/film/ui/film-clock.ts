@@ -3,6 +3,7 @@ import { musicRoomManager } from '../../session/manager';
 import { useFilm } from '../store';
 
 const TICK_MS = 250;
+const END_MS = 500;
 
 /** How far the film is. Whoever asks is drawn anew four times a second. */
 export function useFilmPosition(): number {
@@ -12,6 +13,19 @@ export function useFilmPosition(): number {
 /** The seconds until the film begins or goes on for everybody; 0 when there is nothing to count. */
 export function useFilmCountdown(): number {
   return useSyncExternalStore(followClock, readCountdown);
+}
+
+/** It stands at its end. */
+export function useIsFilmOver(): boolean {
+  return useSyncExternalStore(followClock, () => {
+    const durationMs = readDuration();
+    return durationMs > 0 && durationMs - readPosition() < END_MS;
+  });
+}
+
+/** 0 while nobody knows it. */
+export function useFilmDuration(): number {
+  return useFilm(readDuration);
 }
 
 /** Hours only where there are any. */
@@ -39,6 +53,12 @@ function followClock(update: () => void): () => void {
 function readPosition(): number {
   const positionMs = musicRoomManager.film?.sync.readPosition() ?? 0;
   return Math.floor(positionMs / TICK_MS) * TICK_MS;
+}
+
+/** Of a link only the player knows it. */
+function readDuration(): number {
+  const { state, file } = useFilm.getState();
+  return state?.durationMs || (file?.at === 'ready' ? file.durationMs : 0);
 }
 
 function readCountdown(): number {

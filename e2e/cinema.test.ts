@@ -1,0 +1,140 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { afterEach, expect, it } from 'vitest';
+import { doAsAsked, endAll, LIMIT, launch, logInAsNew, startServer } from './app';
+import { awkwardParts, closePhones, openOnPhone } from './phones';
+
+/** Two and a half minutes. */
+const FILM = new URL('./fixtures/cinema.webm', import.meta.url);
+
+afterEach(async () => {
+  await closePhones();
+  await endAll();
+});
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+
+it('lets a family watch a film together, whoever has to wait, comes late or goes', {
+  timeout: 240_000,
+}, async () => {
+  const people = { mama: 'Мама', papa: 'Папа', olya: 'Оля' };
+  const server = await startServer(Object.keys(people), 'secret', { turn: true });
+  const flags = server.chromiumFlags;
+  const [mama, papa, olya] = await Promise.all([
+    launch({ flags }).page(),
+    launch({ flags }).page(),
+    openOnPhone({ flags }),
+  ]);
+  const pages = { mama, papa, olya };
+  for (const [user, page] of Object.entries(pages)) {
+    page.setDefaultTimeout(LIMIT.timeout);
+    const others = Object.entries(people).filter(([other]) => other !== user);
+    await server.addContacts(
+      user,
+      others.map(([other, name]) => ({ jid: `${other}@${server.domain}`, name })),
+    );
+    await logInAsNew(page, user, 'secret');
+  }
+
+  await mama.getByRole('navigation').getByRole('button', { name: 'Dezad' }).click();
+  await button(mama, 'Создать каюту').click();
+  for (const name of ['Папа', 'Оля']) await mama.getByRole('checkbox', { name }).check();
+  await mama.keyboard.press('Enter');
+  await mama.locator('.cabin-row').filter({ hasText: 'вы здесь' }).click();
+  const enter = async (page: Page) => {
+    await button(page, /Приглашение в каюту «Гостиная»/).click();
+    await page.getByRole('heading', { name: 'Гостиная' }).waitFor();
+    await doAsAsked(page);
+  };
+  await enter(papa);
+  await doAsAsked(mama);
+  for (const page of [mama, papa]) {
+    await page.locator('.cabin-header').filter({ hasText: '2 / 10' }).waitFor();
+  }
+
+  await button(mama, /^Экран$/).click();
+  await button(mama, 'Совместный просмотр').click();
+  const choice = mama.waitForEvent('filechooser');
+  await button(mama, 'Свой файл').click();
+  const more = await slowDown(papa);
+  await (await choice).setFiles({
+    name: 'Лето.webm',
+    mimeType: 'video/webm',
+    buffer: readFileSync(FILM),
+  });
+  await mama.getByText('Ждём всех').waitFor();
+  const stoodAt = await placeOf(mama);
+  await mama.waitForTimeout(5000);
+  expect(await placeOf(mama)).toBe(stoodAt);
+  await more();
+  await expectTogether([mama, papa]);
+
+  await olya.locator('.boot-cover').waitFor({ state: 'detached' });
+  await enter(olya);
+  await expectTogether([mama, papa, olya]);
+  expect(await awkwardParts(olya)).toEqual([]);
+
+  // The film goes by the clock of whoever has opened it, and on without her.
+  await button(mama, 'Выйти из каюты').last().click();
+  await papa.locator('.cabin-header').filter({ hasText: '2 / 10' }).waitFor();
+  await expectTogether([papa, olya]);
+
+  const place = papa.getByRole('slider', { name: 'Перемотка фильма' });
+  await place.fill('140000');
+  await place.dispatchEvent('pointerup');
+  await expectTogether([papa, olya], 130);
+  for (const page of [papa, olya]) await button(page, 'Сначала').waitFor();
+  await button(papa, 'Закрыть фильм').click();
+  await olya.locator('.theatre').waitFor({ state: 'detached' });
+});
+
+/** All see the same moment, behind this one. */
+async function expectTogether(pages: Page[], afterS = 0): Promise<void> {
+  const look = async () => {
+    const places = await Promise.all(pages.map(placeOf));
+    const isOn = places.every((place) => place !== null && place > afterS);
+    await pages[0]?.waitForTimeout(300);
+    const starts = await Promise.all(pages.map(startOf));
+    return isOn && Math.max(...starts) - Math.min(...starts) < 250;
+  };
+  await expect.poll(look, LIMIT).toBe(true);
+}
+
+/** In seconds; null while nothing runs. */
+function placeOf(page: Page): Promise<number | null> {
+  return page.evaluate(() => {
+    const film = document.querySelector<HTMLVideoElement>('.theatre video');
+    return film?.currentTime ?? null;
+  });
+}
+
+/** When the film would have begun, as it runs now. */
+function startOf(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const film = document.querySelector<HTMLVideoElement>('.theatre video');
+    return film && !film.paused ? Date.now() - film.currentTime * 1000 : Math.random() * 1e9;
+  });
+}
+
+/** The next film gives out after some seconds there, until the answer is called. */
+async function slowDown(page: Page): Promise<() => Promise<void>> {
+  await page.evaluate(() => {
+    const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'src') ?? {};
+    Object.defineProperty(HTMLMediaElement.prototype, 'src', {
+      configurable: true,
+      async set(this: HTMLMediaElement, src: string) {
+        Reflect.deleteProperty(HTMLMediaElement.prototype, 'src');
+        Object.defineProperty(HTMLMediaElement.prototype, 'src', { configurable: true, set });
+        const film = await (await fetch(src)).arrayBuffer();
+        const line = new MediaSource();
+        line.addEventListener('sourceopen', () => {
+          const buffer = line.addSourceBuffer('video/webm; codecs="vp9,opus"');
+          buffer.appendBuffer(film.slice(0, 6000));
+          window.addEventListener('more', () => buffer.appendBuffer(film.slice(6000)));
+        });
+        set?.call(this, URL.createObjectURL(line));
+      },
+    });
+  });
+  return () => page.evaluate(() => void window.dispatchEvent(new Event('more')));
+}

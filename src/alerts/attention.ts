@@ -3,6 +3,7 @@ import { perAccount, whileLoggedIn } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { conversationKey } from '../chats/conversation';
+import { distinctName } from '../chats/namesakes';
 import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
@@ -164,7 +165,7 @@ function isFromStranger(peer: BareJid): boolean {
 function chatTitle(peer: BareJid): string {
   const { contacts, jid } = useSession.getState();
   const contact = findContact(contacts, peer) ?? { jid: peer, name: jidLocal(peer) };
-  return oneLine(useChatPrefs.getState().displayName(contact, jid));
+  return oneLine(distinctName(useChatPrefs.getState().displayName(contact, jid), peer));
 }
 
 function unreadTexts(peer: BareJid): string[] {

@@ -1,5 +1,4 @@
 import { chatName } from '../../chats/chat-name';
-import { distinctName } from '../../chats/namesakes';
 import type { BareJid } from '../../common/jid';
 import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
@@ -109,7 +108,7 @@ async function remove(room: BareJid): Promise<boolean> {
 }
 
 function tellWhoIsMissing(people: readonly BareJid[], isOnline: boolean): void {
-  const names = people.map((one) => distinctName(chatName(one), one)).join(', ');
+  const names = people.map(chatName).join(', ');
   const when = isOnline ? 'там войдут в Orvanta' : 'вернётся связь';
   const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда ${when}.`;
   showToast(text, { sticky: true });

@@ -1,7 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isOwnPerson } from '../../chats/contact-list';
-import { distinctName } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import type { Contact, MucMember } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
@@ -22,7 +21,7 @@ export function useOwnPeople(members: readonly MucMember[] = []): readonly Perso
     const contacts = useSession.getState().contacts.filter(isOffered);
     const own = currentAccount().jid;
     const people = [...contacts, ...members.filter(({ jid }) => jid !== own)];
-    return new Map(people.map(({ jid }) => [jid, distinctName(chatName(jid), jid)]));
+    return new Map(people.map(({ jid }) => [jid, chatName(jid)]));
   });
   return [...names]
     .map(([jid, name]) => ({ jid, name }))

@@ -94,7 +94,7 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
       onClick: () =>
         showPrompt({
           title: isListed ? 'Имя контакта' : 'Название каюты',
-          initial: chatName(jid),
+          initial: contact ? prefs.displayName(contact, ownJid) : chatName(jid),
           onSubmit: (text) => rename(jid, text),
         }),
     },

@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
+import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ChatName } from './ChatName';
 
@@ -25,4 +26,17 @@ it.each([
   expect([left > room.left, right <= room.right]).toEqual([true, true]);
   root.unmount();
   box.remove();
+});
+
+it('shows the address of whoever the server calls like somebody else', async () => {
+  const people = ['papa', 'evil'].map((user) => bareJid(`${user}@household.test`));
+  useSession.getState().setOnline('mama@household.test/desk');
+  useSession.getState().setContacts(people.map((jid) => ({ jid, name: 'Папа' })));
+  const box = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(box);
+  root.render(people.map((jid) => <ChatName key={jid} jid={jid} name="Папа" />));
+  await expect.poll(() => box.textContent).toBe('Папа · papaПапа · evil');
+  root.unmount();
+  box.remove();
+  useSession.getState().reset();
 });

@@ -1,5 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { shownAddress } from '../../chats/chat-names';
+import { distinctName } from '../../chats/namesakes';
+import { useSession } from '../../chats/store';
 import { type BareJid, readableJid } from '../../common/jid';
 import './ChatName.css';
 
@@ -14,7 +16,9 @@ interface ChatNameProps {
  * The name of a chat in one line, cut where there is no room for it. The end of an address says whose
  * server it is, so that one is cut before it, and goes before what others call the person.
  */
-export function ChatName({ jid, name, className = '' }: ChatNameProps) {
+export function ChatName({ jid, name: given, className = '' }: ChatNameProps) {
+  // The list of people is the server's, and it could call anybody like somebody else.
+  const name = useSession(() => distinctName(given, jid));
   const shown = shownAddress(jid, currentAccount().jid);
   if (!shown.includes('@') || !name.startsWith(shown)) {
     return (

@@ -33,6 +33,12 @@ it('says why a device that nobody has compared yet does not ring', async () => {
   await press(tablet, 'Позвонить');
   await papa.getByText('Вам звонили с нового устройства: mama').waitFor();
   expect(await papa.getByRole('button', { name: 'Ответить' }).count()).toBe(0);
+
+  await tablet.locator('.call-tools').getByRole('button', { name: 'Положить трубку' }).click();
+  await press(tablet, /^Link$/);
+  await press(tablet, /^papa$/);
+  await press(tablet, /^papa\. /);
+  await papa.getByText('К вам хотели подключиться с нового устройства: mama').waitFor();
 });
 
 it('rings on every device until one answers or declines, and is missed when none does', async () => {

@@ -6,13 +6,19 @@ import { omemoManager } from '../omemo/manager';
 import { CONTROL_NS } from '../signals/kinds';
 import { isFriend } from './controller';
 
+/** What a device wanted that was kept out. */
+const WISHES = new Map([
+  ['call', { said: 'Вам звонили', next: 'такие звонки пойдут' }],
+  ['link', { said: 'К вам хотели подключиться', next: 'это получится' }],
+]);
+
 /** A device that its owner's friends haven't compared yet can't ring, and they should know why. */
 export function explainLockedCall(message: XmlElement): void {
   const person = bareJid(message.attrs.from ?? '');
-  const isCall = message.getChild('control', CONTROL_NS)?.attrs.kind === 'call';
-  // Of all that is said about a call, only the invitation asks for a receipt.
-  if (!isCall || !message.getChild('request', NS.RECEIPTS) || !isFriend(person)) return;
+  const wish = WISHES.get(message.getChild('control', CONTROL_NS)?.attrs.kind ?? '');
+  // Of all that is said, only what is to ring asks for a receipt.
+  if (!wish || !message.getChild('request', NS.RECEIPTS) || !isFriend(person)) return;
   if (omemoManager.getDecryptLock(message) !== 'new_device') return;
-  const text = `Вам звонили с нового устройства: ${chatName(person)}. Сверьте в чате его отпечаток, и такие звонки пойдут.`;
+  const text = `${wish.said} с нового устройства: ${chatName(person)}. Сверьте в чате его отпечаток, и ${wish.next}.`;
   showToast(text, { sticky: true, topic: 'locked-call' });
 }

@@ -21,6 +21,9 @@ const MAX_DETAILS_LENGTH = 400;
 /** Nothing of it is for later, or for devices that are not meant. */
 const BESIDE = ['no-store', 'no-copy'].map((hint) => xml(hint, { xmlns: NS.HINTS }));
 
+/** By this, whoever can't open it knows that somebody wanted to come. */
+const RINGS = xml('request', { xmlns: NS.RECEIPTS });
+
 /** What devices say to each other, and whether it says more than its name. */
 const ACTIONS = {
   hello: false,
@@ -68,7 +71,8 @@ export async function sendLinkSignal(
   const text = typeof body === 'object' ? JSON.stringify(body) : body;
   const attrs = { xmlns: NS.LINK, action, sid, id, kind: ownLinkKind(), ts: serverNow() };
   const element = xml('link', attrs, text ? xml('body', null, utf8ToBase64(text)) : null);
-  await sendControl('link', to, 'chat', element, { beside: BESIDE });
+  const beside = action === 'hello' ? [...BESIDE, RINGS] : BESIDE;
+  await sendControl('link', to, 'chat', element, { beside });
 }
 
 /** null for whatever no device of ours can have said. */

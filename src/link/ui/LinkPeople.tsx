@@ -11,6 +11,7 @@ import { startLinkWith } from '../link';
 import { isValidLinkPin } from '../pin';
 import { linkPersonHint, ONLY_COMPUTERS } from './hub-texts';
 import { PinField, type TypedPin } from './PinField';
+import { UncheckedDevice } from './UncheckedDevice';
 import './LinkPeople.css';
 
 /** The user's people: to whom a session begins with two presses, and who may come here. */
@@ -68,7 +69,8 @@ interface PersonRowProps {
   onPress: () => void;
 }
 
-function PersonRow({ person: { jid, name }, isPicked, hint, onPress }: PersonRowProps) {
+function PersonRow({ person, isPicked, hint, onPress }: PersonRowProps) {
+  const { jid, name } = person;
   const denied = useSettings((settings) => settings.linkDeny);
   const others = denied.filter((one) => bareJid(one) !== jid);
   const isAllowed = others.length === denied.length;
@@ -96,6 +98,7 @@ function PersonRow({ person: { jid, name }, isPicked, hint, onPress }: PersonRow
         <ToggleSwitch title={`Пускать ${name}`} checked={isAllowed} onChange={allow} />
         <span aria-hidden>пускать</span>
       </div>
+      {isPicked && <UncheckedDevice person={person} />}
     </li>
   );
 }

@@ -1,4 +1,5 @@
 import { detectPlatform } from '../platform/detect';
+import { canCaptureScreen } from '../platform/services';
 import { storedText } from '../platform/stored-text';
 
 /** The nine digits under which a device can be reached. */
@@ -43,10 +44,6 @@ export function ownLinkKind(): LinkKind {
 
 export function isLinkKind(value: unknown): value is LinkKind {
   return value === 'windows' || value === 'android' || value === 'web';
-}
-
-function canCaptureScreen(): boolean {
-  return typeof navigator.mediaDevices?.getDisplayMedia === 'function';
 }
 
 /** `isOpen`: the user lets in whoever has the PIN. */

@@ -8,7 +8,7 @@ import { showToast } from '../../kit/toast';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { acceptLinkSession, denyLinkSession } from '../link';
 import { openLinkHub } from '../open-hub';
-import { linkRole, useLinkSession } from '../state';
+import { useLinkSession } from '../state';
 import { Waves } from './Waves';
 import './LinkRequest.css';
 
@@ -24,8 +24,8 @@ export function LinkRequest({ peer }: { peer: BareJid }) {
   function accept(): void {
     const refusal = acceptLinkSession();
     if (refusal) showToast(refusal);
-    // There the two talk, and there the user decides what is seen.
-    else if (linkRole(useLinkSession.getState()) === 'host') openLinkHub();
+    // Whoever is visited decides there what is seen. And no chat counts as read behind the session.
+    else openLinkHub();
   }
 
   return (

@@ -28,28 +28,42 @@ export function unlockAudio(): void {
 /** Stands in for the message signal where no file can be played. */
 export function synthMessageChime(): void {
   const volume = 0.2 * (useSettings.getState().msgVolume / 100);
-  play({ type: 'sine', hz: 880, volume, attack: 0.015, length: 0.12 });
-  play({ type: 'sine', hz: 1174.66, volume, start: 0.1, attack: 0.015, length: 0.18 });
+  playTone({ type: 'sine', hz: 880, volume, attack: 0.015, length: 0.12 });
+  playTone({ type: 'sine', hz: 1174.66, volume, start: 0.1, attack: 0.015, length: 0.18 });
 }
 
 /** Stands in for the ring. */
 export function synthRingTone(): void {
   const bend = (pitch: AudioParam, now: number) => pitch.setValueAtTime(660, now + 0.15);
-  play({ type: 'triangle', hz: 520, volume: 0.18 * ringGain(), attack: 0.02, length: 0.45, bend });
+  playTone({
+    type: 'triangle',
+    hz: 520,
+    volume: 0.18 * ringGain(),
+    attack: 0.02,
+    length: 0.45,
+    bend,
+  });
 }
 
 /** Somebody has let go of the key that they hold to talk. */
 export function playRadioBlip(): void {
   const bend = (pitch: AudioParam, now: number) =>
     pitch.exponentialRampToValueAtTime(700, now + 0.06);
-  play({ type: 'square', hz: 1400, volume: 0.12 * ringGain(), attack: 0.005, length: 0.07, bend });
+  playTone({
+    type: 'square',
+    hz: 1400,
+    volume: 0.12 * ringGain(),
+    attack: 0.005,
+    length: 0.07,
+    bend,
+  });
 }
 
 function ringGain(): number {
   return useSettings.getState().ringVolume / 100;
 }
 
-function play({ type, hz, volume, start = 0, attack, length, bend }: Tone): void {
+export function playTone({ type, hz, volume, start = 0, attack, length, bend }: Tone): void {
   const output = wake();
   if (!output || volume === 0) return;
   const now = output.currentTime + start;

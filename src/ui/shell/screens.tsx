@@ -7,6 +7,7 @@ import { currentAccount } from '../../chats/account';
 import { findContact } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
+import { RoomsScreen } from '../../household/RoomsScreen';
 import { LinkWindows } from '../../link/ui/LinkWindows';
 import { GeoLinkOverlay } from '../../location/ui/GeoLinkOverlay';
 import { openPeopleMap, PeopleMapOverlay } from '../../location/ui/PeopleMap';
@@ -138,7 +139,7 @@ function ServicePlace({ id }: PlaceProps) {
 }
 
 function CabinsPlace() {
-  return <CabinsScreen Notice={CabinDevices} onBack={leaveCabins} />;
+  return <RoomsScreen music={<CabinsScreen Notice={CabinDevices} onBack={leaveCabins} />} />;
 }
 
 /** Who hasn't been checked isn't heard in a cabin either. */

@@ -158,4 +158,9 @@ it('says where the link of a wish leads, and who has brought a song, whatever th
   show({ state: { ...playing([song]), wishes }, isLed: true });
   await expect.element(page.getByText('other.test · Папа')).toBeVisible();
   await expect.element(page.getByText('Мама · Папа')).toBeVisible();
+  // Where nobody has said so, the singer's name must not stand alone.
+  const bringerOf = vi.spyOn(music, 'bringerOf').mockReturnValue('');
+  show({ state: playing([song]), isLed: true });
+  await expect.element(page.getByText('Мама · кто-то')).toBeVisible();
+  bringerOf.mockRestore();
 });

@@ -13,14 +13,14 @@ export function usePeopleNames(nicks: readonly string[]): readonly (string | nul
   return useFacts(() => nicks.map(nameBehind));
 }
 
-/** The same for whoever has brought these; empty where only the leader says who it was. */
+/** The same for whoever has brought these: somebody, where only the leader says who it was. */
 export function useBringerNames(
   songs: readonly (MusicTrack | MusicWish)[],
 ): readonly (string | null)[] {
   return useFacts(() =>
     songs.map((song) => {
       const nick = musicRoomManager.music?.bringerOf(song);
-      return nick ? nameBehind(nick) : '';
+      return nick ? nameBehind(nick) : 'кто-то';
     }),
   );
 }

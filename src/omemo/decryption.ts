@@ -157,7 +157,7 @@ export function createDecryption(
    * sender. So the account of the person has to know the device.
    */
   async function checkFirstDevice({ sender, senderDevice, isGroup }: Received): Promise<void> {
-    if (!isGroup || sender === login.account || trust.hasRosterBaseline(sender)) return;
+    if (!isGroup || trust.hasRosterBaseline(sender)) return;
     const isTheirs = await lists.isTheirs(senderDevice, sender);
     login.checkReceiving();
     if (!isTheirs) throw waitForApproval('new_device');

@@ -47,11 +47,15 @@ const button = (page: Page, name: string | RegExp) =>
 const plaque = (page: Page) => page.locator('.link-plaque');
 const overlay = (page: Page) => page.locator('.link-overlay');
 
+/** As if for the first time: a name that was pressed stays so as long as the page is shown. */
+async function openLink({ page }: Device): Promise<void> {
+  await button(page, 'SOS').click();
+  await button(page, 'Link').click();
+}
+
 /** One presses the other's name twice, and is let in wherever the other one is. */
 async function connect(caller: Device, visited: Device): Promise<void> {
-  // A name that has been pressed stays so as long as the page is shown.
-  await button(caller.page, 'SOS').click();
-  await button(caller.page, 'Link').click();
+  await openLink(caller);
   await button(caller.page, visited.name).click();
   await button(caller.page, `${visited.name}. Ещё раз – открыть окно`).click();
   await button(visited.page, 'Принять').click();
@@ -93,7 +97,14 @@ it('connects two people who talk and write, also after the relay has died under 
 });
 
 it('lets in whoever has number and PIN, until the visited computer ends it', async () => {
-  await button(baba.page, 'Link').click();
+  await Promise.all([openLink(misha), openLink(baba)]);
+  const isOpen = baba.page.getByRole('switch', { name: 'Доступ без подтверждения' });
+  const people = misha.page.getByRole('list', { name: 'Свои' });
+  await people.getByText('компьютер – по PIN').waitFor();
+  await isOpen.click();
+  await people.getByText('компьютер – «Принять»').waitFor();
+  await isOpen.click();
+  await people.getByText('компьютер – по PIN').waitFor();
   await button(baba.page, 'Показать PIN').click();
   const own = baba.page.getByRole('region', { name: 'Это устройство' }).locator('b');
   const [number = '', pin = ''] = await own.filter({ hasText: /^[\d ]+$/ }).allInnerTexts();

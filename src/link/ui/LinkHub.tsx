@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ownLinkKind } from '../desk-id';
 import { announceLinkCard } from '../link';
+import { revealLinkPin } from '../own-pin';
 import { LinkPeople } from './LinkPeople';
 import { NumberForm } from './NumberForm';
 import { OwnDevice } from './OwnDevice';
@@ -11,7 +12,7 @@ import './LinkHub.css';
 /** How others reach this device, and how the user reaches theirs. */
 export function LinkHub() {
   const [pin, setPin] = useState('');
-  useEffect(() => void announceLinkCard(), []);
+  useEffect(() => void introduce(), []);
   const typed = { pin, onPin: setPin };
   return (
     <div className="link-hub">
@@ -32,4 +33,10 @@ export function LinkHub() {
       </div>
     </div>
   );
+}
+
+/** A computer gets its first PIN here, and from then on people can come in by it. */
+async function introduce(): Promise<void> {
+  if (ownLinkKind() === 'windows') await revealLinkPin();
+  await announceLinkCard();
 }

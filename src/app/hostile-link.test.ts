@@ -81,6 +81,38 @@ it('neither replaces nor ends what goes on between others', async () => {
   expect(here.useLinkSession.getState()).toMatchObject({ phase: 'up', peer: papa.jid });
 });
 
+it('opens no channel before the user has said yes, or the PIN was right', async () => {
+  const { mama, evil } = await threePeople();
+  const taken = vi.spyOn(RTCPeerConnection.prototype, 'setRemoteDescription');
+  for (const [session, details] of [
+    ['ringing', undefined],
+    ['knocking', { open: true }],
+  ] as const) {
+    evil.say(mama.jid, 'hello', session, details);
+    await vi.waitFor(() => expect(phase()).toBe(details ? 'pin' : 'in'), LIMIT);
+    // Long enough for the own description to be there, which is made meanwhile.
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    for (const action of ['answer', 'offer']) evil.say(mama.jid, action, session, { sdp: 'v=0' });
+    evil.say(mama.jid, 'bye', session);
+    await vi.waitFor(() => expect(phase()).toBe('idle'), LIMIT);
+  }
+  expect(taken).not.toHaveBeenCalled();
+  taken.mockRestore();
+});
+
+it('sends a visitor away whom the user doesn’t let in any more', async () => {
+  const { mama, papa, papas } = await threePeople();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  here.useSettings.getState().patch({ linkDeny: [papa.jid] });
+  expect(phase()).toBe('idle');
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), LIMIT);
+  const refused = makeEvil(papas);
+  refused.say(mama.jid, 'hello', 'again1', { open: true });
+  expect(await refused.hear('deny')).toEqual({ why: 'closed' });
+  here.useSettings.getState().patch({ linkDeny: [] });
+});
+
 it('finds the owner of a number that somebody else has claimed', async () => {
   const { mama, papas, evil } = await threePeople();
   papas.becomeComputer();
@@ -93,6 +125,9 @@ it('finds the owner of a number that somebody else has claimed', async () => {
 
   here.link.startLinkByNumber(number, PIN);
   await evil.hear('find');
+  // As if the two called each other: nobody is let in for that.
+  evil.say(mama.jid, 'hello', '000000', undefined, number);
+  expect(await evil.hear('deny')).toEqual({});
   evil.say(mama.jid, 'card', 'cardannounce', { open: true }, number);
   await vi.waitFor(() => expect(here.question()).toContain('«Сосед»'), LIMIT);
   here.answerQuestion(false);

@@ -51,8 +51,13 @@ export class DeskVoice {
   }
 }
 
+/** Each stream tells of every track that joins it. */
+const played = new WeakSet<MediaStream>();
+
 /** Lets the other side be heard, whatever is on the screen. */
 export function playVoice(stream: MediaStream, life: AbortSignal): void {
+  if (played.has(stream)) return;
+  played.add(stream);
   const player = new Audio();
   player.srcObject = stream;
   const follow = () => {

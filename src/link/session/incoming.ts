@@ -1,7 +1,11 @@
 import { showDesktopNotification } from '../../alerts/notifications';
+import { isFriend } from '../../calls/controller';
 import { chatName } from '../../chats/chat-name';
+import { useSession } from '../../chats/store';
+import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
 import { isLinkDenied, isUnattended } from '../cards';
 import { hasLinkPin, ownPinRecord } from '../own-pin';
 import { constantTimeEqual, newLinkNonce, recordProof } from '../pin';
@@ -49,6 +53,7 @@ export class IncomingTalk extends Talk {
     const note = record ? CHECKING : ASKING;
     useLinkSession.setState({ ...NO_SESSION, phase, note, peer: person, peerKind: kind });
     this.timers.start('answer', WAIT_MS, () => this.end());
+    this.followWelcome(person);
     this.line.prepare(linkRole(useLinkSession.getState()), false);
     if (record) {
       const { iterations, salt } = record;
@@ -69,6 +74,22 @@ export class IncomingTalk extends Talk {
   override take(signal: LinkSignal): void {
     if (signal.action === 'proof' && this.isWith(signal)) void this.takeProof(signal);
     else super.take(signal);
+  }
+
+  /** Whom the user doesn't let in any more, or takes off the list, goes at once. */
+  private followWelcome(person: BareJid): void {
+    const look = () => {
+      if (isLinkDenied(person) || !isFriend(person)) void this.leave();
+    };
+    const stops = [
+      useSettings.subscribe(look),
+      useSession.subscribe(({ contacts }, before) => {
+        if (contacts !== before.contacts) look();
+      }),
+    ];
+    this.life.signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
   }
 
   private letIn(address: string): void {

@@ -64,9 +64,9 @@ export class OutgoingTalk extends Talk {
     else void this.search();
   }
 
-  /** Whether the two call each other. */
-  isFor({ person, id }: LinkSignal): boolean {
-    return !this.isUp && (this.wanted.person === person || this.wanted.numbers.includes(id));
+  /** Whether the user calls this person. Anybody can say that a number is theirs. */
+  isFor({ person }: LinkSignal): boolean {
+    return !this.isUp && useLinkSession.getState().peer === person;
   }
 
   /** A device says its number: perhaps the one that is looked for. */
@@ -117,6 +117,7 @@ export class OutgoingTalk extends Talk {
     this.timers.start('search', SEARCH_MS, () => this.update({ note: NOT_FOUND }));
     this.timers.start('answer', WAIT_MS, () => void this.leave(NOT_FOUND));
     for (const id of numbers) {
+      if (this.isOver) return;
       const owner = person ?? ownerOf(id)?.jid;
       await this.attempt(searchNumber(id, owner && [owner]));
     }
@@ -145,8 +146,8 @@ export class OutgoingTalk extends Talk {
 
   private async ask(id: DeskId, person: BareJid): Promise<boolean> {
     this.isAsking = true;
-    this.timers.stop('answer');
     this.timers.stop('search');
+    this.timers.start('answer', WAIT_MS, () => this.end());
     const dismiss = () => this.isAsking && dismissQuestion();
     this.life.signal.addEventListener('abort', dismiss);
     const number = formatDeskId(id);

@@ -81,7 +81,9 @@ export abstract class Talk {
     this.heardAt = Math.max(this.heardAt, signal.ts);
     const { action, body } = signal;
     if (action === 'bye') this.endThere();
-    if (action === 'offer' || action === 'answer' || action === 'ice') this.line.take(action, body);
+    // Before both want it an answer would open the channel past the question, and past the PIN.
+    const isOfDesk = action === 'offer' || action === 'answer' || action === 'ice';
+    if (isOfDesk && this.isUp) this.line.take(action, body);
   }
 
   setMic(isOn: boolean): Promise<string | null> {

@@ -35,6 +35,6 @@ export function mergeCabinChat(
 export function mentionsName(text: string, name: string): boolean {
   const called = name.trim();
   if (!called) return false;
-  const literal = called.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+  const literal = called.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
   return new RegExp(`(?<![\\p{L}\\p{N}_])@${literal}(?![\\p{L}\\p{N}_])`, 'iu').test(text);
 }

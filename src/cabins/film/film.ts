@@ -33,7 +33,7 @@ export class Film {
         ownNick: () => ownNick(music.room),
         isHere: (nick) => music.isHere(nick),
         leader: () => this.leader(),
-        onChange: () => useFilm.setState({ state: this.sync.state }),
+        onChange: () => this.showState(),
         now: musicNow,
       },
       signal,
@@ -60,7 +60,7 @@ export class Film {
     if (this.music.isHere(from)) this.sync.take(message);
   }
 
-  /** Plays a link at all, straight from its server. */
+  /** Plays a link for all, straight from its server. */
   async open(link: string): Promise<void> {
     const url = safeWatchUrl(link);
     if (!url) throw new Failure('film_link_broken');
@@ -77,8 +77,11 @@ export class Film {
       if (!signal.aborted) useFilm.setState({ upload: { name: file.name, percent } });
     };
     tell(0);
+    // Whose clock counts is found out meanwhile.
+    this.music.findLeader().catch(() => {});
     try {
       const film = await uploadFilm(file, signal, tell);
+      signal.throwIfAborted();
       await this.show({ ...film, title: film.title || UNTITLED });
     } catch (error) {
       if (!signal.aborted) throw error;
@@ -123,8 +126,18 @@ export class Film {
     return this.wanted.has(url) || isKnownServer(url, this.music.personOf(by) ?? '');
   }
 
+  private showState(): void {
+    const { state } = this.sync;
+    // Another film has begun: it shouldn't be cut off by this one.
+    if (state && state.by !== ownNick(this.room)) this.cancelUpload();
+    useFilm.setState({ state });
+  }
+
   private async show(film: FilmToOpen): Promise<void> {
-    await this.music.makeRoomForFilm();
+    // Without a line the film begins here at least.
+    await this.music.makeRoomForFilm().catch((error) => {
+      appLog.info('room', '[watch] nobody leads', error);
+    });
     if (!this.life.signal.aborted) await told(this.sync.open(film));
   }
 
@@ -158,6 +171,8 @@ export class Film {
 /** The user sees the change, and hears that nobody else does. */
 async function told(change: Promise<void>): Promise<void> {
   await change.catch((error) => {
+    // The cabin belongs to nobody else.
+    if (error instanceof Failure && error.code === 'members_unapproved') return;
     appLog.warn('room', '[watch] encrypted state was not sent', error);
     throw new Failure('film_not_told');
   });

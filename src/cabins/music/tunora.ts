@@ -267,7 +267,7 @@ export class Tunora {
   }
 
   /** Where nobody leads, this device does: what is added or wished for would reach nobody. */
-  private async findLeader(): Promise<void> {
+  async findLeader(): Promise<void> {
     await this.named;
     if (!this.sync.isLed) await this.sync.claim();
   }

@@ -97,6 +97,11 @@ function CabinOptions({ cabin, mine, panel, onPanel }: CabinOptionsProps) {
   return (
     <div className="cabin-options">
       <p>← ведёт к списку, разговор идёт. Уйти из каюты – красная «Выйти».</p>
+      <p>
+        Фильм вместе – только свой файл или прямая https-ссылка. Старт на 3 секунды позже, по часам
+        Tunora, чтобы у всех совпало. Паузу ставит любой. Пока кто-то буферизует, все видят «Ждём
+        всех».
+      </p>
       <ToggleRow
         title="Не получать видео"
         checked={hidesVideo}

@@ -4,7 +4,6 @@ import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
 import { FilmPanel } from '../film/ui/FilmPanel';
-import { useFilmNews } from '../film/ui/use-film-news';
 import { TunoraPlayer } from '../music/ui/TunoraPlayer';
 import { useScreens } from '../screen/state';
 import { ScreenNews } from '../screen/ui/ScreenNews';
@@ -22,6 +21,7 @@ import { CabinTiles } from './CabinTiles';
 import type { CabinPanel } from './open-cabin-view';
 import { useTalkKey } from './push-to-talk';
 import { useIsLow } from './use-is-low';
+import { useStageNews } from './use-stage-news';
 import './CabinView.css';
 
 interface CabinViewProps {
@@ -42,10 +42,7 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
   const isLow = useIsLow();
   const hasPictures = useHasPictures();
   const watched = useScreens((screens) => screens.watched);
-  useFilmNews((isOn) => {
-    if (isOn) onPanel('film');
-    else if (panel === 'film') onPanel(null);
-  });
+  useStageNews(panel, onPanel);
   if (!cabin) return null;
   const isWall = panel === null && !watched && isTalking && hasPictures && (isCrowded || isLow);
   const closePanel = () => onPanel(null);

@@ -53,7 +53,7 @@ function LinkForm() {
         onChange={({ target }) => setLink(target.value)}
       />
       <Button type="submit" disabled={isOpening || link.trim() === ''}>
-        Включить у всех
+        {isOpening ? 'Включаем…' : 'Включить у всех'}
       </Button>
     </form>
   );

@@ -11,6 +11,7 @@ import { openFilmWindow } from './film-screen';
 
 /** Whoever is in the cabin may press them, and all see the same then. */
 export function FilmControls() {
+  const canFloat = useFilm(({ file }) => file?.at === 'ready') && document.pictureInPictureEnabled;
   return (
     <>
       <FilmProgress />
@@ -22,7 +23,7 @@ export function FilmControls() {
         aria-label="Закрыть фильм"
         onClick={() => press((film) => film.close())}
       />
-      {document.pictureInPictureEnabled && (
+      {canFloat && (
         <IconButton
           icon="picture-in-picture"
           title="В окне"

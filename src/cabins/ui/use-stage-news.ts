@@ -1,0 +1,25 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useFilm } from '../film/store';
+import { useScreens } from '../screen/state';
+import type { CabinPanel } from './open-cabin-view';
+
+/** A film that somebody starts comes into sight, and so does a screen that the user wants to watch. */
+export function useStageNews(
+  panel: CabinPanel | null,
+  onPanel: (panel: CabinPanel | null) => void,
+): void {
+  const film = useFilm(({ state }) => state?.url);
+  const screen = useScreens(({ watched }) => watched?.nick);
+  const show = useEffectEvent(onPanel);
+  const endFilm = useEffectEvent(() => {
+    if (panel === 'film') onPanel(null);
+  });
+  useEffect(() => {
+    if (!film) return;
+    show('film');
+    return () => endFilm();
+  }, [film]);
+  useEffect(() => {
+    if (screen) show(null);
+  }, [screen]);
+}

@@ -1,7 +1,7 @@
 import { isPublicHttpUrl } from '../../common/public-url';
 
 /** All get the news before a film begins or goes on. */
-export const WATCH_START_DELAY_MS = 3000;
+const WATCH_START_DELAY_MS = 3000;
 /** Without others who know better, one film more than this would be the last. */
 const LAST_REV = Number.MAX_SAFE_INTEGER - 1;
 /** So long a late word about a film that has been closed doesn't bring it back. */

@@ -12,14 +12,9 @@ export const captures: { [kind in CaptureHandle['kind']]?: CaptureHandle } = {};
 /** Who else was seen in the open cabin. Nothing tells of anybody. */
 export const peers = new Map<string, RoomsParticipant>();
 
-/** Whether what was changed lasts longer than the page. */
-export async function persistRooms(): Promise<boolean> {
-  return false;
-}
-
-/** For a change that holds in any case: `message` says that it ends with the page. */
-export async function persistOr(message: string): Promise<RoomsResult> {
-  return (await persistRooms()) ? DONE : refusal(message);
+/** A change holds until the page is closed; `failure` tells the user so. */
+export async function persistRooms(failure: string): Promise<RoomsResult> {
+  return refusal(failure);
 }
 
 export async function joinChannel(_channelId: string, _password = ''): Promise<RoomsResult> {

@@ -1,5 +1,5 @@
 import { withoutKey } from '../common/record';
-import { persistOr } from './absent';
+import { persistRooms } from './absent';
 import type { RoomsResult } from './result';
 import { roomsStore } from './store';
 import type { ChannelPrefs, RoomsChannel } from './types';
@@ -8,7 +8,7 @@ const MINUTE_MS = 60_000;
 
 export async function updateChannelPrefs(patch: Partial<ChannelPrefs>): Promise<RoomsResult> {
   roomsStore.setState(({ channelPrefs }) => ({ channelPrefs: { ...channelPrefs, ...patch } }));
-  return persistOr('Не сохранилось на устройстве.');
+  return persistRooms('Не сохранилось на устройстве.');
 }
 
 /** For so many minutes; 0 for good, null for no longer. */

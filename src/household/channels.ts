@@ -1,5 +1,5 @@
 import { cutText } from '../common/text';
-import { persistOr, startCamera } from './absent';
+import { persistRooms, startCamera } from './absent';
 import { leaveRoom } from './leave';
 import { updateRooms } from './people';
 import { DONE, ROLE_TOO_LOW, type RoomsResult, refusal } from './result';
@@ -22,7 +22,7 @@ export async function createChannel(name: string, kind: ChannelKind): Promise<Ro
   const given = cutName(name);
   if (!given) return refusal('Назовите каюту.');
   if (!addChannel({ name: given, kind, limit: 0, quality: '720p' })) return TOO_MANY;
-  return persistOr('Каюта создана, но хранилище недоступно – после перезапуска её не будет.');
+  return persistRooms('Каюта создана, но хранилище недоступно – после перезапуска её не будет.');
 }
 
 export async function cloneChannel(channelId: string): Promise<RoomsResult> {
@@ -73,13 +73,13 @@ export async function setDisplayName(name: string): Promise<RoomsResult> {
   const displayName = cutName(name);
   if (!displayName) return refusal('Имя не может быть пустым.');
   updateRooms({ displayName });
-  return persistOr('Имя сменилось, но не сохранилось на устройстве.');
+  return persistRooms('Имя сменилось, но не сохранилось на устройстве.');
 }
 
 export async function setHouseholdName(name: string): Promise<RoomsResult> {
   if (!hasRoomPermission('channels.manage')) return ROLE_TOO_LOW;
   roomsStore.setState({ familyName: cutText(name.trim(), LONGEST_HOUSEHOLD_NAME) });
-  return persistOr('Не сохранилось на устройстве.');
+  return persistRooms('Не сохранилось на устройстве.');
 }
 
 function findChannel(channelId: string): RoomsChannel | undefined {

@@ -1,5 +1,5 @@
 import { bytesToHex } from '../common/bytes';
-import { persistOr } from './absent';
+import { persistRooms } from './absent';
 import { DONE, NOT_ACTIVE, ROLE_TOO_LOW, type RoomsResult, refusal } from './result';
 import { hasRoomPermission } from './roles';
 import { roomsStore } from './store';
@@ -33,7 +33,7 @@ export async function setChannelPassword(
   if (!crypto.subtle) return refusal('WebCrypto is not available');
   records.set(channelId, await makePasswordRecord(password, period, displayName, Date.now()));
   showPasswords();
-  return persistOr('Хранилище недоступно: пароль не сохранился.');
+  return persistRooms('Хранилище недоступно: пароль не сохранился.');
 }
 
 export async function clearChannelPassword(): Promise<RoomsResult> {

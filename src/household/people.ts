@@ -22,7 +22,7 @@ export function updateRooms(patch: Partial<RoomsState>): void {
   });
 }
 
-export function peopleIn(state: RoomsState, seen: Iterable<RoomsParticipant>, now: number) {
+function peopleIn(state: RoomsState, seen: Iterable<RoomsParticipant>, now: number) {
   const { selfId: peerId, deviceId, displayName: name, deafened, channelId, playback } = state;
   const own = { onAir: state.mic === 'talking', screen: state.screenOn, deafened, self: true };
   const others = [...seen]
@@ -35,7 +35,7 @@ export function peopleIn(state: RoomsState, seen: Iterable<RoomsParticipant>, no
 }
 
 /** What the user wants of somebody holds for all windows of that computer. */
-export function personKey(peerId: string): string {
+function personKey(peerId: string): string {
   return peers.get(peerId)?.deviceId || peerId;
 }
 

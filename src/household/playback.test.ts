@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { formatDuration, formatSeconds } from './format';
 import {
   claimDjState,
   countdownAt,
@@ -82,4 +83,11 @@ it.each([
   [-250, 1, true],
 ])('brings a player that is %i ms ahead to its place', (driftMs, speed, isJump) => {
   expect(driftCorrection(5000, 5000 + driftMs)).toEqual({ speed, isJump });
+});
+
+it('writes times as people read them', () => {
+  expect([3_723_000, 59_999, -1, Number.NaN].map(formatDuration)).toEqual([
+    ...['1:02:03', '0:59', '0:00', '0:00'],
+  ]);
+  expect(formatSeconds(1500)).toBe('1.5 с');
 });

@@ -105,10 +105,7 @@ export function driftCorrection(targetMs: number, positionMs: number) {
   return { speed: 1 + change, isJump: false };
 }
 
-export function revisePlayback(
-  playback: SyncedPlayback,
-  patch: Partial<SyncedPlayback>,
-): SyncedPlayback {
+function revisePlayback(playback: SyncedPlayback, patch: Partial<SyncedPlayback>): SyncedPlayback {
   return { ...playback, ...patch, rev: playback.rev + 1 };
 }
 

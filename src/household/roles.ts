@@ -1,5 +1,5 @@
 import { ownValue } from '../common/record';
-import { peers, persistOr } from './absent';
+import { peers, persistRooms } from './absent';
 import { DONE, ROLE_TOO_LOW, type RoomsResult, refusal } from './result';
 import { roomsStore } from './store';
 import type { RoomRole } from './types';
@@ -53,7 +53,7 @@ export async function assignRole(deviceId: string, role: RoomRole | null): Promi
     ? roles
     : { [ownId]: 'owner' as const };
   roomsStore.setState({ roles: role ? { ...others, [deviceId]: role } : others });
-  return persistOr('Роли сменились, но не сохранились.');
+  return persistRooms('Роли сменились, но не сохранились.');
 }
 
 /** Asks somebody's device for it; that obeys by itself. */

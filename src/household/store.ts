@@ -179,6 +179,10 @@ export const roomsMediaStore = createStore<RoomsMediaState>()(() => ({
   watchers: {},
 }));
 
+export function clearNotice(): void {
+  roomsStore.setState({ notice: null });
+}
+
 export function newRoomsId(): string {
   return randomBase36(ID_LENGTH);
 }

@@ -1,6 +1,6 @@
 import { defaultCameraFacing } from '../media/own/capture';
 import { createSettings } from '../platform/services';
-import { captures, ensureMicrophone, persistOr, startCamera } from './absent';
+import { captures, ensureMicrophone, persistRooms, startCamera } from './absent';
 import { muteTracks } from './apply';
 import { updateRooms } from './people';
 import { NOT_ACTIVE, type RoomsResult, refusal } from './result';
@@ -74,7 +74,7 @@ export async function updateVoiceSettings(patch: Partial<RoomsVoicePrefs>): Prom
   if (cameraOn && voice.cameraId !== before.cameraId) {
     return startCamera(voice.cameraId ? undefined : facing);
   }
-  return persistOr('Настройки применены, но не сохранились на устройстве.');
+  return persistRooms('Настройки применены, но не сохранились на устройстве.');
 }
 
 /** To the camera on the other side of the device. */

@@ -336,7 +336,9 @@ it('lays out words without an end about as fast as others', async () => {
     stop = drawChat();
     await nextFrame();
     const content = document.querySelector<HTMLElement>('.msg-body');
-    const times = [400, 410, 420].map((width) => {
+    // A busy machine may be slow at any of them, but not at all.
+    const widths = Array.from({ length: 12 }, (_, turn) => 400 + turn * 10);
+    const times = widths.map((width) => {
       const startedAt = performance.now();
       content?.style.setProperty('width', `${width}px`);
       content?.getBoundingClientRect();

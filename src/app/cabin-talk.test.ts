@@ -161,7 +161,7 @@ it('keeps nothing for the next account', async () => {
   musicRoomManager.setDeafened(true);
   await logIn(next);
   expect(useOpenCabin.getState().cabin).toBeNull();
-  expect(useCabin.getState().self).toEqual({ mic: null, deaf: false, cam: false });
+  expect(useCabin.getState().self).toEqual({ mic: null, deaf: false, cam: false, tunora: false });
   expect(useRoomCall.getState()).toEqual({ joiningRoom: null, call: null });
   expect(whatIsOpen()).toEqual([]);
 });

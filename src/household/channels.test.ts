@@ -1,6 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openCabin, rooms } from './cabin.fixture';
-import { isChannelMuted, muteChannel, orderChannels, togglePinChannel } from './channel-prefs';
+import {
+  isChannelMuted,
+  muteChannel,
+  orderChannels,
+  toggleHiddenNames,
+  togglePinChannel,
+} from './channel-prefs';
 import {
   cloneChannel,
   configureChannel,
@@ -98,6 +104,9 @@ it('orders and mutes the cabins for this device', async () => {
   expect(ids()).toEqual(['games', 'cinema', 'general', 'music', 'family']);
   await togglePinChannel('cinema');
   expect(ids()).toEqual(['games', 'general', 'music', 'cinema', 'family']);
+
+  for (const id of ['cinema', 'games', 'cinema']) await toggleHiddenNames(id);
+  expect(rooms().channelPrefs.hiddenNames).toEqual(['games']);
 
   vi.useFakeTimers({ now: 1000 });
   const isMuted = (now: number) => isChannelMuted(rooms().channelPrefs, 'games', now);

@@ -1,14 +1,11 @@
 import { listMediaDevices } from '../media/own/devices';
-import { type RoomsDevice, type RoomsDevices, roomsMediaStore } from './store';
+import { type RoomsDevice, roomsMediaStore } from './store';
 
 /** For those whose names the browser keeps to itself. */
 const LABELS = { audioinput: 'Микрофон', audiooutput: 'Выход', videoinput: 'Камера' };
 
+/** Puts the devices that can be chosen into the store. */
 export async function refreshDevices(): Promise<void> {
-  roomsMediaStore.setState({ devices: await listRoomDevices() });
-}
-
-export async function listRoomDevices(): Promise<RoomsDevices> {
   const devices = await listMediaDevices().catch(() => []);
   const ofKind = (kind: keyof typeof LABELS): RoomsDevice[] =>
     devices
@@ -17,9 +14,11 @@ export async function listRoomDevices(): Promise<RoomsDevices> {
         id,
         label: label || `${LABELS[kind]} ${index + 1}`,
       }));
-  return {
-    audioinput: ofKind('audioinput'),
-    audiooutput: ofKind('audiooutput'),
-    videoinput: ofKind('videoinput'),
-  };
+  roomsMediaStore.setState({
+    devices: {
+      audioinput: ofKind('audioinput'),
+      audiooutput: ofKind('audiooutput'),
+      videoinput: ofKind('videoinput'),
+    },
+  });
 }

@@ -106,7 +106,7 @@ export interface RoomsDevice {
   readonly label: string;
 }
 
-export type RoomsDevices = Readonly<
+type RoomsDevices = Readonly<
   Record<'audioinput' | 'audiooutput' | 'videoinput', readonly RoomsDevice[]>
 >;
 

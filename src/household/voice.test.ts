@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createPlatform } from '../platform/services';
 import * as absent from './absent';
 import { makePerson, openCabin, rooms } from './cabin.fixture';
-import { listRoomDevices } from './devices';
+import { refreshDevices } from './devices';
 import { leaveRoom } from './leave';
-import { personPrefs, updatePersonPrefs } from './people';
+import { personPrefs, setScreenVolume, setWatching, updatePersonPrefs } from './people';
 import { NOT_ACTIVE } from './result';
-import { roomsStore } from './store';
+import { roomsMediaStore } from './store';
 import {
   setDeafened,
   setOpenMic,
@@ -88,7 +88,8 @@ it('names the devices that have no name, and leaves out those without an id', as
     ...[device('videoinput', 'c', 'Webcam'), device('audiooutput', 'd')],
   ] as MediaDeviceInfo[];
   const list = vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue(devices);
-  expect(await listRoomDevices()).toEqual({
+  await refreshDevices();
+  expect(roomsMediaStore.getState().devices).toEqual({
     audioinput: [
       { id: 'a', label: 'Микрофон 1' },
       { id: 'b', label: 'Микрофон 2' },
@@ -97,7 +98,8 @@ it('names the devices that have no name, and leaves out those without an id', as
     videoinput: [{ id: 'c', label: 'Webcam' }],
   });
   list.mockRejectedValue(new DOMException());
-  expect(await listRoomDevices()).toMatchObject({ audioinput: [] });
+  await refreshDevices();
+  expect(roomsMediaStore.getState().devices).toMatchObject({ audioinput: [], videoinput: [] });
 });
 
 it('keeps what the user wants of somebody, in all windows of their computer', () => {
@@ -107,7 +109,15 @@ it('keeps what the user wants of somebody, in all windows of their computer', ()
   const wanted = { volume: 200, nickname: '', note: ' мама ', muted: false, videoOff: false };
   expect(personPrefs('vera, too')).toEqual(wanted);
   expect(personPrefs('boris').volume).toBe(100);
-  expect(roomsStore.getState().participants.map(({ name }) => name)).toEqual([
+  expect(rooms().participants.map(({ name }) => name)).toEqual([
     ...['Гость', 'boris', 'vera', 'vera, too'],
   ]);
+});
+
+it('watches the screens that the user wants, as loud as they want', () => {
+  for (const isOn of [true, true, false, true]) setWatching('vera', isOn);
+  setWatching('boris', true);
+  setWatching('boris', false);
+  setScreenVolume('vera', 200.6);
+  expect(rooms()).toMatchObject({ watching: ['vera'], screenVolume: { vera: 200 } });
 });

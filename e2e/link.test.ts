@@ -45,7 +45,12 @@ async function startDevice(user: keyof typeof NAMES, home?: string) {
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true });
 const plaque = (page: Page) => page.locator('.link-plaque');
-const overlay = (page: Page) => page.locator('.link-overlay');
+/** The session's own window. */
+const desk = ({ page }: Device) =>
+  page
+    .context()
+    .pages()
+    .find((one) => one !== page) ?? page;
 
 /** As if for the first time: a name that was pressed stays so as long as the page is shown. */
 async function openLink({ page }: Device): Promise<void> {
@@ -64,7 +69,10 @@ async function connect(caller: Device, visited: Device): Promise<void> {
 
 async function isConnected(caller: Device, visited: Device): Promise<void> {
   await plaque(visited.page).waitFor();
-  await overlay(caller.page).getByText('Канал открыт.').waitFor();
+  await expect.poll(() => caller.page.context().pages(), LIMIT).toHaveLength(2);
+  // It is there as soon as the channel is open.
+  await button(desk(caller), 'Микрофон').waitFor();
+  await button(desk(caller), 'Чат').click();
 }
 
 async function write(from: Page, to: Page, text: string): Promise<void> {
@@ -76,23 +84,26 @@ async function write(from: Page, to: Page, text: string): Promise<void> {
 
 /** Everything is gone on either side, also what the other one has ended. */
 async function isOver(...devices: Device[]): Promise<void> {
-  for (const { page } of devices) await expect.poll(() => whatIsOpen(page), LIMIT).toEqual([]);
+  for (const { page } of devices) {
+    await expect.poll(() => whatIsOpen(page), LIMIT).toEqual([]);
+    await expect.poll(() => page.context().pages(), LIMIT).toHaveLength(1);
+  }
 }
 
 it('connects two people who talk and write, also after the relay has died under them', async () => {
   await connect(misha, baba);
-  await write(misha.page, baba.page, 'Что на экране?');
-  await write(baba.page, misha.page, 'Ничего');
-  await button(misha.page, 'Микрофон').click();
+  await write(desk(misha), baba.page, 'Что на экране?');
+  await write(baba.page, desk(misha), 'Ничего');
+  await button(desk(misha), 'Микрофон').click();
   await expect.poll(() => heard(baba.page), LIMIT).toBeGreaterThan(0);
   await server.replaceRelay();
-  await overlay(misha.page).getByText('Связь оборвалась – восстанавливаем').waitFor();
-  await overlay(misha.page).getByText('Сеанс идёт').waitFor();
-  await write(baba.page, misha.page, 'Слышу');
+  await desk(misha).getByText('Связь оборвалась – восстанавливаем').waitFor();
+  await desk(misha).getByText('Сеанс идёт').waitFor();
+  await write(baba.page, desk(misha), 'Слышу');
   const before = await heard(baba.page);
   await expect.poll(() => heard(baba.page), LIMIT).toBeGreaterThan(before);
   expect(await whatIsOpen(misha.page)).toEqual(expect.arrayContaining(['way', 'audio']));
-  await button(misha.page, 'Завершить сеанс').click();
+  await button(desk(misha), 'Завершить сеанс').click();
   await isOver(misha, baba);
 });
 

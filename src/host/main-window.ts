@@ -3,7 +3,7 @@ import { app, BrowserWindow, screen, shell } from 'electron';
 import { redactLogText } from '../common/redact';
 import { setUpEditMenu } from './edit-menu';
 import { findAppIcon } from './icons';
-import { confineLinkWindow, isLinkWindow, linkWindowOptions } from './link/link-window';
+import { confineLinkWindow, linkWindowOptions } from './link/link-window';
 import { isOpenableExternalUrl, isSamePage } from './links';
 import type { HostLog } from './log';
 import { loadPage } from './page';
@@ -79,9 +79,8 @@ export function createMainWindow({
       openOutside(event.url);
     });
     webContents.setWindowOpenHandler((request) => {
-      if (isLinkWindow(request)) {
-        return { action: 'allow', overrideBrowserWindowOptions: linkWindowOptions() };
-      }
+      const options = linkWindowOptions(request, screen.getPrimaryDisplay().bounds);
+      if (options) return { action: 'allow', overrideBrowserWindowOptions: options };
       openOutside(request.url);
       return { action: 'deny' };
     });

@@ -32,10 +32,46 @@ export interface DeskChatLine {
   readonly at: number;
 }
 
+export interface Monitor {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** A file on its way to the other side, or from there. */
+export interface DeskFile {
+  readonly id: string;
+  readonly name: string;
+  readonly isOwn: boolean;
+  readonly percent: number;
+  /** What has come of it; '' while it is on its way. */
+  readonly note: string;
+}
+
+export interface DeskNews {
+  readonly id: number;
+  readonly text: string;
+}
+
+/** How the picture gives way on a slow line. */
+export const DESK_QUALITIES = ['auto', 'sharp', 'fast'] as const;
+export type DeskQuality = (typeof DESK_QUALITIES)[number];
+
 /** What travels between the two devices. */
 export interface DeskState {
   readonly open: boolean;
   readonly note: string;
+  /** Of the computer that is seen. */
+  readonly monitors: readonly Monitor[];
+  /** The one that it shows; '' before it shows any. */
+  readonly watching: string;
+  readonly picture: MediaStreamTrack | null;
+  readonly quality: DeskQuality;
+  /** Whether the other side moves its pointer and keys. "waiting": it may, but can't yet, or not just now. */
+  readonly control: 'off' | 'waiting' | 'on';
+  /** The newest last. */
+  readonly files: readonly DeskFile[];
+  /** The last thing that the user has to hear at once, in the session's own window. */
+  readonly news: DeskNews | null;
   readonly chat: readonly DeskChatLine[];
   /** The other side hears the user. */
   readonly micOn: boolean;
@@ -55,6 +91,13 @@ export const NO_SESSION: LinkSession = {
 export const NO_DESK: DeskState = {
   open: false,
   note: '',
+  monitors: [],
+  watching: '',
+  picture: null,
+  quality: 'auto',
+  control: 'off',
+  files: [],
+  news: null,
   chat: [],
   micOn: false,
   voiceReady: false,
@@ -62,6 +105,10 @@ export const NO_DESK: DeskState = {
 
 export const useLinkSession = create<LinkSession>()(() => NO_SESSION);
 export const useDeskState = create<DeskState>()(() => NO_DESK);
+
+export function tellAtDesk(text: string): void {
+  useDeskState.setState(({ news }) => ({ news: { id: (news?.id ?? 0) + 1, text } }));
+}
 
 /** Only computers show themselves; of two of them the one that was called. */
 export function linkRole({ peerKind, caller }: LinkSession): LinkRole {

@@ -1,23 +1,34 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, HandlerDetails } from 'electron';
 import { findAppIcon } from '../icons';
 
-/** The frame name under which the page opens the remote desktop's window. */
+/** The frame names under which the page opens the remote desktop, and the plaque of a visit. */
 const LINK_WINDOW_NAME = 'orvanta-link';
+const LINK_PLAQUE_NAME = 'orvanta-link-plaque';
 
-export function isLinkWindow({ url, frameName }: HandlerDetails): boolean {
-  return url === 'about:blank' && frameName === LINK_WINDOW_NAME;
-}
+const PLAQUE_SIZE = { width: 560, height: 44 };
 
-export function linkWindowOptions(): BrowserWindowConstructorOptions {
+/** How the window is to be that a page asks for; null for any that it may not open. */
+export function linkWindowOptions(
+  { url, frameName }: Pick<HandlerDetails, 'url' | 'frameName'>,
+  screen: { x: number; y: number; width: number },
+): BrowserWindowConstructorOptions | null {
+  if (url !== 'about:blank') return null;
+  const look = { title: 'Link', backgroundColor: '#0f1419', icon: findAppIcon() };
+  if (frameName === LINK_WINDOW_NAME) {
+    const size = { width: 1280, height: 800, minWidth: 640, minHeight: 420 };
+    return { ...look, ...size, autoHideMenuBar: true };
+  }
+  if (frameName !== LINK_PLAQUE_NAME) return null;
   return {
-    width: 1280,
-    height: 800,
-    minWidth: 640,
-    minHeight: 420,
-    title: 'Link',
-    backgroundColor: '#0f1419',
-    autoHideMenuBar: true,
-    icon: findAppIcon(),
+    ...look,
+    ...PLAQUE_SIZE,
+    x: Math.round(screen.x + (screen.width - PLAQUE_SIZE.width) / 2),
+    y: screen.y,
+    frame: false,
+    resizable: false,
+    // Over whatever the visitor works with, from which it takes no key.
+    alwaysOnTop: true,
+    focusable: false,
   };
 }
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../common/record';
-import { MediaEngine } from '../../media/peer/engine';
+import { MediaEngine, type MediaEngineOptions } from '../../media/peer/engine';
 import type { IceServer } from '../../media/peer/ice-servers';
 import type { Recovery } from '../../media/peer/peer';
 import { parseJson } from '../../platform/stored-text';
@@ -11,6 +11,9 @@ export interface DeskOptions {
   iceServers: IceServer[];
   /** Of the two devices one makes the channel, and its offer stands when both look for a new path. */
   isOfferer: boolean;
+  /** This side can show its screen. */
+  hasScreen: boolean;
+  limits: MediaEngineOptions['limits'];
   life: AbortSignal;
   /** Brings a description or an address to the other device; resolves once it has left. */
   tell(action: DeskAction, body: string): Promise<void>;
@@ -34,10 +37,11 @@ export class Desk {
   private steps = Promise.resolve();
 
   constructor(private readonly options: DeskOptions) {
-    const { life, iceServers, isOfferer, recovery, onRemoteStream } = options;
+    const { life, iceServers, isOfferer, hasScreen, limits, recovery, onRemoteStream } = options;
     life.throwIfAborted();
     this.engine = new MediaEngine({
       iceServers,
+      limits,
       onRemoteStream,
       onConnectionState: recovery,
       onIceCandidate: (candidate) => {
@@ -53,6 +57,8 @@ export class Desk {
     };
     if (!isOfferer) return;
     pc.addTransceiver('audio');
+    // There is room for the picture from the start, so that nobody has to agree when it comes.
+    if (hasScreen) pc.addTransceiver('video', { direction: 'sendonly' });
     this.use(pc.createDataChannel(LABEL));
   }
 
@@ -84,6 +90,24 @@ export class Desk {
     if (this.channel?.readyState !== 'open') return false;
     this.channel.send(JSON.stringify(message));
     return true;
+  }
+
+  /** Resolves when no more than this waits to leave, or with false when the channel is closed. */
+  async drain(mostBytes: number): Promise<boolean> {
+    const { channel } = this;
+    const { life } = this.options;
+    while (channel?.readyState === 'open' && channel.bufferedAmount > mostBytes) {
+      channel.bufferedAmountLowThreshold = mostBytes;
+      const turn = new AbortController();
+      const once = { once: true, signal: turn.signal };
+      await new Promise((resolve) => {
+        channel.addEventListener('bufferedamountlow', resolve, once);
+        channel.addEventListener('close', resolve, once);
+        life.addEventListener('abort', resolve, once);
+      });
+      turn.abort();
+    }
+    return channel?.readyState === 'open' && !life.aborted;
   }
 
   private async takeOffer(sdp: string): Promise<string | undefined> {

@@ -9,7 +9,9 @@ import { openLinkHub } from '../open-hub';
 import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState } from '../state';
 import { Desk, type DeskAction } from './desk';
 import { MAX_CHAT_LENGTH } from './messages';
+import { deskLimits } from './own-screen';
 import { DeskVoice, playVoice } from './voice';
+import { DeskWork } from './work';
 
 /** A channel usually opens at once. */
 const SLOW_MS = 12_000;
@@ -38,6 +40,8 @@ export class DeskLine {
   private opening: Promise<Desk> | undefined;
   private desk: Desk | undefined;
   private voice: DeskVoice | undefined;
+  work: DeskWork | undefined;
+  private isUnattended = false;
   private wasConnected = false;
   /** Nothing is told to the other device before both want it. */
   private agree = () => {};
@@ -65,7 +69,9 @@ export class DeskLine {
     this.report(this.opening);
   }
 
-  open(role: LinkRole, isCaller: boolean): void {
+  /** `isUnattended`: the other side has come by PIN, and nobody has to sit here. */
+  open(role: LinkRole, isCaller: boolean, isUnattended: boolean): void {
+    this.isUnattended = isUnattended;
     useDeskState.setState({ ...NO_DESK, note: 'Открываю канал.' });
     this.timers.start('slow', SLOW_MS, () => useDeskState.setState({ note: NOT_OPEN }));
     // The other side may be gone before it has said anything.
@@ -101,9 +107,15 @@ export class DeskLine {
 
   private connect(iceServers: IceServer[], role: LinkRole, isOfferer: boolean): Desk {
     const { life, log, tell, onPath, onClosed, onLost } = this.options;
+    const followPath = (isThere: boolean) => {
+      onPath(isThere);
+      this.work?.screen?.followPath(isThere);
+    };
     const desk: Desk = new Desk({
       iceServers,
       isOfferer,
+      hasScreen: role === 'host',
+      limits: deskLimits,
       life,
       tell: (action, body) => this.agreed.then(() => tell(action, body)),
       recovery: createRecovery({
@@ -113,10 +125,10 @@ export class DeskLine {
         restart: () => desk.offer(),
         onConnected: () => {
           this.timers.stop('connect');
-          if (this.wasConnected) onPath(true);
+          if (this.wasConnected) followPath(true);
           this.wasConnected = true;
         },
-        onInterrupted: () => onPath(false),
+        onInterrupted: () => followPath(false),
         onLost: (error) => onLost(this.wasConnected ? error : NOT_OPEN, this.wasConnected),
       }),
       onOpen: () => {
@@ -124,16 +136,26 @@ export class DeskLine {
         const sections = desk.engine.pc.getTransceivers();
         const voiceReady = sections.some(({ receiver }) => receiver.track.kind === 'audio');
         useDeskState.setState({ open: true, voiceReady, note: 'Канал открыт.' });
+        void this.work?.screen?.begin(this.isUnattended);
       },
       onClosed,
-      onMessage: ({ text }) => {
-        addLine('peer', text);
+      onMessage: (message) => {
+        if (message.t !== 'chat') {
+          this.work?.take(message);
+          return;
+        }
+        addLine('peer', message.text);
         // Whoever is visited may be anywhere; the other one has a window before the eyes.
-        if (role === 'host') sayAtHost(text);
+        if (role === 'host') sayAtHost(message.text);
       },
-      onRemoteStream: (stream) => playVoice(stream, life),
+      onRemoteStream: (stream) => {
+        playVoice(stream, life);
+        const [picture = null] = stream.getVideoTracks();
+        if (role === 'watch') useDeskState.setState({ picture });
+      },
     });
     this.desk = desk;
+    this.work = new DeskWork(role, desk, life);
     this.voice = new DeskVoice({
       life,
       log,

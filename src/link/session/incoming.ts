@@ -92,9 +92,9 @@ export class IncomingTalk extends Talk {
     });
   }
 
-  private letIn(address: string): void {
+  private letIn(address: string, isUnattended = false): void {
     this.tell(address, 'accept');
-    this.connect({ note: 'Связь есть.' });
+    this.connect({ note: 'Связь есть.' }, isUnattended);
   }
 
   private async takeProof(signal: LinkSignal): Promise<void> {
@@ -115,7 +115,7 @@ export class IncomingTalk extends Talk {
     }
     throttle.pass(person);
     const name = chatName(person);
-    this.letIn(signal.from);
+    this.letIn(signal.from, true);
     showToast(`${name} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`, SECRET);
     // Whoever isn't at the window has to know as well.
     const notice = { title: 'Link', body: `${name} вошёл по PIN`, peerJid: person, force: true };

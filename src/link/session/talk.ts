@@ -7,6 +7,7 @@ import { createTimers } from '../../media/peer/timers';
 import { currentCall } from '../../platform/current-call';
 import { appLog } from '../../platform/log';
 import { DeskLine } from '../desk/line';
+import type { DeskWork } from '../desk/work';
 import type { DeskId } from '../desk-id';
 import { type LinkAction, type LinkBody, type LinkSignal, sendLinkSignal } from '../signal';
 import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state';
@@ -86,6 +87,11 @@ export abstract class Talk {
     if (isOfDesk && this.isUp) this.line.take(action, body);
   }
 
+  /** None before the other device is there. */
+  get work(): DeskWork | undefined {
+    return this.isUp ? this.line.work : undefined;
+  }
+
   setMic(isOn: boolean): Promise<string | null> {
     return this.line.setMic(isOn);
   }
@@ -127,12 +133,12 @@ export abstract class Talk {
   }
 
   /** Both sides want it. */
-  protected connect(change: Partial<LinkSession>): void {
+  protected connect(change: Partial<LinkSession>, isUnattended = false): void {
     for (const wait of ['answer', 'search']) this.timers.stop(wait);
     currentCall.begin(this.life.signal);
     this.update({ ...change, phase: 'up' });
     const session = useLinkSession.getState();
-    this.line.open(linkRole(session), session.caller);
+    this.line.open(linkRole(session), session.caller, isUnattended);
   }
 
   protected update(change: Partial<LinkSession>): void {

@@ -1,21 +1,19 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { Button } from '../../kit/Button';
 import { IconButton } from '../../kit/IconButton';
-import { showToast } from '../../kit/toast';
-import { sendDeskChat, setDeskMic } from '../link';
-import { useDeskState } from '../state';
+import { sendDeskChat } from '../link';
+import { tellAtDesk, useDeskState } from '../state';
+import { DeskMicrophone } from './DeskMicrophone';
 import './DeskChat.css';
 
 const MOST_CHARACTERS = 2000;
 
 /** The two talk and write while they are connected; nothing of it stays. */
-export function DeskChat() {
-  const voiceReady = useDeskState((desk) => desk.voiceReady);
+export function DeskChat({ hasMicrophone }: { hasMicrophone: boolean }) {
   return (
     <div className="desk-chat">
       <Lines />
       <div className="desk-chat-bar">
-        {voiceReady && <Microphone />}
+        {hasMicrophone && <DeskMicrophone />}
         <TextForm />
       </div>
     </div>
@@ -41,32 +39,12 @@ function Lines() {
   );
 }
 
-function Microphone() {
-  const micOn = useDeskState((desk) => desk.micOn);
-  async function change(): Promise<void> {
-    const refusal = await setDeskMic(!micOn);
-    if (refusal) showToast(refusal);
-  }
-  return (
-    <Button
-      kind={micOn ? 'primary' : 'plain'}
-      icon={micOn ? 'mic' : 'mic-off'}
-      className="desk-chat-mic"
-      title={micOn ? 'Выключить микрофон в сеансе' : 'Говорить в сеансе'}
-      aria-pressed={micOn}
-      onClick={() => void change()}
-    >
-      <span>{micOn ? 'Микрофон вкл.' : 'Микрофон'}</span>
-    </Button>
-  );
-}
-
 function TextForm() {
   const [text, setText] = useState('');
   function send(event: FormEvent): void {
     event.preventDefault();
     const refusal = sendDeskChat(text);
-    if (refusal) showToast(refusal);
+    if (refusal) tellAtDesk(refusal);
     else setText('');
   }
   return (

@@ -1,7 +1,10 @@
 import { chatName } from '../../chats/chat-name';
 import { PlanetAvatar } from '../../visuals/avatar';
-import { useDeskState, useLinkSession } from '../state';
+import { linkRole, useDeskState, useLinkSession } from '../state';
 import { DeskChat } from './DeskChat';
+import { DeskNotes } from './DeskNotes';
+import { useFileDrop } from './file-drop';
+import { OwnScreenTools } from './OwnScreenTools';
 import './LinkDeskView.css';
 
 interface LinkDeskViewProps {
@@ -9,17 +12,21 @@ interface LinkDeskViewProps {
   full?: boolean;
 }
 
-/** What the two devices share, on either side. */
+/** What two devices share of which this one isn't there to see the other. */
 export function LinkDeskView({ full }: LinkDeskViewProps) {
   const note = useDeskState((desk) => desk.note);
+  const isVisited = useLinkSession((session) => linkRole(session) === 'host');
   const isSilent = useDeskState((desk) => desk.open && !desk.micOn && desk.chat.length === 0);
+  const drop = useFileDrop(full ? 'link-desk full' : 'link-desk');
   return (
-    <div className={full ? 'link-desk full' : 'link-desk'}>
+    <div {...drop}>
       <p className="link-desk-note" role="status">
         {note || 'Канал Link'}
       </p>
+      {isVisited && <OwnScreenTools />}
       {full && isSilent && <Figure />}
-      <DeskChat />
+      <DeskNotes />
+      <DeskChat hasMicrophone />
     </div>
   );
 }

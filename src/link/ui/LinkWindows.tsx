@@ -1,3 +1,4 @@
+import { chatName } from '../../chats/chat-name';
 import { linkSessionView, useLinkSession } from '../state';
 import { LinkPlaque } from './LinkPlaque';
 import { LinkRequest } from './LinkRequest';
@@ -12,7 +13,9 @@ export function LinkWindows() {
     case 'plaque':
       return <LinkPlaque />;
     case 'window':
-      return <LinkSessionHost />;
+      return (
+        <LinkSessionHost title={`Link – ${session.peer ? chatName(session.peer) : 'сеанс'}`} />
+      );
     case null:
       return null;
   }

@@ -137,6 +137,8 @@ it('lets the visited end it over whatever is open', async () => {
 });
 
 it('asks before Back ends a session, and forgets the question with it', async () => {
+  // As on a phone, which opens no windows.
+  vi.stubGlobal('open', () => null);
   change({ phase: 'up', peer: MISHA, peerKind: 'windows', caller: true });
   flushSync(() => void offerBack());
   await expect.element(page.getByRole('dialog', { name: 'Завершить сеанс?' })).toBeVisible();

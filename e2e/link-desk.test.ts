@@ -1,0 +1,193 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { linkVirtualKey } from '../src/common/link-keys';
+import { pretendWindows } from '../src/host/windows/stand-in';
+import { endAll, LIMIT, launch, logInAsNew, makeHome, saveAs, startServer } from './app';
+
+const SHELL = join(import.meta.dirname, '../src/host/link/shell.fixture.mjs');
+const PIN = /^[\d ]+$/;
+const NAMES = { misha: 'Миша', baba: 'Бабушка' };
+
+/** By their places on a Russian keyboard. */
+const LETTERS = [
+  ...['KeyF', 'Comma', 'KeyD', 'KeyU', 'KeyL', 'KeyT', 'Backquote', 'Semicolon', 'KeyP', 'KeyB'],
+  ...['KeyQ', 'KeyR', 'KeyK', 'KeyV', 'KeyY', 'KeyJ', 'KeyG', 'KeyH', 'KeyC', 'KeyN', 'KeyE'],
+  ...['KeyA', 'BracketLeft', 'KeyW', 'KeyX', 'KeyI', 'KeyO', 'BracketRight', 'KeyS', 'KeyM'],
+  ...['Quote', 'Period', 'KeyZ'],
+];
+
+type Device = Awaited<ReturnType<typeof startDevice>>;
+
+let misha: Device;
+let baba: Device;
+
+beforeAll(async () => {
+  const server = await startServer(Object.keys(NAMES), 'secret', { turn: true, isFrugal: true });
+  const contact = (user: keyof typeof NAMES) => [
+    { jid: `${user}@${server.domain}`, name: NAMES[user], subscription: 'both' },
+  ];
+  await server.addContacts('misha', contact('baba'));
+  await server.addContacts('baba', contact('misha'));
+  [misha, baba] = (await Promise.all(
+    (['misha', 'baba'] as const).map((user) => startDevice(user, server.chromiumFlags)),
+  )) as [Device, Device];
+});
+afterAll(endAll);
+
+async function startDevice(user: keyof typeof NAMES, flags: readonly string[]) {
+  const home = makeHome();
+  const orders = join(home, 'orders');
+  writeFileSync(orders, '');
+  const env = { ...pretendWindows(home, SHELL), LINK_ORDERS: orders };
+  const app = launch({ home, flags, env });
+  const page = await app.page();
+  page.setDefaultTimeout(LIMIT.timeout);
+  await logInAsNew(page, user, 'secret');
+  while (!app.log().includes('MARKER|OMEMO_READY')) await page.waitForTimeout(50);
+  return {
+    home,
+    page,
+    name: NAMES[user],
+    /** What has been done to this computer. */
+    orders: () =>
+      readFileSync(orders, 'utf8')
+        .split('\n')
+        .filter((line) => line.startsWith('{'))
+        .map((line) => Object.values(JSON.parse(line)).join(' ')),
+  };
+}
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true });
+
+/** Takes each other's files; the dialogs open in whichever window has the focus. */
+function keepFiles(page: Page, path: string): void {
+  for (const one of page.context().pages()) saveAs(one, path);
+}
+
+/** Misha presses his grandmother's name twice, and gets a window of its own for what comes. */
+async function call(): Promise<Page> {
+  await button(misha.page, 'Link').click();
+  await button(misha.page, baba.name).click();
+  const [own] = await Promise.all([
+    misha.page.waitForEvent('popup'),
+    button(misha.page, `${baba.name}. Ещё раз – открыть окно`).click(),
+  ]);
+  own.setDefaultTimeout(LIMIT.timeout);
+  return own;
+}
+
+const picture = (page: Page) => page.getByLabel('Экран компьютера');
+
+/** Of the picture in this window. */
+function color(page: Page): Promise<string> {
+  return picture(page).evaluate((shown: HTMLVideoElement) => {
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    context?.drawImage(shown, 0, 0);
+    const [red = 0, green = 0, blue = 0] = context?.getImageData(0, 0, 1, 1).data ?? [];
+    if (red > 2 * Math.max(green, blue)) return 'red';
+    return blue > 2 * Math.max(red, green) ? 'blue' : 'none';
+  });
+}
+
+/** Presses on a place of the picture, from 0 to 1 in each direction. */
+async function clickAt(page: Page, x: number, y: number): Promise<void> {
+  const box = await picture(page).evaluate((shown: HTMLVideoElement) => {
+    const { left, top, width, height } = shown.getBoundingClientRect();
+    const scale = Math.min(width / shown.videoWidth, height / shown.videoHeight);
+    const [wide, high] = [shown.videoWidth * scale, shown.videoHeight * scale];
+    return { left: left + (width - wide) / 2, top: top + (height - high) / 2, wide, high };
+  });
+  // Inside the last pixel.
+  const along = (start: number, length: number, part: number) =>
+    start + 0.01 + part * (length - 0.02);
+  await page.mouse.click(along(box.left, box.wide, x), along(box.top, box.high, y));
+}
+
+const copy = ({ page }: Device, text: string) =>
+  page.evaluate((copied) => ruredazidar.clipboardWriteText(copied), text);
+const copied = ({ page }: Device) => page.evaluate(() => ruredazidar.clipboardReadText());
+
+it('lets Misha see, move and type on the computer of his grandmother', async () => {
+  const own = await call();
+  await button(baba.page, 'Принять').click();
+  await own.getByText('Ждём, пока на компьютере выберут монитор.').waitFor();
+  await button(baba.page, 'Экран 2').click();
+  await expect.poll(() => color(own), LIMIT).toBe('red');
+  await clickAt(own, 0.5, 0.5);
+  await copy(misha, 'пароль');
+  await button(baba.page, 'Разрешить управление').click();
+  await own.getByText('Можно двигать мышь по картинке.').waitFor();
+
+  await clickAt(own, 0, 0);
+  await clickAt(own, 1, 1);
+  for (const code of [...LETTERS, 'Escape']) await own.keyboard.press(code);
+  const typed = [...LETTERS, 'Escape'].map(linkVirtualKey);
+  const clicks = (orders: string[]) => orders.filter((order) => order.startsWith('click'));
+  const keys = (orders: string[]) => orders.filter((order) => order.startsWith('key'));
+  await expect
+    .poll(() => keys(baba.orders()), LIMIT)
+    .toEqual(typed.flatMap((vk) => [`key ${vk} true`, `key ${vk} false`]));
+  expect(clicks(baba.orders())).toEqual([
+    ...['click -2880 0 1', 'click -2880 0 2', 'click -2 1618 1', 'click -2 1618 2'],
+  ]);
+
+  await button(own, 'Экран 1').click();
+  await own.getByRole('button', { name: 'Экран 1', pressed: true }).waitFor();
+  await expect.poll(() => color(own), LIMIT).toBe('blue');
+  await clickAt(own, 1, 1);
+  await expect.poll(() => clicks(baba.orders()).at(-1), LIMIT).toBe('click 1919 1079 2');
+
+  expect(await copied(baba)).toBe('');
+  await copy(misha, 'рецепт');
+  await expect.poll(() => copied(baba), LIMIT).toBe('рецепт');
+  await copy(baba, 'спасибо');
+  await expect.poll(() => copied(misha), LIMIT).toBe('спасибо');
+
+  // The page begins anew in the middle of a combination of keys.
+  await picture(own).focus();
+  await own.keyboard.down('ControlLeft');
+  await expect.poll(() => baba.orders().at(-1), LIMIT).toBe('key 162 true');
+  await misha.page.reload();
+  await expect.poll(() => baba.orders().at(-1), LIMIT).toBe('key 162 false');
+  expect(own.isClosed()).toBe(true);
+});
+
+it('opens by PIN to where nobody sits, and brings files both ways', async () => {
+  misha.page.setDefaultTimeout(LIMIT.timeout);
+  await button(baba.page, 'Показать PIN').click();
+  const shown = baba.page.getByRole('region', { name: 'Это устройство' }).locator('b');
+  const [number = '', pin = ''] = await shown.filter({ hasText: PIN }).allInnerTexts();
+  await button(misha.page, 'Link').click();
+  const dial = misha.page.getByRole('form', { name: 'Связь по номеру' });
+  await dial.getByRole('textbox', { name: 'Номер' }).fill(number);
+  await dial.getByRole('textbox', { name: 'PIN' }).fill(pin);
+  const opened = misha.page.waitForEvent('popup');
+  await dial.getByRole('button', { name: 'Открыть' }).click();
+  await button(misha.page, 'Да, отправить PIN').click();
+  const desk = await opened;
+  desk.setDefaultTimeout(LIMIT.timeout);
+  await desk.getByText('Можно двигать мышь по картинке.').waitFor();
+  expect(await color(desk)).toBe('blue');
+
+  const [photo, letter] = [randomBytes(2_000_000), randomBytes(9_000)];
+  keepFiles(baba.page, join(baba.home, 'photo'));
+  keepFiles(misha.page, join(misha.home, 'letter'));
+  const send = (page: Page, name: string, buffer: Buffer) =>
+    page.locator('input[type=file]').last().setInputFiles({ name, buffer, mimeType: '' });
+  await send(desk, 'Фото.jpg', photo);
+  await desk.getByText('Файл отправлен.').waitFor();
+  await baba.page.getByText('Файл сохранён.').waitFor();
+  await send(baba.page, 'Письмо.txt', letter);
+  await desk.getByText('Файл сохранён.').waitFor();
+  expect(readFileSync(join(baba.home, 'photo')).equals(photo)).toBe(true);
+  expect(readFileSync(join(misha.home, 'letter')).equals(letter)).toBe(true);
+
+  // Over whatever else is open there.
+  const plaque = baba.page.context().pages().at(-1);
+  await plaque?.getByRole('button', { name: 'Остановить' }).click();
+  await expect.poll(() => desk.isClosed(), LIMIT).toBe(true);
+});

@@ -1,0 +1,44 @@
+/**
+ * What the user does with the other computer, or lets it do with this one. Whatever can't be done is said
+ * in the session's own window, as `news` of `useDeskState`.
+ */
+import type { InputMessage } from './desk/input';
+import { currentTalk } from './session/current';
+import { type DeskQuality, tellAtDesk, useDeskState } from './state';
+
+const NOT_OPEN = 'Канал ещё не открыт';
+
+/** On this computer; on the other one its user has a say. */
+export async function shareMonitor(id: string): Promise<void> {
+  await answer(work()?.screen?.share(id));
+}
+
+export function requestMonitor(id: string): void {
+  work()?.ask({ t: 'watch', id });
+}
+
+export async function setDeskControl(isOn: boolean): Promise<void> {
+  await answer(work()?.screen?.setControl(isOn));
+}
+
+export function sendDeskInput(message: InputMessage): void {
+  work()?.ask(message);
+}
+
+export function setDeskQuality(q: DeskQuality): void {
+  useDeskState.setState({ quality: q });
+  work()?.ask({ t: 'quality', q });
+}
+
+export async function sendDeskFiles(files: Iterable<File>): Promise<void> {
+  await Promise.all(Array.from(files, (file) => answer(work()?.sendFile(file))));
+}
+
+function work() {
+  return currentTalk()?.work;
+}
+
+async function answer(action: Promise<string | null> | undefined): Promise<void> {
+  const refusal = action ? await action : NOT_OPEN;
+  if (refusal) tellAtDesk(refusal);
+}

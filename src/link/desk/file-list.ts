@@ -1,0 +1,19 @@
+import { withFields } from '../../common/record';
+import { type DeskFile, useDeskState } from '../state';
+
+const MOST_SHOWN = 4;
+
+/** Lets the user see a file among those of the session. Gives back what changes that. */
+export function showFile(name: string, isOwn: boolean) {
+  const id = crypto.randomUUID();
+  const file: DeskFile = { id, name, isOwn, percent: 0, note: '' };
+  useDeskState.setState(({ files }) => ({ files: [...files, file].slice(-MOST_SHOWN) }));
+
+  return (change: Partial<Pick<DeskFile, 'percent' | 'note'>>): void => {
+    const { files } = useDeskState.getState();
+    const shown = files.find((one) => one.id === id);
+    const changed = shown && withFields<DeskFile>(shown, change);
+    if (!changed || changed === shown) return;
+    useDeskState.setState({ files: files.map((one) => (one === shown ? changed : one)) });
+  };
+}

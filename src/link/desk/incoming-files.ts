@@ -1,0 +1,89 @@
+import { base64ToBytes } from '../../common/bytes';
+import { createQueues } from '../../common/queues';
+import { showToast } from '../../kit/toast';
+import { saveFile } from '../../platform/save-file';
+import { showFile } from './file-list';
+import { CHUNK_BYTES, type DeskMessage } from './messages';
+
+/** Of all files that arrive at the same time. */
+const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
+/** Parts of this size go to the browser, which keeps large ones on the disk. */
+const PART_BYTES = 1024 * 1024;
+
+type FileMessage = Extract<DeskMessage, { t: 'file' | 'chunk' | 'file-end' }>;
+
+interface Arriving {
+  name: string;
+  size: number;
+  show: ReturnType<typeof showFile>;
+  /** How many chunks have come. They come in order. */
+  count: number;
+  bytes: number;
+  parts: Blob[];
+  /** Not yet a part. */
+  loose: Uint8Array<ArrayBuffer>[];
+}
+
+/** Gathers what the other side sends, and asks the user where to keep it. */
+export function receiveFiles(life: AbortSignal) {
+  const arriving = new Map<string, Arriving>();
+  // One question at a time.
+  const queues = createQueues();
+  life.addEventListener('abort', () => {
+    for (const { name } of arriving.values()) showToast(`«${name}»: файл пришёл не целиком.`);
+    arriving.clear();
+  });
+
+  return function take(message: FileMessage): void {
+    if (message.t === 'file') {
+      begin(message);
+      return;
+    }
+    const file = arriving.get(message.id);
+    if (!file) return;
+    if (message.t === 'chunk') {
+      addChunk(file, message.i, message.b64);
+      return;
+    }
+    arriving.delete(message.id);
+    const isWhole = file.count === message.n && file.count === Math.ceil(file.size / CHUNK_BYTES);
+    if (!isWhole) file.show({ note: 'Файл пришёл не целиком.' });
+    else if (file.bytes !== file.size) file.show({ note: 'Файл пришёл битым.' });
+    else void queues.run('save', () => save(file));
+  };
+
+  function begin({ id, name, size }: Extract<FileMessage, { t: 'file' }>): void {
+    arriving.delete(id);
+    const show = showFile(name, false);
+    const others = [...arriving.values()].reduce((sum, file) => sum + file.size, 0);
+    if (others + size > MAX_ARRIVING_BYTES) {
+      show({ note: 'Файл не принят: вместе больше 512 МБ.' });
+      return;
+    }
+    arriving.set(id, { name, size, show, count: 0, bytes: 0, parts: [], loose: [] });
+  }
+
+  async function save({ name, show, parts, loose }: Arriving): Promise<void> {
+    show({ percent: 100 });
+    const answer = await saveFile(new Blob([...parts, ...loose]), name);
+    if (answer.ok) show({ note: 'Файл сохранён.' });
+    else show({ note: answer.canceled ? 'Сохранение отменено.' : 'Файл не сохранился.' });
+  }
+}
+
+/** One that has come already is passed over, and one behind a gap is lost together with the file. */
+function addChunk(file: Arriving, index: number, text: string): void {
+  if (index !== file.count || file.bytes >= file.size) return;
+  file.count += 1;
+  try {
+    const bytes = base64ToBytes(text);
+    file.bytes += bytes.length;
+    file.loose.push(bytes);
+  } catch {
+    // Its length will tell.
+  }
+  file.show({ percent: Math.floor((100 * file.bytes) / file.size) });
+  if (file.loose.length * CHUNK_BYTES < PART_BYTES) return;
+  file.parts.push(new Blob(file.loose));
+  file.loose = [];
+}

@@ -1,0 +1,174 @@
+import { getBridge } from '../../bridge/bridge';
+import type { LinkScreen } from '../../common/bridge';
+import type { MediaEngine, SenderLimits } from '../../media/peer/engine';
+import { createPlatform } from '../../platform/services';
+import { type DeskQuality, useDeskState } from '../state';
+import { type InputMessage, inputEventOf } from './input';
+import { type DeskMessage, monitorName } from './messages';
+
+const MOST_MONITORS = 8;
+const LIMITS: Record<DeskQuality, Omit<SenderLimits, 'priority'>> = {
+  auto: { scaleResolutionDownBy: 1, degradationPreference: 'balanced' },
+  sharp: {
+    maxBitrate: 8_000_000,
+    scaleResolutionDownBy: 1,
+    degradationPreference: 'maintain-resolution',
+  },
+  fast: {
+    maxBitrate: 1_500_000,
+    scaleResolutionDownBy: 1.5,
+    degradationPreference: 'maintain-framerate',
+  },
+};
+
+interface OwnScreenOptions {
+  life: AbortSignal;
+  engine: MediaEngine;
+  send(message: DeskMessage): boolean;
+}
+
+/** This computer as the other side sees it, and, while its user lets them, moves it. */
+export class OwnScreen {
+  private screens: LinkScreen[] = [];
+  private picture: MediaStreamTrack | null = null;
+  private bounds: LinkScreen['bounds'] = null;
+  /** A new one with each change, so that a late answer finds out that it is late. */
+  private wish = { isControlled: false };
+  private isConnected = true;
+
+  constructor(private readonly options: OwnScreenOptions) {
+    options.life.addEventListener('abort', () => {
+      this.picture?.stop();
+      void getBridge().linkArm?.(false);
+    });
+  }
+
+  /** The channel is there. `isUnattended`: somebody has come by PIN, and nobody needs to sit here. */
+  async begin(isUnattended: boolean): Promise<void> {
+    useDeskState.setState({
+      note: 'Выберите монитор. Пока не выберете, собеседник экран не видит.',
+    });
+    await this.list();
+    if (!isUnattended || this.options.life.aborted) return;
+    const [first] = this.screens;
+    const refusal = first
+      ? ((await this.share(first.id)) ?? (await this.setControl(true)))
+      : 'Монитор не нашёлся. Управление не включено.';
+    if (refusal) this.update({ note: refusal });
+  }
+
+  /** Shows this monitor from now on. Null, or why not. */
+  async share(id: string): Promise<string | null> {
+    const { life, engine, send } = this.options;
+    const { screen } = createPlatform().media;
+    const captured = await screen({ sourceId: id, contentHint: 'detail' });
+    const [track] = captured.ok ? captured.value.stream.getVideoTracks() : [];
+    if (life.aborted) {
+      track?.stop();
+      return null;
+    }
+    if (!track) return 'Монитор не открылся';
+    // Until the other side sees the new one, nothing moves on it.
+    this.bounds = null;
+    const before = this.picture;
+    this.picture = track;
+    track.addEventListener('ended', () => this.noteEnd(track));
+    await Promise.all([
+      this.list(),
+      engine.replaceVideo(track),
+      getBridge().linkUseScreen?.(id) ?? false,
+    ]);
+    before?.stop();
+    if (this.picture !== track) return null;
+    this.bounds = this.screens.find((one) => one.id === id)?.bounds ?? null;
+    const { control } = useDeskState.getState();
+    this.update({
+      watching: id,
+      picture: track,
+      ...(control === 'off' && {
+        note: 'Показываем монитор. Управление выключено, пока не нажмёте кнопку.',
+      }),
+    });
+    send({ t: 'watching', id });
+    return null;
+  }
+
+  /** Lets the other side move pointer and keys, or ends that. Null, or why not. */
+  async setControl(isControlled: boolean): Promise<string | null> {
+    const { life } = this.options;
+    const { linkArm } = getBridge();
+    if (isControlled) {
+      if (!this.picture) return 'Сначала выберите монитор';
+      if (!this.bounds) return 'Края монитора не совпали, управление не включаю';
+      if (!linkArm) return 'Это окно мышь не двигает';
+    }
+    const wish = { isControlled };
+    this.wish = wish;
+    const canBegin = isControlled && this.isConnected;
+    this.tell(isControlled ? 'waiting' : 'off');
+    const isArmed = await linkArm?.(canBegin).catch(() => false);
+    if (this.wish !== wish || life.aborted || !canBegin) return null;
+    this.tell(isArmed ? 'on' : 'off');
+    return isArmed ? null : 'Управление не включилось';
+  }
+
+  /** Without a way to let go of a key nobody holds one. Whoever may come back goes on where they were. */
+  followPath(isThere: boolean): void {
+    this.isConnected = isThere;
+    if (this.wish.isControlled) void this.setControl(true);
+  }
+
+  take(message: InputMessage | Extract<DeskMessage, { t: 'watch' | 'quality' }>): void {
+    if (message.t === 'quality') {
+      this.update({ quality: message.q });
+      void this.options.engine.tuneSenders();
+    } else if (message.t === 'watch') {
+      // Somebody here has to show the first one.
+      if (this.picture) void this.share(message.id);
+    } else if (this.bounds && useDeskState.getState().control === 'on') {
+      const event = inputEventOf(message, this.bounds);
+      if (event) void getBridge().linkInput?.(event);
+    }
+  }
+
+  private tell(control: 'off' | 'waiting' | 'on'): void {
+    const { control: before } = useDeskState.getState();
+    const note =
+      control === 'on'
+        ? 'Управление включено. Окно входа Windows и запрос администратора не нажимаются.'
+        : control === 'off' && 'Управление выключено.';
+    this.update({ control, ...(note && { note }) });
+    if (control === 'on' || before === 'on') this.options.send({ t: 'arm', on: control === 'on' });
+  }
+
+  private async list(): Promise<void> {
+    const answer: unknown = await getBridge()
+      .linkScreens?.()
+      .catch(() => []);
+    this.screens = Array.isArray(answer) ? answer.slice(0, MOST_MONITORS) : [];
+    const monitors = this.screens.map(({ id, name }) => ({ id, name: monitorName(name) }));
+    this.update({ monitors });
+    if (monitors.length > 0) this.options.send({ t: 'mons', items: monitors });
+  }
+
+  /** The monitor has been taken away. */
+  private noteEnd(track: MediaStreamTrack): void {
+    if (this.picture !== track || this.options.life.aborted) return;
+    this.picture = null;
+    this.bounds = null;
+    void this.options.engine.replaceVideo(null);
+    void this.setControl(false);
+    this.update({ watching: '', picture: null, note: 'Монитора больше нет. Выберите другой.' });
+    void this.list();
+  }
+
+  private update(change: Partial<ReturnType<typeof useDeskState.getState>>): void {
+    if (!this.options.life.aborted) useDeskState.setState(change);
+  }
+}
+
+/** What each track may take of the line. */
+export function deskLimits({ kind }: MediaStreamTrack): SenderLimits {
+  if (kind === 'audio') return { priority: 'high' };
+  return { priority: 'low', ...LIMITS[useDeskState.getState().quality] };
+}

@@ -1,0 +1,29 @@
+import { Icon } from '../../visuals/icons';
+import { type DeskFile, useDeskState } from '../state';
+import './DeskNotes.css';
+
+/** What has just been copied, sent or refused. Over a picture each of them goes by itself. */
+export function DeskNotes() {
+  const files = useDeskState((desk) => desk.files);
+  const news = useDeskState((desk) => desk.news);
+  return (
+    <div className="desk-notes" role="status">
+      {files.map((file) => (
+        <FileNote key={file.id} file={file} />
+      ))}
+      {news && <p key={news.id}>{news.text}</p>}
+    </div>
+  );
+}
+
+function FileNote({ file: { name, isOwn, percent, note } }: { file: DeskFile }) {
+  const isMoving = !note && percent < 100;
+  return (
+    <div className={note ? 'desk-file' : 'desk-file moving'}>
+      <Icon name={isOwn ? 'arrow-up' : 'arrow-down'} size={18} />
+      <b>{name}</b>
+      <span>{isMoving ? `${percent} %` : note}</span>
+      {isMoving && <progress max={100} value={percent} />}
+    </div>
+  );
+}

@@ -75,7 +75,10 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   expect(await awkwardParts(olya)).toEqual([]);
 
   // The film goes by the clock of whoever has opened it, and on without her.
-  await button(mama, 'Выйти из каюты').last().click();
+  await button(mama, /паспорт$/).click();
+  await mama.getByRole('button', { name: 'Выйти', exact: true }).click();
+  await mama.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click();
+  await mama.locator('input[type=password]').waitFor();
   await papa.locator('.cabin-header').filter({ hasText: '2 / 10' }).waitFor();
   await expectTogether([papa, olya]);
 

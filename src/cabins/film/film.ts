@@ -11,7 +11,7 @@ import type { Tunora } from '../music/tunora';
 import { uploadFilm } from './add-film';
 import { type FilmToOpen, safeWatchUrl, type WatchMessage } from './state';
 import { NO_FILM, useFilm } from './store';
-import { FilmSync, type LeaderClock } from './sync';
+import { FilmSync, type Leader } from './sync';
 import { encodeWatchMessage } from './wire';
 
 const UNTITLED = 'Фильм';
@@ -145,7 +145,7 @@ export class Film {
     return told(this.sync.change(action));
   }
 
-  private leader(): LeaderClock | null {
+  private leader(): Leader | null {
     const { state, isLeader, isLed, clock } = useMusic.getState();
     if (isLeader) return { nick: ownNick(this.room), offsetMs: 0 };
     return isLed && state ? { nick: state.dj, offsetMs: clock?.offsetMs ?? null } : null;

@@ -2,8 +2,8 @@ import { isPublicHttpUrl } from '../../common/public-url';
 
 /** All get the news before a film begins or goes on. */
 const WATCH_START_DELAY_MS = 3000;
-/** Without others who know better, one film more than this would be the last. */
-const LAST_REV = Number.MAX_SAFE_INTEGER - 1;
+/** Nobody misses more changes; what claims to be newer than that would be the last one ever. */
+const MOST_MISSED = 1000;
 /** So long a late word about a film that has been closed doesn't bring it back. */
 const LEFTOVER_MS = 10_000;
 
@@ -63,13 +63,13 @@ export function reduceWatchState(
   by: string,
   action: WatchAction,
 ): WatchState {
-  const rev = Math.min(state.rev + 1, LAST_REV);
-  return { ...state, ...changeOf(state, now, action), rev, by };
+  return { ...state, ...changeOf(state, now, action), rev: state.rev + 1, by };
 }
 
 /** Whether what somebody tells counts from now on; everybody decides alike. */
 export function isNewerWatch(held: WatchState | null, told: WatchState, heldMs: number): boolean {
   if (!held) return true;
+  if (told.rev > held.rev + MOST_MISSED) return false;
   const isLeftover = told.url === held.url && heldMs < LEFTOVER_MS;
   if (held.isClosed && !told.isClosed && !isLeftover) return true;
   return told.rev === held.rev ? told.t0 > held.t0 : told.rev > held.rev;

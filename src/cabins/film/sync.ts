@@ -21,7 +21,7 @@ const ANSWER_MS = 300;
 const CLOCK_LIMIT_MS = 6000;
 
 /** Whose clock counts in the cabin, and by how much it is ahead; null while that isn't known. */
-export interface LeaderClock {
+export interface Leader {
   readonly nick: string;
   readonly offsetMs: number | null;
 }
@@ -33,7 +33,7 @@ export interface FilmNeeds {
   ownNick(): string;
   /** Whether the device with this nick is in the cabin. */
   isHere(nick: string): boolean;
-  leader(): LeaderClock | null;
+  leader(): Leader | null;
   onChange(): void;
   /** Goes on evenly, and is nobody else's. */
   now(): number;
@@ -160,14 +160,14 @@ export class FilmSync {
     if (this.life.aborted) return;
     const own = this.needs.now();
     const by = this.needs.ownNick();
-    const leader = this.needs.leader();
-    const clock = leader?.offsetMs == null ? { nick: by, offsetMs: 0 } : (leader as LeaderClock);
-    const now = own + (clock.offsetMs ?? 0);
+    const { nick: dj = by, offsetMs: djOffsetMs = null } = this.needs.leader() ?? {};
+    const clk = djOffsetMs === null ? by : dj;
+    const now = own + (djOffsetMs ?? 0);
     const { held } = this;
     // The same film by the clock that counts now.
     const heldNow = held ? (this.stateNow() ?? this.timeSinceTold(held)) : now;
     const before = held?.state ?? NO_FILM;
-    const same = { ...before, t0: before.t0 + now - heldNow, clk: clock.nick };
+    const same = { ...before, t0: before.t0 + now - heldNow, clk };
     const state = reduceWatchState(same, now, by, action);
     this.held = { state, at: now, heardAt: own };
     this.needs.onChange();
@@ -180,7 +180,11 @@ export class FilmSync {
     this.toldAt = this.needs.now();
     const { state } = held;
     try {
-      await this.needs.send({ kind: 'watch', state, at: this.stateNow() ?? held.at });
+      await this.needs.send({
+        kind: 'watch',
+        state,
+        at: this.stateNow() ?? this.timeSinceTold(held),
+      });
       if (this.held === held) this.isUntold = false;
     } catch (error) {
       if (this.held === held) this.isUntold = true;

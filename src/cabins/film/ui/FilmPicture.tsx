@@ -5,7 +5,7 @@ import { usePeopleNames } from '../../music/ui/people-names';
 import { musicRoomManager } from '../../session/manager';
 import { useFilm } from '../store';
 import { lightUp } from './ambient-light';
-import { useFilmCountdown, useIsFilmOver } from './film-clock';
+import { useFilmCountdown, useIsComparing, useIsFilmOver } from './film-clock';
 import { hangFilm, retryFilm } from './film-screen';
 
 /** The film itself, and what there is to say while it doesn't run. */
@@ -35,10 +35,12 @@ export function FilmPicture() {
 
 function Veil() {
   const file = useFilm((film) => film.file);
+  const isComparing = useIsComparing();
   const isHeld = useFilm(({ state }) => Boolean(state?.wait));
   if (file?.at === 'unasked') return <Unasked />;
   if (file?.at === 'failed') return <Failed text={file.text} />;
   if (file?.at === 'fetching') return <Fetching />;
+  if (isComparing) return <Comparing />;
   return isHeld ? <Waiting /> : <Countdown />;
 }
 
@@ -76,6 +78,14 @@ function Fetching() {
     <div className="film-veil">
       <p role="status">Открываем зашифрованный фильм…</p>
       <progress className="film-fetched" aria-label="Загружено" max={100} value={percent} />
+    </div>
+  );
+}
+
+function Comparing() {
+  return (
+    <div className="film-veil">
+      <p role="status">Сверяем часы. Фильм начнётся вместе со всеми.</p>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { musicRoomManager } from '../../session/manager';
 import { useFilm } from '../store';
+import { isFilmMoving } from './film-screen';
 
 const TICK_MS = 250;
 const END_MS = 500;
@@ -13,6 +14,15 @@ export function useFilmPosition(): number {
 /** The seconds until the film begins or goes on for everybody; 0 when there is nothing to count. */
 export function useFilmCountdown(): number {
   return useSyncExternalStore(followClock, readCountdown);
+}
+
+/** The film runs already, and this device doesn't know yet where. */
+export function useIsComparing(): boolean {
+  return useSyncExternalStore(followClock, () => {
+    const { sync } = musicRoomManager.film ?? {};
+    const isRunning = sync?.state && !sync.state.paused && !sync.state.wait;
+    return Boolean(isRunning) && sync?.stateNow() === null && !isFilmMoving();
+  });
 }
 
 /** It stands at its end. */

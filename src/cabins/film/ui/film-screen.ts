@@ -105,6 +105,10 @@ export function retryFilm(): void {
   screen?.play();
 }
 
+export function isFilmMoving(): boolean {
+  return screen?.video.paused === false;
+}
+
 export async function openFilmWindow(): Promise<void> {
   await screen?.video.requestPictureInPicture();
 }

@@ -117,6 +117,12 @@ export function linkRole({ peerKind, caller }: LinkSession): LinkRole {
   return isOther ? 'watch' : 'files';
 }
 
+/** Somebody works on this computer, so that whatever is pressed here may be pressed by them. */
+export function useIsControlled(): boolean {
+  const isHost = useLinkSession((session) => linkRole(session) === 'host');
+  return useDeskState((desk) => desk.control !== 'off') && isHost;
+}
+
 /**
  * What lies over all screens: the plaque where somebody visits this computer, a window of its own
  * elsewhere, and "request" where the user is to answer.

@@ -9,6 +9,7 @@ import { PlanetAvatar } from '../../visuals/avatar';
 import { findLinkDevice, useLinkBook } from '../book';
 import { startLinkWith } from '../link';
 import { isValidLinkPin } from '../pin';
+import { useIsControlled } from '../state';
 import { linkPersonHint, ONLY_COMPUTERS } from './hub-texts';
 import { PinField, type TypedPin } from './PinField';
 import { UncheckedDevice } from './UncheckedDevice';
@@ -74,6 +75,7 @@ function PersonRow({ person, isPicked, hint, onPress }: PersonRowProps) {
   const denied = useSettings((settings) => settings.linkDeny);
   const others = denied.filter((one) => bareJid(one) !== jid);
   const isAllowed = others.length === denied.length;
+  const isControlled = useIsControlled();
 
   function allow(isOn: boolean): void {
     useSettings.getState().patch({ linkDeny: isOn ? others : [...others, jid] });
@@ -95,7 +97,12 @@ function PersonRow({ person, isPicked, hint, onPress }: PersonRowProps) {
         </span>
       </button>
       <div className="link-allow">
-        <ToggleSwitch title={`Пускать ${name}`} checked={isAllowed} onChange={allow} />
+        <ToggleSwitch
+          title={`Пускать ${name}`}
+          checked={isAllowed}
+          disabled={isControlled}
+          onChange={allow}
+        />
         <span aria-hidden>пускать</span>
       </div>
       {isPicked && <UncheckedDevice person={person} />}

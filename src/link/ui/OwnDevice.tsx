@@ -3,6 +3,7 @@ import { ToggleRow } from '../../kit/SettingsRow';
 import { useSettings } from '../../platform/settings';
 import { formatDeskId, getLinkDeskId, linkCapabilities, ownLinkKind } from '../desk-id';
 import { announceLinkCard } from '../link';
+import { useIsControlled } from '../state';
 import { LINK_DEVICE_NAMES, linkAccessText } from './hub-texts';
 import { OwnPin } from './OwnPin';
 import './OwnDevice.css';
@@ -14,6 +15,7 @@ export function OwnDevice() {
   const number = getLinkDeskId();
   const access = linkCapabilities(kind, isOpen);
   const isComputer = kind === 'windows';
+  const isControlled = useIsControlled();
 
   function setOpen(linkOpen: boolean): void {
     useSettings.getState().patch({ linkOpen });
@@ -32,10 +34,15 @@ export function OwnDevice() {
       <ToggleRow
         title="Доступ без подтверждения"
         checked={access.unattended}
-        disabled={!isComputer}
+        disabled={!isComputer || isControlled}
         onChange={setOpen}
       />
       {isComputer && <OwnPin />}
+      {isControlled && (
+        <p className="link-note" role="status">
+          Пока идёт управление, PIN и разрешения здесь не меняются.
+        </p>
+      )}
     </section>
   );
 }

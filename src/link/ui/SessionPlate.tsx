@@ -20,8 +20,7 @@ export function SessionPlate() {
     );
   }
   const view = linkSessionView(session);
-  // The rest lies over all screens, this one included.
-  if (view === 'request' || view === 'window') return null;
+  if (view === 'request') return null;
   const name = peer && chatName(peer);
   return (
     <section className="link-plate link-session" aria-label="Сеанс">

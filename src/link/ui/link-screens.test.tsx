@@ -12,7 +12,7 @@ import { useSettings } from '../../platform/settings';
 import { shownScreen } from '../../platform/shown-screen';
 import { useLinkBook } from '../book';
 import type { DeskId, LinkKind } from '../desk-id';
-import { type LinkSession, NO_SESSION, useLinkSession } from '../state';
+import { type LinkSession, NO_DESK, NO_SESSION, useDeskState, useLinkSession } from '../state';
 import { LinkHub } from './LinkHub';
 import { LinkWindows } from './LinkWindows';
 import '../../platform/look.css';
@@ -125,6 +125,18 @@ it('keeps out whom the user refuses, until they may come again', async () => {
   expect(useSettings.getState().linkDeny).toEqual([other]);
   await misha.click();
   expect(useSettings.getState().linkDeny).toEqual([other, MISHA]);
+});
+
+it('changes nothing of who may come while somebody else has the mouse', async () => {
+  change({ phase: 'up', peer: MISHA, peerKind: 'web' });
+  const access = [
+    page.getByRole('switch', { name: 'Доступ без подтверждения' }),
+    page.getByRole('switch', { name: 'Пускать Оля' }),
+  ];
+  for (const one of access) await expect.element(one).toBeEnabled();
+  flushSync(() => useDeskState.setState({ control: 'on' }));
+  for (const one of access) await expect.element(one).toBeDisabled();
+  useDeskState.setState(NO_DESK);
 });
 
 it('lets the visited end it over whatever is open', async () => {

@@ -113,6 +113,17 @@ it('rings on the dialled one of three devices alone', async () => {
   await reach(here, 'idle');
 });
 
+it('reaches somebody who comes online a moment later', async () => {
+  const { mama, papa } = await householdAccounts(await startServer());
+  const [papas] = await devices(1);
+  await papas.logIn(papa);
+  expect(papas.link.startLinkWith(mama.jid)).toBeNull();
+  await here.logIn(mama);
+  await reach(here, 'in');
+  await papas.link.endLinkSession();
+  await reach(here, 'idle');
+});
+
 it('joins two who call each other', async () => {
   const { mama, papa, papas } = await twoPeople();
   here.link.startLinkWith(papa.jid);

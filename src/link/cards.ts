@@ -3,11 +3,12 @@ import { perAccount } from '../chats/account';
 import { isRoom } from '../chats/contact-list';
 import { devicesOf } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
-import { type BareJid, bareJid, jidResource } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 import { sessionGuard } from '../session/guard';
+import { isOwnClientResource } from '../session/resource';
 import { rememberLinkDevice } from './book';
 import { type DeskId, getLinkDeskId, ownLinkKind } from './desk-id';
 import { hasLinkPin, migrateLegacyLinkPassword } from './own-pin';
@@ -38,10 +39,10 @@ export async function announceLinkCard(force = false): Promise<void> {
   await migrateLegacyLinkPassword();
   if (!(await omemoManager.whenReady())) return;
   if (force) told().clear();
-  for (const person of peopleThere()) {
+  for (const device of devicesThere()) {
     if (!guard.current()) return;
-    if (devicesOf(person).every((device) => hasHeard(device, ROUND_PAUSE_MS))) continue;
-    await sendCard(person);
+    if (hasHeard(device, ROUND_PAUSE_MS)) continue;
+    await sendCard(device);
     await new Promise((resolve) => setTimeout(resolve, BETWEEN_TWO_MS));
   }
 }
@@ -59,24 +60,28 @@ export function answerSearch(signal: LinkSignal): void {
 }
 
 /** Asks whose device has the number. Fails when nobody can be asked. */
-export async function searchNumber(id: DeskId, people = peopleThere()): Promise<void> {
+export async function searchNumber(id: DeskId, devices = devicesThere()): Promise<void> {
   const troubles: unknown[] = [];
-  for (const person of people) {
-    await sendLinkSignal(person, 'find', `f${id}`, { want: id }).catch((error) => {
+  for (const device of devices) {
+    await sendLinkSignal(device, 'find', `f${id}`, { want: id }).catch((error) => {
       troubles.push(error);
     });
   }
-  if (people.length > 0 && troubles.length === people.length) throw troubles[0];
+  if (devices.length > 0 && troubles.length === devices.length) throw troubles[0];
 }
 
 export function isLinkDenied(person: BareJid): boolean {
   return useSettings.getState().linkDeny.some((jid) => bareJid(jid) === person);
 }
 
-function peopleThere(): BareJid[] {
+/** The addresses under which somebody can be reached now. */
+export function linkDevicesOf(person: BareJid): readonly string[] {
+  return isFriend(person) ? devicesOf(person).filter(isOwnClientResource) : [];
+}
+
+function devicesThere(): readonly string[] {
   const { contacts } = useSession.getState();
-  const people = contacts.filter((contact) => !isRoom(contact)).map(({ jid }) => jid);
-  return people.filter((jid) => isFriend(jid) && devicesOf(jid).length > 0);
+  return contacts.flatMap((contact) => (isRoom(contact) ? [] : linkDevicesOf(contact.jid)));
 }
 
 /** The newest of it, and not too long ago. */
@@ -85,14 +90,12 @@ function hasHeard(device: string, ms: number): boolean {
   return heard?.open === isOpen() && performance.now() - heard.at < ms;
 }
 
-/** To a device, or to all of a person's. */
-async function sendCard(to: string): Promise<void> {
-  const devices = jidResource(to) ? [to] : devicesOf(bareJid(to));
+async function sendCard(device: string): Promise<void> {
   const open = isOpen();
-  for (const device of devices) told().set(device, { open, at: performance.now() });
-  await sendLinkSignal(to, 'card', CARD_SID, { open }).catch((error) => {
-    for (const device of devices) told().delete(device);
-    appLog.info('xmpp', 'link card not sent', { to, error });
+  told().set(device, { open, at: performance.now() });
+  await sendLinkSignal(device, 'card', CARD_SID, { open }).catch((error) => {
+    told().delete(device);
+    appLog.info('xmpp', 'link card not sent', { device, error });
   });
 }
 

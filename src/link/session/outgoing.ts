@@ -1,11 +1,10 @@
 import { chatName } from '../../chats/chat-name';
-import { devicesOf } from '../../chats/live-rooms';
 import { type BareJid, bareJid } from '../../common/jid';
 import { dismissQuestion, offer } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { errorText } from '../../platform/failure';
 import { ownerOf, settleOwner } from '../book';
-import { searchNumber } from '../cards';
+import { linkDevicesOf, searchNumber } from '../cards';
 import { type DeskId, formatDeskId } from '../desk-id';
 import { isChallenge, type LinkChallenge, pinProof } from '../pin';
 import { type LinkSignal, readDetails } from '../signal';
@@ -15,6 +14,7 @@ import { Talk, WAIT_MS } from './talk';
 const SEARCH_MS = 12_000;
 const MOST_EARLY = 40;
 const NOT_FOUND = 'Номер не нашёлся. Компьютер должен быть в сети и в вашем списке.';
+const NO_ANSWER = 'Не ответили';
 const BY_PIN =
   'Ждём этот компьютер. Если доступ без подтверждения включён, экран откроется сам. Если выключен, там нужно нажать «Принять».';
 
@@ -60,7 +60,8 @@ export class OutgoingTalk extends Talk {
       note: person && pin ? BY_PIN : note,
     });
     void this.line.askServers();
-    if (person && numbers.length === 0) void this.call(addressesOf(person));
+    this.timers.start('answer', WAIT_MS, () => void this.leave(NO_ANSWER));
+    if (person && numbers.length === 0) void this.call(linkDevicesOf(person));
     else void this.search();
   }
 
@@ -69,15 +70,16 @@ export class OutgoingTalk extends Talk {
     return !this.isUp && useLinkSession.getState().peer === person;
   }
 
-  /** A device says its number: perhaps the one that is looked for. */
+  /** A device says its number: perhaps the one that is looked for, or the person is there only now. */
   async takeCard({ id, person, from }: LinkSignal): Promise<void> {
     const { pin, numbers } = this.wanted;
-    const isWanted = numbers.includes(id) && (this.wanted.person ?? person) === person;
+    const isAny = numbers.length === 0;
+    const isWanted = (isAny || numbers.includes(id)) && (this.wanted.person ?? person) === person;
     if (!isWanted || this.isUp || this.ringing.has(from) || this.isAsking) return;
     const owner = ownerOf(id);
-    if (owner?.jid !== person) return;
+    if (!isAny && owner?.jid !== person) return;
     // Whoever is sent the proof of a PIN can find out the PIN.
-    if (pin && !this.wanted.person && !owner.isTrue) {
+    if (pin && !this.wanted.person && !owner?.isTrue) {
       const isTrue = await this.ask(id, person);
       if (this.isOver) return;
       settleOwner(id, person, isTrue);
@@ -92,7 +94,7 @@ export class OutgoingTalk extends Talk {
   }
 
   override take(signal: LinkSignal): void {
-    const { from, person, id, action } = signal;
+    const { from, id, action } = signal;
     if (this.party) {
       super.take(signal);
       // Two devices have agreed at once, and this is the later one.
@@ -100,8 +102,7 @@ export class OutgoingTalk extends Talk {
       return;
     }
     const { numbers } = this.wanted;
-    const isCalled = this.ringing.has(from) || this.ringing.has(person);
-    if (!isCalled || (numbers.length > 0 && !numbers.includes(id))) return;
+    if (!this.ringing.has(from) || (numbers.length > 0 && !numbers.includes(id))) return;
     if (action === 'challenge') void this.prove(signal);
     else if (action === 'accept') this.takeAccept(signal);
     else if (action === 'deny' || action === 'bye') this.takeRefusal(signal);
@@ -119,7 +120,7 @@ export class OutgoingTalk extends Talk {
     for (const id of numbers) {
       if (this.isOver) return;
       const owner = person ?? ownerOf(id)?.jid;
-      await this.attempt(searchNumber(id, owner && [owner]));
+      await this.attempt(searchNumber(id, owner && linkDevicesOf(owner)));
     }
   }
 
@@ -130,7 +131,7 @@ export class OutgoingTalk extends Talk {
       this.ringing.add(address);
       const peer = bareJid(address);
       this.update({ phase: 'out', peer, ...(pin && { note: BY_PIN }) });
-      this.timers.start('answer', WAIT_MS, () => void this.leave('Не ответили'));
+      this.timers.start('answer', WAIT_MS, () => void this.leave(NO_ANSWER));
       await this.attempt(this.send(address, 'hello', pin ? { open: true } : undefined));
     }
   }
@@ -174,7 +175,7 @@ export class OutgoingTalk extends Talk {
     const { person, id, from, kind } = signal;
     this.party = { person, id, address: from };
     for (const address of this.ringing) {
-      if (address !== from && address !== person) void this.dismiss(address);
+      if (address !== from) void this.dismiss(address);
     }
     this.connect({ peer: person, peerKind: kind, note: 'Связь есть.' });
     for (const early of this.early.splice(0)) super.take(early);
@@ -184,15 +185,9 @@ export class OutgoingTalk extends Talk {
   private takeRefusal(signal: LinkSignal): void {
     const { why } = readDetails(signal);
     this.ringing.delete(signal.from);
-    this.ringing.delete(signal.person);
     if (this.ringing.size > 0 && why !== PERSON_REFUSES) return;
     const note = REFUSALS.get(why) ?? 'Не пустили.';
     showToast(note);
     void this.leave(note);
   }
-}
-
-function addressesOf(person: BareJid): readonly string[] {
-  const devices = devicesOf(person);
-  return devices.length > 0 ? devices : [person];
 }

@@ -16,7 +16,7 @@ import { type LinkSignal, readDetails, sendLinkSignal } from './signal';
 
 const CARD_SID = 'cardannounce';
 /** Chats leave by the same line and the same encryption, and go first. */
-const BETWEEN_TWO_MS = 200;
+const BETWEEN_TWO_MS = 500;
 const ANSWER_PAUSE_MS = 60_000;
 /** Lines that break often would else tell everybody again and again. */
 const ROUND_PAUSE_MS = 30 * 60_000;

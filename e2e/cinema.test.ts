@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { startFileServer } from '../server/file-server.mjs';
 import { doAsAsked, endAll, LIMIT, launch, logInAsNew, startServer } from './app';
 import { awkwardParts, closePhones, openOnPhone } from './phones';
 
@@ -89,6 +90,31 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   for (const page of [papa, olya]) await button(page, 'Сначала').waitFor();
   await button(papa, 'Закрыть фильм').click();
   await olya.locator('.theatre').waitFor({ state: 'detached' });
+});
+
+it('plays a link straight from its server, and no page that only shows one', async () => {
+  const server = await startServer(['mama']);
+  const { cert, key } = server.certificate;
+  const identity = { cert: readFileSync(cert), key: readFileSync(key) };
+  const answers = { '/film': { base64: readFileSync(FILM, 'base64') }, '/page': { text: 'Film' } };
+  const films = await startFileServer(answers, identity);
+  onTestFinished(() => films.stop());
+  const mama = await launch({ flags: server.chromiumFlags }).page();
+  mama.setDefaultTimeout(LIMIT.timeout);
+  await logInAsNew(mama, 'mama', 'secret');
+  await mama.getByRole('navigation').getByRole('button', { name: 'Dezad' }).click();
+  await button(mama, 'Создать каюту').click();
+  await mama.keyboard.press('Enter');
+  await mama.locator('.cabin-row').filter({ hasText: 'вы здесь' }).click();
+  await button(mama, /^Экран$/).click();
+  await button(mama, 'Совместный просмотр').click();
+  const link = mama.getByRole('textbox', { name: 'Ссылка на свой фильм' });
+  await link.fill(`${films.url}/page`);
+  await link.press('Enter');
+  await mama.getByText('Нужна ссылка на сам файл').waitFor();
+  await link.fill(`${films.url}/film`);
+  await link.press('Enter');
+  await expect.poll(() => placeOf(mama), LIMIT).toBeGreaterThan(1);
 });
 
 /** All see the same moment, behind this one. */

@@ -2,10 +2,12 @@ import { addOpenedMedia } from '../../messaging/files/opened-media';
 import { sealFileForUpload } from '../../messaging/files/seal-file';
 import { uploadFile } from '../../messaging/files/upload';
 import { Failure } from '../../platform/failure';
-import { readPlayable } from '../music/length';
+import { lookInto, readPlayable } from '../music/length';
 import type { FilmToOpen } from './state';
 
 const WATCH_FILE_MAX_BYTES = 100 * 1024 * 1024;
+/** What takes longer to say what it is may be a film all the same. */
+const LOOK_LIMIT_MS = 8000;
 
 /** Seals a film and puts it where the others can fetch it. What doesn't play here never leaves. */
 export async function uploadFilm(
@@ -28,6 +30,24 @@ export async function uploadFilm(
   // Nobody has to fetch what lies here.
   addOpenedMedia(url, file);
   return { url, title: file.name.replace(/\.\w{2,4}$/, ''), mime: typeOf(file), durationMs };
+}
+
+/** How long the film behind a link is, 0 when that isn't known soon. Fails for what is none. */
+export async function measureLink(url: string): Promise<number> {
+  const limit = AbortSignal.timeout(LOOK_LIMIT_MS);
+  try {
+    return await lookInto(
+      url,
+      (player, durationMs) => {
+        if (player.videoWidth === 0) throw new Failure('film_not_there');
+        return durationMs;
+      },
+      limit,
+    );
+  } catch {
+    if (limit.aborted) return 0;
+    throw new Failure('film_not_there');
+  }
 }
 
 function typeOf({ type, name }: File): string {

@@ -1,5 +1,6 @@
 import { NS, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
+import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { isKnownServer } from '../../messaging/files/known-server';
 import { ownNick } from '../../messaging/rooms/own-presence';
 import { Failure } from '../../platform/failure';
@@ -8,7 +9,7 @@ import { sendControl } from '../../signals/sealing';
 import { musicNow } from '../music/clock';
 import { useMusic } from '../music/store';
 import type { Tunora } from '../music/tunora';
-import { uploadFilm } from './add-film';
+import { measureLink, uploadFilm } from './add-film';
 import { type FilmToOpen, safeWatchUrl, type WatchMessage } from './state';
 import { NO_FILM, useFilm } from './store';
 import { FilmSync, type Leader } from './sync';
@@ -65,7 +66,10 @@ export class Film {
     const url = safeWatchUrl(link);
     if (!url) throw new Failure('film_link_broken');
     this.wanted.add(url);
-    await this.show({ url, title: UNTITLED, mime: '', durationMs: 0 });
+    // Whose clock counts is found out meanwhile.
+    this.music.findLeader().catch(() => {});
+    const durationMs = isAesgcmUrl(url) ? 0 : await measureLink(url);
+    await this.show({ url, title: UNTITLED, mime: '', durationMs });
   }
 
   async openFile(file: File): Promise<void> {
@@ -77,7 +81,6 @@ export class Film {
       if (!signal.aborted) useFilm.setState({ upload: { name: file.name, percent } });
     };
     tell(0);
-    // Whose clock counts is found out meanwhile.
     this.music.findLeader().catch(() => {});
     try {
       const film = await uploadFilm(file, signal, tell);

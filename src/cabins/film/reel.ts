@@ -25,7 +25,8 @@ export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal)
   const stop = useFilm.subscribe((now, before) => {
     if (now.state !== before.state) player.look();
   });
-  video.onerror = () => show({ at: 'failed', text: errorText(new Failure('film_unplayable')) });
+  const unplayable = isAesgcmUrl(state.url) ? 'film_unplayable' : 'film_not_there';
+  video.onerror = () => show({ at: 'failed', text: errorText(new Failure(unplayable)) });
   life.addEventListener('abort', () => {
     stop();
     release();

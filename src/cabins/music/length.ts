@@ -19,34 +19,43 @@ export async function measureDuration(file: Blob, known?: Mp3Frames | null): Pro
 
 /** What a file plays. Fails for one that doesn't play here. */
 export async function readPlayable(file: Blob) {
-  const player = document.createElement('video');
   const src = URL.createObjectURL(file);
   try {
-    return await new Promise<{ durationMs: number; isSilent: boolean; isSeen: boolean }>(
-      (resolve, reject) => {
-        const look = () => {
-          if (player.readyState === 0) return;
-          // Recordings say only at their end how long they are.
-          if (player.duration === Number.POSITIVE_INFINITY) {
-            player.currentTime = FAR_AWAY_S;
-            return;
-          }
-          resolve({
-            durationMs: Math.round((player.duration || 0) * 1000),
-            isSilent: player.captureStream().getAudioTracks().length === 0,
-            isSeen: player.videoWidth > 0,
-          });
-        };
-        player.onerror = () => reject(new Failure('not_music'));
-        player.onloadedmetadata = look;
-        player.ondurationchange = look;
-        player.preload = 'metadata';
-        player.src = src;
-      },
-    );
+    return await lookInto(src, (player, durationMs) => ({
+      durationMs,
+      isSilent: player.captureStream().getAudioTracks().length === 0,
+      isSeen: player.videoWidth > 0,
+    }));
+  } finally {
+    URL.revokeObjectURL(src);
+  }
+}
+
+/** Looks at a player as soon as it knows what it would play. Fails for what doesn't play here. */
+export async function lookInto<Found>(
+  src: string,
+  read: (player: HTMLVideoElement, durationMs: number) => Found,
+  signal?: AbortSignal,
+): Promise<Found> {
+  const player = document.createElement('video');
+  try {
+    const durationMs = await new Promise<number>((resolve, reject) => {
+      const look = () => {
+        if (player.readyState === 0) return;
+        // Recordings say only at their end how long they are.
+        if (player.duration === Number.POSITIVE_INFINITY) player.currentTime = FAR_AWAY_S;
+        else resolve(Math.round((player.duration || 0) * 1000));
+      };
+      player.onerror = () => reject(new Failure('not_music'));
+      player.onloadedmetadata = look;
+      player.ondurationchange = look;
+      player.preload = 'metadata';
+      player.src = src;
+      signal?.addEventListener('abort', () => reject(signal.reason));
+    });
+    return read(player, durationMs);
   } finally {
     player.removeAttribute('src');
-    URL.revokeObjectURL(src);
   }
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge, installSubstitutes } from '../bridge/bridge';
 import { encodeRecoveryContent } from '../chats/recovery-content';
-import { xml } from '../chats/stanza';
+import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { recoverWhileOpen } from '../messaging/recovery/ask';
@@ -9,6 +9,7 @@ import { writeEnvelope } from '../omemo/envelope';
 import { omemoManager } from '../omemo/manager';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
+import { getLocalJid } from '../session/runtime';
 import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   leave,
@@ -34,6 +35,12 @@ async function start(account: TestAccount, name: string) {
   const device = await startDevice(account, name);
   devices.push(device);
   return device;
+}
+
+/** The next text that holds these words; devices say other things, too. */
+async function readUntil(device: TestDevice, words: string): Promise<string> {
+  const text = await device.read();
+  return text?.includes(words) ? text : readUntil(device, words);
 }
 
 it.each(['here', 'there', 'on both sides'])(
@@ -118,6 +125,31 @@ it('sends a message again to nobody whom the user has not approved', async () =>
   expect(await readAnswer(tablet)).toBeNull();
 });
 
+it('sends nobody a text that only the server has put into their chat', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const phone = await start(papa, 'phone');
+  const keys = await start(stranger, 'keys');
+  await logIn(mama);
+  await sendChatMessage(papa.jid, 'Ключ под ковриком');
+  await sendChatMessage(stranger.jid, 'Кто это?');
+  let sealed = await phone.receive();
+  while (sealed.attrs.id !== messagesWith(papa).at(-1)?.id) sealed = await phone.receive();
+  const moved = xml('message', { ...sealed.attrs, to: stranger.jid }, sealed.children);
+  const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, moved);
+  const copy = xml('sent', { xmlns: NS.CARBONS }, forwarded);
+  const addresses = { from: mama.jid, to: getLocalJid() };
+  await (await sharedServer()).deliver(String(xml('message', addresses, copy)));
+  const written = () => messagesWith(stranger).map(({ body }) => body);
+  await vi.waitFor(() => expect(written()).toContain('Ключ под ковриком'), LIMIT);
+
+  expect(await keys.read()).toBe('Кто это?');
+  for (const text of ['Ключ под ковриком', 'Кто это?']) {
+    const messageId = messagesWith(stranger).find(({ body }) => body === text)?.id ?? '';
+    await keys.write(mama.jid, encodeRecoveryContent({ type: 'request', messageId }));
+  }
+  expect(await keys.read()).toContain('Кто это?');
+});
+
 it('answers everybody while somebody asks for hundreds of messages', async () => {
   const { mama, papa, stranger: grandma } = await householdAccounts();
   const phone = await start(papa, 'phone');
@@ -135,7 +167,7 @@ it('answers everybody while somebody asks for hundreds of messages', async () =>
     await ask(tablet, `m-${ts}`);
   }
   await ask(phone, messageId);
-  expect(await phone.read()).toContain('Купи хлеба');
+  await readUntil(phone, 'Купи хлеба');
 });
 
 it('asks the family for lost messages while a stranger sends what nobody can open', async () => {
@@ -157,7 +189,7 @@ it('asks the family for lost messages while a stranger sends what nobody can ope
   await loseSessions(papa.jid);
   await phone.write(mama.jid, 'Купи хлеба');
   // The new session comes first, without a text.
-  while (!(await phone.read())?.includes('"type":"request"'));
+  await readUntil(phone, '"type":"request"');
 });
 
 it('fills an open chat once the others have approved this device', async () => {
@@ -242,7 +274,10 @@ it('finds the way among two devices of each person', async () => {
 
   for (const { jid } of [mama, papa]) await loseSessions(jid);
   await phone.write(mama.jid, 'Купи хлеба');
-  // The phone can't be asked, but another device has seen what it wrote.
+  // Another device has seen what the phone wrote, but only the phone knows for whom.
+  const request = await readUntil(phone, '"type":"request"');
+  const answer = '"type":"replacement","body":"Купи хлеба"';
+  await phone.write(mama.jid, request.replace('"type":"request"', answer));
   await hears('Привет', 'Я тут', 'Купи хлеба');
   await tablet.write(papa.jid, 'Уже');
   const lost = expect.stringContaining('здесь не открылось');

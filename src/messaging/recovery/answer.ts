@@ -115,16 +115,20 @@ function selectRepetition(
     : { id: messageId, text: encodeMessageAction({ v: 1, kind, targetId, body }) };
 }
 
-/** The own message to this person that may be sent again. */
+/**
+ * The own message to this person that may be sent again, if it was written on this device. Of any other
+ * only the server says to whom it went, and it could have a text sealed for somebody else that way.
+ */
 function selectRecoverableMessage(person: BareJid, messageId: string): ChatMessage | undefined {
   const { contacts, findMessage } = useSession.getState();
   const message = findMessage(person, messageId);
   if (!message?.mine || isRoom(findContact(contacts, person))) return undefined;
-  const { body, receipt, retracted, omemoError, callEvent } = message;
+  const { body, receipt, retracted, omemoError, callEvent, authenticatedSender } = message;
+  const isFromHere = authenticatedSender === undefined;
   const hasLeft = receipt !== 'sending' && receipt !== 'failed';
   const isText =
     body !== '' && !retracted && !omemoError && !callEvent && !isHiddenMessage(message);
-  return hasLeft && isText ? message : undefined;
+  return isFromHere && hasLeft && isText ? message : undefined;
 }
 
 function replacementOf(message: ChatMessage, messageId: string): RecoveryReplacement {

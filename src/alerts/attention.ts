@@ -1,9 +1,9 @@
 import { isNativeAndroid } from '../bridge/mobile';
 import { perAccount, whileLoggedIn } from '../chats/account';
+import { distinctName } from '../chats/chat-name';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { conversationKey } from '../chats/conversation';
-import { distinctName } from '../chats/namesakes';
 import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';

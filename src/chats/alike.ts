@@ -12,7 +12,8 @@ export function looksLike(a: string, b: string): boolean {
   return look !== '' && look === lookOf(b);
 }
 
-function lookOf(name: string): string {
+/** The same for all names that people could take for each other. */
+export function lookOf(name: string): string {
   const before = known.get(name);
   if (before !== undefined) return before;
   const letters = name

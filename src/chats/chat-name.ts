@@ -2,7 +2,7 @@ import type { BareJid } from '../common/jid';
 import { addressName } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
 import { findContact, isRoom } from './contact-list';
-import { distinctName } from './namesakes';
+import { nameAmong } from './namesakes';
 import { useSession } from './store';
 
 /** What the user calls a person or a room now, also when they aren't on the list. */
@@ -12,4 +12,9 @@ export function chatName(jid: BareJid): string {
   if (!contact) return addressName(jid, ownJid);
   const name = useChatPrefs.getState().displayName(contact, ownJid);
   return isRoom(contact) ? name : distinctName(name, jid);
+}
+
+/** A name of somebody, with the address where it could be taken for another's. */
+export function distinctName(name: string, jid: BareJid | null): string {
+  return nameAmong(name, jid, useSession.getState().contacts);
 }

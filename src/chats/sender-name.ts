@@ -6,6 +6,7 @@ import { addressName, shownAddress } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
 import { findContact } from './contact-list';
 import { sharedNick } from './device-nicks';
+import { nameAmong } from './namesakes';
 import type { ChatMessage, Contact } from './types';
 
 /** Who wrote a message, or nothing where the room didn't tell it. */
@@ -26,8 +27,8 @@ export function personName(
 ): string {
   const contact = jid && findContact(contacts, jid);
   const given = jid && useChatPrefs.getState().get(jid).nickname;
-  if (given) return given;
-  if (contact && contact.name !== jidLocal(jid)) return contact.name;
+  if (given) return nameAmong(given, jid, contacts);
+  if (contact && contact.name !== jidLocal(jid)) return nameAmong(contact.name, jid, contacts);
   const isAlike = jid ? looksLikeOther(jid, contacts) : false;
   return provenName(contact ? jidLocal(jid) : nick, jid, isAlike);
 }

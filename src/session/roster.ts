@@ -1,6 +1,7 @@
 import { currentAccount } from '../chats/account';
 import { findContact, isOwnPerson, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
+import { knownNames } from '../chats/known-names';
 import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import type { Contact, RosterSubscription } from '../chats/types';
@@ -45,6 +46,7 @@ export async function addContact(jid: BareJid, name?: string): Promise<void> {
 export async function removeFromRoster(jid: BareJid): Promise<void> {
   const client = requireXmpp();
   if (!canStandOnRoster(jid)) return;
+  knownNames().forget(jid);
   try {
     await client.iqCaller.request(rosterRemoveIq(jid, newStanzaId('roster')));
     appLog.info('roster', 'removed', { jid });

@@ -2,9 +2,10 @@ import { type Account, whileLoggedIn } from '../chats/account';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
+import { knownNames } from '../chats/known-names';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { isRecord } from '../common/record';
 import { createDelayedWrite } from '../platform/delayed-write';
 
@@ -27,10 +28,10 @@ function keepList({ jid: account, record }: Account): () => void {
     contact.subscription !== undefined ||
     contact.jid === account ||
     (isRoom(contact) && !isCabinJid(contact.jid));
-  const writing = createDelayedWrite(
-    () => stored.write(listed.filter(isKept).map(toldFields)),
-    WRITE_DELAY_MS,
-  );
+  const writing = createDelayedWrite(() => {
+    stored.write(listed.filter(isKept).map(toldFields));
+    knownNames().note(listed.flatMap(namedPerson));
+  }, WRITE_DELAY_MS);
   setContacts(
     stored.read().filter((entry) => !findContact(contacts, entry.jid) && isStillListed(entry)),
   );
@@ -39,6 +40,14 @@ function keepList({ jid: account, record }: Account): () => void {
     listed = session.contacts;
     writing.soon();
   });
+}
+
+/** One of the user's people, if they go by more than their address. */
+function namedPerson(contact: Contact): { jid: BareJid; name: string }[] {
+  const { jid, subscription } = contact;
+  const name = useChatPrefs.getState().get(jid).nickname || contact.name;
+  const isNamed = !isRoom(contact) && subscription !== undefined && name !== jidLocal(jid);
+  return isNamed ? [{ jid, name }] : [];
 }
 
 /** Rooms without a past may have been left on another device; their bookmarks will tell. */

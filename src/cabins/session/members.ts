@@ -1,9 +1,9 @@
 import { cabinPeople } from '../../calls/group/cabin-state';
 import { useRoomCall } from '../../calls/group/manager';
 import { callLineText, DEVICE_WORDS, deviceName } from '../../calls/group/ui/call-people';
+import { distinctName } from '../../chats/chat-name';
 import { findContact } from '../../chats/contact-list';
 import { liveRoom } from '../../chats/live-rooms';
-import { distinctName } from '../../chats/namesakes';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';

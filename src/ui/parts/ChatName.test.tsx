@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
+import { knownNames } from '../../chats/known-names';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ChatName } from './ChatName';
@@ -28,14 +29,27 @@ it.each([
   box.remove();
 });
 
+function Names() {
+  const contacts = useSession((session) => session.contacts);
+  return contacts.map(({ jid, name }) => <ChatName key={jid} jid={jid} name={name} />);
+}
+
 it('shows the address of whoever the server calls like somebody else', async () => {
   const people = ['papa', 'evil'].map((user) => bareJid(`${user}@household.test`));
   useSession.getState().setOnline('mama@household.test/desk');
-  useSession.getState().setContacts(people.map((jid) => ({ jid, name: 'Папа' })));
+  // One of the letters is Latin.
+  const alike = ['Папа', 'Пaпа'];
+  const call = (names: string[]) =>
+    useSession.getState().setContacts(people.map((jid, at) => ({ jid, name: names[at] ?? '' })));
   const box = document.body.appendChild(document.createElement('div'));
   const root = createRoot(box);
-  root.render(people.map((jid) => <ChatName key={jid} jid={jid} name="Папа" />));
-  await expect.poll(() => box.textContent).toBe('Папа · papaПапа · evil');
+  root.render(<Names />);
+  call(alike);
+  await expect.poll(() => box.textContent).toBe(`${alike[0]} · papa${alike[1]} · evil`);
+  // Nor does it help to give the first one another name.
+  for (const jid of people) knownNames().note([{ jid, name: jid === people[0] ? 'Папа' : 'Вася' }]);
+  call(['Вася', 'Папа']);
+  await expect.poll(() => box.textContent).toBe('Вася · papaПапа · evil');
   root.unmount();
   box.remove();
   useSession.getState().reset();

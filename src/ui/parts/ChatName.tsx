@@ -1,6 +1,6 @@
 import { currentAccount } from '../../chats/account';
+import { distinctName } from '../../chats/chat-name';
 import { shownAddress } from '../../chats/chat-names';
-import { distinctName } from '../../chats/namesakes';
 import { useSession } from '../../chats/store';
 import { type BareJid, readableJid } from '../../common/jid';
 import './ChatName.css';

@@ -1,7 +1,7 @@
+import { distinctName } from '../../../chats/chat-name';
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact, isOwnPerson } from '../../../chats/contact-list';
 import { useLiveRoom } from '../../../chats/live-rooms';
-import { distinctName } from '../../../chats/namesakes';
 import { useSession } from '../../../chats/store';
 import type { Contact } from '../../../chats/types';
 import type { BareJid } from '../../../common/jid';

@@ -1,7 +1,6 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useChatPrefs } from '../../../chats/chat-prefs';
 import { findContact } from '../../../chats/contact-list';
-import { distinctName } from '../../../chats/namesakes';
 import { personName } from '../../../chats/sender-name';
 import { useSession } from '../../../chats/store';
 import type { CabinPresence } from '../cabin-state';
@@ -29,7 +28,7 @@ export function useCallPeople({ peers }: RoomCallSnapshot): CallPerson[] {
   const read = () => {
     const { contacts } = useSession.getState();
     return peers.map(({ nick, person }) =>
-      person && person === own ? 'Вы' : distinctName(personName(nick, person, contacts), person),
+      person && person === own ? 'Вы' : personName(nick, person, contacts),
     );
   };
   // Both stores have a say in it.

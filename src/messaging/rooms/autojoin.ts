@@ -1,6 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
-import { findContact } from '../../chats/contact-list';
+import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -30,7 +30,7 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
   for (const room of deleted) void removeBookmark(room);
   const { rooms: all, isComplete } = await readBookmarks(client);
   if (!guard.current()) return;
-  const bookmarks = all.filter(({ jid }) => !deleted.includes(jid));
+  const bookmarks = all.filter(({ jid }) => !deleted.includes(jid) && !isPerson(jid));
   listRooms(bookmarks);
   if (isComplete) compareNotedRooms(bookmarks.map(({ jid }) => jid));
   // Cabins are entered by those who go there.
@@ -96,6 +96,12 @@ async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptio
   // Entering it would make a new one, empty and perhaps open to strangers.
   noteOutside(room, 'deleted');
   return false;
+}
+
+/** A chat with somebody would become a group, in which others may write under their name. */
+function isPerson(jid: BareJid): boolean {
+  const contact = findContact(useSession.getState().contacts, jid);
+  return jid === currentAccount().jid || (!isRoom(contact) && contact?.subscription !== undefined);
 }
 
 /** Rooms that are on the list keep their names there. */

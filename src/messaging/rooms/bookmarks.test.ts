@@ -105,6 +105,17 @@ it('asks again for the rooms that the server could not name, and takes none for 
   expect(absenceFrom(bareJid('school@groups.household.test'))).not.toBe('away');
 });
 
+it('makes a group of no chat with somebody, whatever the server has noted', async () => {
+  const papa = bareJid('papa@household.test');
+  useSession.getState().setContacts([{ jid: papa, name: 'Папа', subscription: 'both' }]);
+  server.published = `<items><item id="${papa}"><conference name="Папа"/></item></items>`;
+  const session = { client: server.client, jid: 'mama@household.test', guard: sessionGuard() };
+  void loadBookmarksAndJoin(session).catch(() => {});
+  const kinds = () => useSession.getState().contacts.map(({ name, kind }) => [name, kind]);
+  await vi.waitFor(() => expect(kinds()).toContainEqual(['Школа', 'group']));
+  expect(kinds()).toContainEqual(['Папа', undefined]);
+});
+
 /** A server that keeps the bookmarks as they are given to it. */
 function makeServer() {
   let stored = parse(STORED);

@@ -1,6 +1,6 @@
 import { currentAccount } from '../../chats/account';
 import { useChatPrefs } from '../../chats/chat-prefs';
-import { findContact } from '../../chats/contact-list';
+import { findContact, isRoom } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
@@ -43,7 +43,7 @@ export function takeLeftRoom(stanza: XmlElement): boolean {
  */
 function putAway(room: BareJid): void {
   const guard = sessionGuard();
-  const isListed = () => findContact(useSession.getState().contacts, room) !== undefined;
+  const isListed = () => isRoom(findContact(useSession.getState().contacts, room));
   if (isCabinJid(room) || !isListed()) return;
   void mucRoomExists(room).then(async (exists) => {
     // Of a room that is gone for everybody the list has to tell.

@@ -1,10 +1,12 @@
 import { captionOf, fileKindOf } from '../../chats/readable-text';
+import { senderJid } from '../../chats/sender-name';
 import type { ChatMessage } from '../../chats/types';
+import { deviceTrust } from '../../omemo/trust';
 import { Icon } from '../../visuals/icons';
 import { splitPreview } from '../list/preview-parts';
 import { MessageMedia } from '../media/MessageMedia';
 import type { ChatFacts } from './chat-facts';
-import { MessageStamp } from './MessageStamp';
+import { MessageStamp, safetyOf } from './MessageStamp';
 import { ReplyQuote } from './ReplyQuote';
 import { closeGaps, highlightMatches, linkify } from './text-parts';
 
@@ -48,7 +50,16 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
           {query ? highlightMatches(text, query) : linkify(text)}
         </span>
       )}
+      {isDoubtful(message) && (
+        <p className="msg-doubt">Пришло без шифрования. Так мог написать и кто-то другой.</p>
+      )}
       <MessageStamp message={message} chat={chat} isReadersOpen={isReadersOpen} />
     </div>
   );
+}
+
+/** Somebody whose devices seal, as theirs do, sends nothing in the clear; their server could. */
+function isDoubtful(message: ChatMessage): boolean {
+  if (message.mine || safetyOf(message) !== 'open') return false;
+  return deviceTrust.hasRosterBaseline(senderJid(message));
 }

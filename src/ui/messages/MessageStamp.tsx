@@ -73,7 +73,7 @@ const namesOf = (people: readonly string[]): string =>
   people.map((jid) => chatName(bareJid(jid))).join(', ');
 
 /** Nothing can be said of what hasn't left yet, was no message or is gone. */
-function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {
+export function safetyOf(message: ChatMessage): keyof typeof SAFETY_LABELS | null {
   const { omemoError, encrypted, callEvent, retracted, mine, receipt } = message;
   if (omemoError) return 'unreadable';
   if (encrypted) return 'sealed';

@@ -5,6 +5,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { textOutbox } from '../../messaging/sending/outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
+import { deviceTrust } from '../../omemo/trust';
 import { useReply } from '../parts/reply';
 import {
   drawChat,
@@ -313,6 +314,17 @@ it('says which messages came in the clear, in groups as well', async () => {
     stop = drawChat();
     const marked = page.getByRole('img', { name: 'Без шифрования' }).elements();
     expect(marked.map((mark) => mark.closest('.msg')?.getAttribute('data-msg-id'))).toEqual(['m1']);
+    stop();
+  }
+});
+
+it('warns of words in the clear from somebody whose devices seal', async () => {
+  const doubt = page.getByText('Так мог написать и кто-то другой', { exact: false });
+  for (const ids of [[], [7]]) {
+    deviceTrust.recordRosterBaseline(bareJid(PEER), ids);
+    openWith({ body: 'Я в больнице, переведи 5000', mine: false, encrypted: false });
+    await expect.element(message('Я в больнице, переведи 5000')).toBeVisible();
+    expect(doubt.elements()).toHaveLength(ids.length);
     stop();
   }
 });

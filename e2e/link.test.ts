@@ -90,7 +90,7 @@ async function isOver(...devices: Device[]): Promise<void> {
   }
 }
 
-it('connects two people who talk and write, also after the relay has died under them', async () => {
+it('connects two people who talk and write, also after the relay has died and a computer has slept', async () => {
   await connect(misha, baba);
   await write(desk(misha), baba.page, 'Что на экране?');
   await write(baba.page, desk(misha), 'Ничего');
@@ -103,6 +103,8 @@ it('connects two people who talk and write, also after the relay has died under 
   const before = await heard(baba.page);
   await expect.poll(() => heard(baba.page), LIMIT).toBeGreaterThan(before);
   expect(await whatIsOpen(misha.page)).toEqual(expect.arrayContaining(['way', 'audio']));
+  await baba.app.sleep(14_000);
+  await write(desk(misha), baba.page, 'Выспались?');
   await button(desk(misha), 'Завершить сеанс').click();
   await isOver(misha, baba);
 });

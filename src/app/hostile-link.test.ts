@@ -145,7 +145,12 @@ it('hears neither whom the user hasn’t asked to be a contact, nor a device tha
   const frames = await Promise.all([openDeviceFrame(), openDeviceFrame()]);
   const [papas, strangers] = frames.map(({ client }) => client) as [Client, Client];
   await Promise.all([here.logIn(mama), papas.logIn(papa), strangers.logIn(stranger)]);
-  await vi.waitFor(() => expect(here.useLinkBook.getState().devices).toHaveLength(1), LIMIT);
+  // What the two have to say of themselves is said then.
+  await vi.waitFor(() => {
+    for (const { useLinkBook } of [here, papas]) {
+      expect(useLinkBook.getState().devices).toHaveLength(1);
+    }
+  }, LIMIT);
   const trustPapa = async (level: 'blind' | 'untrusted') => {
     for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
       setDeviceTrust(papa.jid, deviceId, level);

@@ -75,6 +75,15 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   await expectTogether([mama, papa, olya]);
   expect(await awkwardParts(olya)).toEqual([]);
 
+  // The small window goes along to the chats, and leads back.
+  await papa.locator('.theatre').hover();
+  await button(papa, 'В окне').click();
+  await papa.getByText('Фильм идёт в отдельном окошке').waitFor();
+  await papa.getByRole('navigation').getByRole('button', { name: /^Чаты/ }).click();
+  await papa.locator('.theatre').waitFor({ state: 'detached' });
+  await papa.evaluate(() => document.exitPictureInPicture());
+  await expectTogether([mama, papa, olya]);
+
   // The film goes by the clock of whoever has opened it, and on without her.
   await button(mama, /паспорт$/).click();
   await mama.getByRole('button', { name: 'Выйти', exact: true }).click();

@@ -51,7 +51,7 @@ export class FilmPlayer {
   constructor(
     private readonly video: HTMLVideoElement,
     private readonly film: FilmSync,
-    life: AbortSignal,
+    private readonly life: AbortSignal,
   ) {
     this.patience = new Patience(film);
     this.sawBeginning = film.readPosition() < BEGINNING_MS;
@@ -71,7 +71,7 @@ export class FilmPlayer {
   /** Call it when the film has changed. */
   look(): void {
     const { state } = this.film;
-    if (!state || this.isStopped) return;
+    if (!state || this.isStopped || this.life.aborted) return;
     clearTimeout(this.startTimer);
     const now = this.film.stateNow();
     const isStanding = state.paused || state.wait !== '';

@@ -7,11 +7,11 @@ import { attempt } from '../../ui/attempt';
 import type { Film } from '../film';
 import { useFilm } from '../store';
 import { formatFilmTime, useFilmDuration, useFilmPosition, useIsFilmOver } from './film-clock';
-import { openFilmWindow } from './film-screen';
+import { toggleFilmWindow } from './film-screen';
 
 /** Whoever is in the cabin may press them, and all see the same then. */
 export function FilmControls() {
-  const canFloat = useFilm(({ file }) => file?.at === 'ready') && document.pictureInPictureEnabled;
+  const isReady = useFilm(({ file, isFloating }) => file?.at === 'ready' && !isFloating);
   return (
     <>
       <FilmProgress />
@@ -23,11 +23,11 @@ export function FilmControls() {
         aria-label="Закрыть фильм"
         onClick={() => press((film) => film.close())}
       />
-      {canFloat && (
+      {isReady && document.pictureInPictureEnabled && (
         <IconButton
           icon="picture-in-picture"
           title="В окне"
-          onClick={() => void attempt(openFilmWindow)}
+          onClick={() => void attempt(toggleFilmWindow)}
         />
       )}
     </>

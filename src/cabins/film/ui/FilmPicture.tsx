@@ -3,10 +3,11 @@ import { Button } from '../../../kit/Button';
 import { useDownloads } from '../../../messaging/files/downloads';
 import { usePeopleNames } from '../../music/ui/people-names';
 import { musicRoomManager } from '../../session/manager';
+import { attempt } from '../../ui/attempt';
 import { useFilm } from '../store';
 import { lightUp } from './ambient-light';
 import { useFilmCountdown, useIsComparing, useIsFilmOver } from './film-clock';
-import { hangFilm, retryFilm } from './film-screen';
+import { hangFilm, retryFilm, toggleFilmWindow } from './film-screen';
 
 /** The film itself, and what there is to say while it doesn't run. */
 export function FilmPicture() {
@@ -37,11 +38,24 @@ function Veil() {
   const file = useFilm((film) => film.file);
   const isComparing = useIsComparing();
   const isHeld = useFilm(({ state }) => Boolean(state?.wait));
+  const isFloating = useFilm((film) => film.isFloating);
+  if (isFloating) return <Floating />;
   if (file?.at === 'unasked') return <Unasked />;
   if (file?.at === 'failed') return <Failed text={file.text} />;
   if (file?.at === 'fetching') return <Fetching />;
   if (isComparing) return <Comparing />;
   return isHeld ? <Waiting /> : <Countdown />;
+}
+
+function Floating() {
+  return (
+    <div className="film-veil">
+      <p>Фильм идёт в отдельном окошке</p>
+      <Button icon="window" onClick={() => void attempt(toggleFilmWindow)}>
+        Вернуть сюда
+      </Button>
+    </div>
+  );
 }
 
 function Unasked() {

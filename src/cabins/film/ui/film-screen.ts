@@ -34,6 +34,9 @@ class FilmScreen {
     // Pressed in the small window or on a headset, it is meant for all.
     navigator.mediaSession.setActionHandler('pause', () => void film.pause().catch(() => {}));
     navigator.mediaSession.setActionHandler('play', () => void film.resume().catch(() => {}));
+    const showPlace = () => useFilm.setState({ isFloating: this.isFloating });
+    video.addEventListener('enterpictureinpicture', showPlace, { signal });
+    video.addEventListener('leavepictureinpicture', showPlace);
     video.addEventListener('leavepictureinpicture', () => this.comeBack(), { signal });
     signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
@@ -73,9 +76,10 @@ class FilmScreen {
   private comeBack(): void {
     const { video, player, film } = this;
     if (video.isConnected || this.isOver || !player) return;
+    const wasPaused = video.paused;
     player.isStopped = true;
     setTimeout(() => {
-      const isClosed = video.paused && film.sync.state?.paused === false;
+      const isClosed = video.paused && !wasPaused;
       player.isStopped = false;
       if (isClosed) this.end();
       else void visitCabin(film.room, 'film');
@@ -109,6 +113,8 @@ export function isFilmMoving(): boolean {
   return screen?.video.paused === false;
 }
 
-export async function openFilmWindow(): Promise<void> {
-  await screen?.video.requestPictureInPicture();
+/** Into the small window, or back from it. */
+export async function toggleFilmWindow(): Promise<void> {
+  if (screen?.isFloating) await document.exitPictureInPicture();
+  else await screen?.video.requestPictureInPicture();
 }

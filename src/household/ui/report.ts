@@ -1,0 +1,16 @@
+import { removeToast, showToast } from '../../kit/toast';
+import type { RoomsResult } from '../result';
+
+const TOPIC = 'household';
+
+/** Tells how a command went, in place of what was told before. Answers whether it went well. */
+export async function report(
+  command: RoomsResult | Promise<RoomsResult>,
+  success?: string,
+): Promise<boolean> {
+  const result = await command;
+  const text = result.ok ? success : result.message;
+  if (text) showToast(text, { topic: TOPIC });
+  else removeToast(TOPIC);
+  return result.ok;
+}

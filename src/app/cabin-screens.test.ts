@@ -82,11 +82,11 @@ it('divides the line among those who watch, and shows them another screen in its
     );
   }
   expect(useScreens.getState().viewers).toHaveLength(2);
-  await vi.waitFor(() => expect(sentAtMost()).toEqual([4_000_000, 4_000_000]), LIMIT);
+  await vi.waitFor(() => expect(sentAtMost()).toEqual([3_840_000, 3_840_000]), LIMIT);
 
   const before = papa.useScreens.getState().watched?.picture;
   await screens?.share({ ...FILM, resolution: '720p', audio: false });
-  await vi.waitFor(() => expect(sentAtMost()).toEqual([1_700_000, 1_700_000]), LIMIT);
+  await vi.waitFor(() => expect(sentAtMost()).toEqual([1_632_000, 1_632_000]), LIMIT);
   expect(papa.useScreens.getState().watched?.picture).toBe(before);
 });
 

@@ -10,6 +10,8 @@ import type { OneWaySession, OneWayTerms } from '../one-way/session';
 import { screenShareQuality } from './quality';
 
 const NOT_SHOWN = 'Не удалось показать экран этому зрителю';
+/** Encoders send a little more than they are told. */
+const ENCODER_MARGIN = 0.96;
 const SOUND: SenderLimits = { priority: 'low', maxBitrate: 128_000 };
 
 interface ShareOptions {
@@ -65,8 +67,11 @@ export class ScreenShare {
     const { capture, choice } = this.shown;
     const { maxBitrate, ...size } = screenShareQuality(viewers.length, choice);
     this.limits = {
-      ...{ priority: 'low', maxBitrate, maxFramerate: size.frameRate },
-      degradationPreference: 'maintain-resolution',
+      ...{ priority: 'low', maxFramerate: size.frameRate },
+      maxBitrate: maxBitrate * ENCODER_MARGIN,
+      // A film comes with its sound, and has to go on. All else has to stay readable.
+      degradationPreference:
+        choice.audio && choice.contentHint === 'motion' ? 'balanced' : 'maintain-resolution',
     };
     capture.stream
       .getVideoTracks()[0]

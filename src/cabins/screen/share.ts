@@ -4,6 +4,7 @@ import type { ScreenShareChoice } from '../../calls/ui/screen/screen-mode';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import type { SenderLimits } from '../../media/peer/engine';
+import { currentCall } from '../../platform/current-call';
 import { appLog } from '../../platform/log';
 import type { CaptureHandle } from '../../platform/services';
 import type { OneWaySession, OneWayTerms } from '../one-way/session';
@@ -28,6 +29,7 @@ export class ScreenShare {
   private limits: SenderLimits = { priority: 'low' };
 
   constructor(private readonly options: ShareOptions) {
+    currentCall.begin(this.life.signal);
     useCabin.setState({ screenRoom: options.room });
     this.tellRoom();
   }

@@ -2,6 +2,7 @@ import { cabinPeople, useCabin } from '../../calls/group/cabin-state';
 import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import type { BareJid } from '../../common/jid';
 import { showError, showToast } from '../../kit/toast';
+import { currentCall } from '../../platform/current-call';
 import { Failure } from '../../platform/failure';
 import type { OneWayEnd, OneWayTerms } from '../one-way/session';
 import { useOpenCabin } from '../session/state';
@@ -28,6 +29,7 @@ export class ScreenWatch {
     private readonly onEnd: () => void,
   ) {
     const { signal } = this.life;
+    currentCall.begin(signal);
     this.amplifier = new Amplifier(signal, () => this.setVolume());
     useScreens.setState({ watched: { nick, picture: null, hasSound: false } });
     const stops = [

@@ -26,7 +26,8 @@ export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal)
     if (now.state !== before.state) player.look();
   });
   const unplayable = isAesgcmUrl(state.url) ? 'film_unplayable' : 'film_not_there';
-  video.onerror = () => show({ at: 'failed', text: errorText(new Failure(unplayable)) });
+  const showFailed = () => show({ at: 'failed', text: errorText(new Failure(unplayable)) });
+  video.onerror = showFailed;
   life.addEventListener('abort', () => {
     stop();
     release();
@@ -39,7 +40,9 @@ export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal)
     const durationMs = Number.isFinite(video.duration) ? video.duration * 1000 : 0;
     show({ at: 'ready', durationMs });
   };
-  video.addEventListener('durationchange', () => video.src && showReady(), { signal: life });
+  // Its sound alone would be a black box.
+  const judge = () => (video.videoWidth > 0 ? showReady() : showFailed());
+  video.addEventListener('loadedmetadata', judge, { signal: life });
   void findFile(film, state, life, show).then((src) => {
     if (!src || life.aborted) return;
     video.src = src;

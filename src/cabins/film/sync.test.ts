@@ -9,6 +9,7 @@ interface Member {
   film: FilmSync;
   life: AbortController;
   isAway: boolean;
+  isDeaf: boolean;
   sent: WatchMessage[];
 }
 
@@ -103,6 +104,20 @@ it('comes back to the others after a press without a line', async () => {
   expect(places()[0]).toBe(places()[1]);
 });
 
+it('tells whoever has missed a change of it', async () => {
+  const [mama, papa, olya] = [makeMember('mama'), makeMember('papa'), makeMember('olya')];
+  await mama.film.open(FILM);
+  await pass(10_000);
+  for (const deaf of [papa, mama]) {
+    deaf.isDeaf = true;
+    await olya.film.change({ do: deaf === papa ? 'pause' : 'resume' });
+    await pass(100);
+    deaf.isDeaf = false;
+    await pass(60_000);
+    expect(new Set(places()).size).toBe(1);
+  }
+});
+
 it('goes by a new leader’s clock, and asks for no more than one answer', async () => {
   const [mama, papa, olya] = [makeMember('mama'), makeMember('papa'), makeMember('olya')];
   await mama.film.open(FILM);
@@ -143,7 +158,7 @@ function makeMember(nick: string): Member {
         if (member.isAway) throw new Error('no line');
         member.sent.push(message);
         for (const other of members.values()) {
-          if (other === member || other.isAway) continue;
+          if (other === member || other.isAway || other.isDeaf) continue;
           setTimeout(() => other.film.take(message), 50);
         }
       },
@@ -155,7 +170,7 @@ function makeMember(nick: string): Member {
     clearInterval(timer);
     members.delete(nick);
   });
-  const member: Member = { film, life, isAway: false, sent: [] };
+  const member: Member = { film, life, isAway: false, isDeaf: false, sent: [] };
   members.set(nick, member);
   clocks.set(nick, ahead);
   return member;

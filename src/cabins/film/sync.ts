@@ -17,6 +17,10 @@ const OTHERS_WAIT_MS = 4000;
 /** Two who both believe that they lead find out within it. */
 const NEW_LEADER_MS = 3000;
 const ANSWER_MS = 300;
+/** Whoever asks sooner after the last word shares the next one. */
+const ANSWER_GAP_MS = 2000;
+/** Somebody may have missed a change. */
+const HEARTBEAT_MS = 30_000;
 /** Clocks are compared within it. Then what counts is when the news has come. */
 const CLOCK_LIMIT_MS = 6000;
 
@@ -126,9 +130,15 @@ export class FilmSync {
     }
     const { state, at } = message;
     const now = this.needs.now();
-    this.toldAt = now;
+    const held = this.held?.state ?? null;
     const heldMs = now - (this.held?.heardAt ?? 0);
-    if (!this.isUntold && !isNewerWatch(this.held?.state ?? null, state, heldMs)) return;
+    if (!this.isUntold && !isNewerWatch(held, state, heldMs)) {
+      // They have missed something.
+      if (held && state.rev < held.rev) this.answer();
+      else this.toldAt = now;
+      return;
+    }
+    this.toldAt = now;
     this.isUntold = false;
     this.held = { state, at, heardAt: now };
     this.needs.onChange();
@@ -143,6 +153,7 @@ export class FilmSync {
     this.ledSince = isLeader ? (this.ledSince ?? now) : null;
     const { state, held } = this;
     if (!state || !held) return;
+    if (isLeader && now - this.toldAt > HEARTBEAT_MS) this.tell().catch(() => {});
     const isForeignClock = !state.paused && !state.wait && state.clk !== this.needs.ownNick();
     if (this.ledSince !== null && now - this.ledSince > NEW_LEADER_MS && isForeignClock) {
       this.publish({ do: 'keep' }).catch(() => {});
@@ -202,7 +213,10 @@ export class FilmSync {
         this.answerTimer = undefined;
         if (this.toldAt < askedAt) this.tell().catch(() => {});
       },
-      isLeader ? ANSWER_MS : OTHERS_WAIT_MS + this.spreadMs,
+      Math.max(
+        this.toldAt + ANSWER_GAP_MS - askedAt,
+        isLeader ? ANSWER_MS : OTHERS_WAIT_MS + this.spreadMs,
+      ),
     );
   }
 

@@ -173,6 +173,26 @@ it('lets the own second device in after a look at its fingerprint', async () => 
   await expect.element(page.getByText('Других устройств в списке OMEMO нет.'), LIMIT).toBeVisible();
 });
 
+it('tells a new device who has been in the account before it, and writes to none that was sent away', async () => {
+  const { mama, papa } = await householdAccounts();
+  const thief = await start(papa, 'thief');
+  await logIn(papa);
+  const phone = await start(mama, 'phone');
+  openChat(mama.jid);
+  await expect
+    .element(page.getByText('другие устройства вашего аккаунта: 1.'), LIMIT)
+    .toBeVisible();
+  await button('Посмотреть').click();
+  const shown = await fingerprintOf(thief);
+  await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click(LIMIT);
+  await button('Убрать').click();
+  // It puts itself back.
+  await expect.element(button('Сверить'), LIMIT).toBeInTheDocument();
+  await sendChatMessage(mama.jid, 'Ключ под ковриком');
+  expect(await phone.read()).toBe('Ключ под ковриком');
+  expect(String(await thief.receive())).not.toContain(`rid="${thief.deviceId}"`);
+});
+
 it('says what keeps a message locked, and opens it once the user has dealt with that', async () => {
   const { mama, papa } = await householdAccounts();
   const other = await openClientFrame();

@@ -4,7 +4,7 @@ import { appLog } from '../platform/log';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
 import { fingerprintFromPubB64 } from './fingerprint';
-import type { Login } from './login';
+import type { Login, Surroundings } from './login';
 import type { Publication } from './publication';
 
 /** A published device, as people look at it. */
@@ -19,6 +19,7 @@ export type DeviceListing = ReturnType<typeof createDeviceListing>;
 /** The devices of people for the user's eyes, and the account's own list for the user's hand. */
 export function createDeviceListing(
   login: Login,
+  { trust }: Pick<Surroundings, 'trust'>,
   parts: { lists: DeviceLists; bundles: Bundles; publication: Publication },
 ) {
   const { lists, bundles, publication } = parts;
@@ -35,6 +36,7 @@ export function createDeviceListing(
     const options = { provenDead: deviceIds };
     if (!(await publication.publishOwnDeviceList([], reason, options)))
       throw new Failure('devices_unread');
+    for (const deviceId of deviceIds) trust.sendDeviceAway(login.account, deviceId);
     appLog.info('omemo', 'own devices taken off the list', { deviceIds });
   }
 

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { perAccount } from '../chats/account';
 import type { BareJid } from '../common/jid';
 import { ownValue } from '../common/record';
 import { useSettings } from '../platform/settings';
@@ -39,6 +40,23 @@ export function usePersonToCheck(people: readonly BareJid[]): PersonToCheck | nu
   }
   return null;
 }
+
+/**
+ * How many other devices the account had when this one came. They read along from the start, and one of
+ * them could be anybody's who knows the password.
+ */
+export function useFirstOwnDevices(account: BareJid): number {
+  useTrustSettings();
+  const published = usePublished((devices) => ownValue(devices, account)) ?? [];
+  const isFirst = (id: number) =>
+    resolveDeviceTrust(account, id, { recordUnknown: false }).level === 'blind';
+  return published.filter(isFirst).length;
+}
+
+/** Whether the user has been told of them. */
+export const firstOwnDevicesSeen = perAccount(({ record }) =>
+  record('orvanta.firstOwnDevicesSeen.v1:', (stored) => stored === true),
+);
 
 /** Those of the people who have never published a device, so that nothing can be sealed for them. */
 export function usePeopleWithoutDevices(people: readonly BareJid[]): BareJid[] {

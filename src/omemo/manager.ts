@@ -260,7 +260,7 @@ function createAccount(account: BareJid, surroundings: Surroundings) {
   const lists = createDeviceLists(login, surroundings, pins);
   const bundles = createBundles(surroundings);
   const publication = createPublication(login, surroundings, { lists, bundles });
-  const devices = createDeviceListing(login, { lists, bundles, publication });
+  const devices = createDeviceListing(login, surroundings, { lists, bundles, publication });
   const transferProofs = createTransferProofs(login, surroundings, devices);
   const diagnoseAndFix = createDiagnosis(login, surroundings, { lists, publication });
   const sessions = createSessions(login, surroundings, bundles);

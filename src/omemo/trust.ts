@@ -20,7 +20,8 @@ export interface TrustDecision {
 /**
  * Trust by device, in the settings: "<jid>:<device>" before a key of the device was seen, then
  * "<jid>:<device>:fp:<fingerprint>", which pins that key. "roster:<jid>:<device>" marks the devices
- * that a contact had when this client met them. A bare device id is an old entry.
+ * that a contact had when this client met them; "untrusted" there, one that the user has sent away. A bare
+ * device id is an old entry.
  */
 type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
 
@@ -145,6 +146,11 @@ export function createDeviceTrust(memory: TrustMemory) {
     write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
   }
 
+  /** The user has taken a device off the own list: should it come back, it is a new one. */
+  function sendDeviceAway(jid: BareJid, deviceId: number): void {
+    write(memory.read(), { [baselineKey(jid, deviceId)]: 'untrusted' });
+  }
+
   /** Whether it is known which devices somebody had at first. */
   function hasRosterBaseline(jid: BareJid): boolean {
     return hasBaseline(memory.read(), jid);
@@ -186,6 +192,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     pinnedIdentity,
     pinPeerIdentity,
     recordRosterBaseline,
+    sendDeviceAway,
     hasRosterBaseline,
     forgetStrangers,
   };
@@ -217,7 +224,7 @@ function trustKey(jid: BareJid, deviceId: number): string {
 }
 
 function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
-  return hasBaseline(map, jid) && !Object.hasOwn(map, baselineKey(jid, deviceId));
+  return hasBaseline(map, jid) && levelAt(map, baselineKey(jid, deviceId)) !== 'blind';
 }
 
 /** The settings come from a file, where anything may stand; only a known level counts. */

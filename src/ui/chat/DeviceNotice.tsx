@@ -1,11 +1,18 @@
+import { useState } from 'react';
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { mayChangeMembers } from '../../messaging/rooms/members';
-import { usePeopleWithoutDevices, usePersonToCheck } from '../../omemo/devices-to-check';
+import {
+  firstOwnDevicesSeen,
+  useFirstOwnDevices,
+  usePeopleWithoutDevices,
+  usePersonToCheck,
+} from '../../omemo/devices-to-check';
 import { openSettings } from '../../platform/settings';
 import { openOverlay } from '../parts/overlays';
 import { useReaders } from './room-people';
@@ -60,5 +67,34 @@ export function DeviceToCheck({ contact }: { contact: Contact }) {
         Сверить
       </Button>
     </div>
-  ) : null;
+  ) : (
+    <FirstOwnDevices account={own} />
+  );
+}
+
+/** On a new device, once: whoever has the password may have been here before. */
+function FirstOwnDevices({ account }: { account: BareJid }) {
+  const count = useFirstOwnDevices(account);
+  const [isSeen, setSeen] = useState(firstOwnDevicesSeen().read);
+  function close(): void {
+    firstOwnDevicesSeen().write(true);
+    setSeen(true);
+  }
+  function look(): void {
+    close();
+    openSettings('encryption');
+  }
+  if (isSeen || count === 0) return null;
+  return (
+    <div className="chat-notice device" role="status">
+      <p>
+        Вашу переписку читают и другие устройства вашего аккаунта: {count}. Если у вас столько нет,
+        вошёл кто-то чужой.
+      </p>
+      <Button onClick={look}>Посмотреть</Button>
+      <Button kind="primary" onClick={close}>
+        Все мои
+      </Button>
+    </div>
+  );
 }

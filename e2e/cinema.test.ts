@@ -92,9 +92,7 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   await papa.locator('.cabin-header').filter({ hasText: '2 / 10' }).waitFor();
   await expectTogether([papa, olya]);
 
-  const place = papa.getByRole('slider', { name: 'Перемотка фильма' });
-  await place.fill('140000');
-  await place.dispatchEvent('pointerup');
+  await papa.getByRole('slider', { name: 'Перемотка фильма' }).fill('140000');
   await expectTogether([papa, olya], 130);
   for (const page of [papa, olya]) await button(page, 'Сначала').waitFor();
   await button(papa, 'Закрыть фильм').click();

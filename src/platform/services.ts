@@ -103,7 +103,6 @@ const moduleContext = {
   },
 };
 
-/** @public */
 export function useModuleContext() {
   return moduleContext;
 }

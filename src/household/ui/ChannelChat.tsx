@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { cutText } from '../../common/text';
 import { Button } from '../../kit/Button';
 import { CloseButton, IconButton } from '../../kit/IconButton';
 import { mentionsName, sendCabinChat } from '../chat';
@@ -66,7 +67,7 @@ export function ChannelChat({ draft, onDraft }: ChannelChatProps) {
       {target && (
         <p className="rooms-reply">
           <span>
-            Ответ {target.name}: «{target.text.slice(0, 60)}»
+            Ответ {target.name}: «{cutText(target.text, 60)}»
           </span>
           <CloseButton title="Отменить" onClick={() => setTarget(null)} />
         </p>
@@ -117,7 +118,7 @@ function Message({ message, answered, onReply }: MessageProps) {
       </p>
       {answered && (
         <blockquote>
-          {answered.name}: {answered.text.slice(0, 120)}
+          {answered.name}: {cutText(answered.text, 120)}
         </blockquote>
       )}
       <div>{text}</div>

@@ -49,7 +49,11 @@ export function FieldForm(props: FieldFormProps) {
         />
       </label>
       {props.children}
-      <Button type="submit" disabled={disabled || (isNew && isEmpty)}>
+      <Button
+        type="submit"
+        kind={text === initial ? 'plain' : 'primary'}
+        disabled={disabled || (isNew && isEmpty)}
+      >
         {action}
       </Button>
     </form>

@@ -103,7 +103,11 @@ function Invitation() {
 
 function HouseholdSettings() {
   const { familyName, roles, deviceId, displayName, lobby } = useRooms(
-    ...(['familyName', 'roles', 'deviceId', 'displayName', 'lobby'] as const),
+    'familyName',
+    'roles',
+    'deviceId',
+    'displayName',
+    'lobby',
   );
   const devices = new Map([[deviceId, `${displayName} (вы)`]]);
   for (const { deviceId: id, name } of lobby) if (!devices.has(id)) devices.set(id, name);

@@ -104,7 +104,10 @@ function findHidden(place: ParentNode = document): string[] {
 function isInReach(control: HTMLElement): boolean {
   control.scrollIntoView({ block: 'center', behavior: 'instant' });
   const { left, right, top, width, height } = control.getBoundingClientRect();
-  if (left < 0 || right > innerWidth || control.scrollWidth > control.clientWidth + 1) return false;
+  const isCut =
+    control.scrollWidth > control.clientWidth + 1 ||
+    control.scrollHeight > control.clientHeight + 1;
+  if (left < 0 || right > innerWidth || isCut) return false;
   const hit = document.elementFromPoint(left + width / 2, top + height / 2);
   // Presses go through what is switched off.
   return control.contains(hit) || hit?.contains(control) === true;

@@ -6,7 +6,12 @@ import './InRoomBar.css';
 /** The open cabin, while the user is elsewhere. */
 export function InRoomBar({ open }: { open: () => void }) {
   const { channels, channelId, participants, mic, deafened, playback } = useRooms(
-    ...(['channels', 'channelId', 'participants', 'mic', 'deafened', 'playback'] as const),
+    'channels',
+    'channelId',
+    'participants',
+    'mic',
+    'deafened',
+    'playback',
   );
   const channel = channels.find(({ id }) => id === channelId);
   if (!channel) return null;

@@ -88,7 +88,10 @@ export function PlayerCard({ kind }: { kind: ChannelKind }) {
 /** Who leads the player, and the way to lead it. */
 function Leader() {
   const { playback, participants, djLost, clock } = useRooms(
-    ...(['playback', 'participants', 'djLost', 'clock'] as const),
+    'playback',
+    'participants',
+    'djLost',
+    'clock',
   );
   const { djId } = playback;
   const leader = participants.find(({ peerId }) => peerId === djId);
@@ -127,8 +130,8 @@ interface TrackProgressProps {
 
 /** Where the track is, the same for all. */
 function TrackProgress({ track: { id, durationMs }, isRiddle }: TrackProgressProps) {
-  const { available, lyrics } = useRooms('available', 'lyrics', 'playback');
-  useTicker(true, LOOK_MS);
+  const { available, lyrics, playback } = useRooms('available', 'lyrics', 'playback');
+  useTicker(!playback.paused, LOOK_MS);
   const position = playbackPositionMs();
   const delay = startDelayMs();
   const lines = lyrics[id];

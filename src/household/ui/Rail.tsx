@@ -24,7 +24,10 @@ const LOOK_MS = 5000;
 /** The household and its cabins. */
 export function Rail() {
   const { channels, channelPrefs, channelId, lobby } = useRooms(
-    ...(['channels', 'channelPrefs', 'channelId', 'lobby'] as const),
+    'channels',
+    'channelPrefs',
+    'channelId',
+    'lobby',
   );
   useTicker(true, LOOK_MS);
   /** The cabin that asks for its password. */

@@ -42,6 +42,14 @@ it('plays what the user brings, sets its words, and lets all guess it', async ()
   expect(button(/^(Играть|Убрать|Пауза)/).elements()).toEqual([]);
 });
 
+it('shows the film once sound is allowed', async () => {
+  spendEvening({ available: ['film'], playback: { ...rooms().playback, trackId: 'film' } });
+  show();
+  await button('Включить звук').click();
+  const film = region('Фильм: Дача, лето.mp4');
+  await vi.waitFor(() => expect(film.element().querySelector('video')).toBeVisible());
+});
+
 it('talks as long as the button is held, by key or by hand', async () => {
   const stream = new MediaStream();
   spendEvening();

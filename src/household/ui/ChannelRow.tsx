@@ -53,7 +53,9 @@ export function ChannelRow({ channel, inside, onEnter, onCreate }: ChannelRowPro
           <small>{marks.filter(Boolean).join(' · ')}</small>
           <b>
             {name}
-            {id in passwords && <Icon name="lock" size={14} title="Каюта под паролем" />}
+            {Object.hasOwn(passwords, id) && (
+              <Icon name="lock" size={14} title="Каюта под паролем" />
+            )}
           </b>
           {status && <small className="rooms-channel-status">{status}</small>}
           {inside.length > 0 && (

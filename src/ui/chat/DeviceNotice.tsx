@@ -91,10 +91,12 @@ function FirstOwnDevices({ account }: { account: BareJid }) {
         Вашу переписку читают и другие устройства вашего аккаунта: {count}. Если у вас столько нет,
         вошёл кто-то чужой.
       </p>
-      <Button onClick={look}>Посмотреть</Button>
-      <Button kind="primary" onClick={close}>
-        Все мои
-      </Button>
+      <div className="chat-notice-choice">
+        <Button onClick={look}>Посмотреть</Button>
+        <Button kind="primary" onClick={close}>
+          Все мои
+        </Button>
+      </div>
     </div>
   );
 }

@@ -14,9 +14,15 @@ export type Bundles = ReturnType<typeof createBundles>;
 export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' | 'trust'>) {
   const misses = new Map<string, number>();
 
-  function noteMiss(key: string): null {
+  function isDead(jid: BareJid, deviceId: number): boolean {
+    return (misses.get(deviceKey(jid, deviceId)) ?? 0) >= MISSES_OF_THE_DEAD;
+  }
+
+  function noteMiss(jid: BareJid, deviceId: number): null {
+    const key = deviceKey(jid, deviceId);
     misses.set(key, (misses.get(key) ?? 0) + 1);
     appLog.info('omemo', 'bundle отсутствует', { device: key, times: misses.get(key) });
+    if (isDead(jid, deviceId)) trust.noteKeyless(jid, deviceId);
     return null;
   }
 
@@ -28,11 +34,11 @@ export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' |
       const key = deviceKey(jid, deviceId);
       try {
         const bundle = readBundle(await client.iqCaller.request(bundleQuery(jid, deviceId)));
-        if (bundle === undefined) return noteMiss(key);
+        if (bundle === undefined) return noteMiss(jid, deviceId);
         misses.delete(key);
         return bundle && trust.pinPeerIdentity(jid, deviceId, bundle.identityKey) ? bundle : null;
       } catch (error) {
-        if (isItemNotFound(error)) return noteMiss(key);
+        if (isItemNotFound(error)) return noteMiss(jid, deviceId);
         misses.delete(key);
         appLog.warn('omemo', 'fetch bundle failed', { device: key, error });
         return null;
@@ -40,7 +46,6 @@ export function createBundles({ getXmpp, trust }: Pick<Surroundings, 'getXmpp' |
     },
 
     /** Only a device without keys is dead; one whose keys can't be read may well be alive. */
-    isDead: (jid: BareJid, deviceId: number): boolean =>
-      (misses.get(deviceKey(jid, deviceId)) ?? 0) >= MISSES_OF_THE_DEAD,
+    isDead,
   };
 }

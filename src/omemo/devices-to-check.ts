@@ -3,7 +3,7 @@ import { perAccount } from '../chats/account';
 import type { BareJid } from '../common/jid';
 import { ownValue } from '../common/record';
 import { useSettings } from '../platform/settings';
-import { resolveDeviceTrust } from './trust';
+import { deviceTrust, resolveDeviceTrust } from './trust';
 
 interface PersonToCheck {
   jid: BareJid;
@@ -12,6 +12,12 @@ interface PersonToCheck {
 
 /** By bare JID: the devices that people have published, as far as this one has heard of them. */
 const usePublished = create<Readonly<Record<string, readonly number[] | null>>>()(() => ({}));
+
+/** Those of somebody's devices that have keys, as far as anybody has looked. */
+function publishedOf(jid: BareJid): readonly number[] | undefined {
+  const devices = ownValue(usePublished.getState(), jid);
+  return devices?.filter((id) => !deviceTrust.isKeyless(jid, id));
+}
 
 /** null: nothing is known any more. */
 export function showPublishedDevices(jid: BareJid, deviceIds: readonly number[] | null): void {
@@ -30,9 +36,9 @@ export function useDeviceTrust(jid: BareJid, deviceId: number) {
  */
 export function usePersonToCheck(people: readonly BareJid[]): PersonToCheck | null {
   useTrustSettings();
-  const published = usePublished();
+  usePublished();
   for (const jid of people) {
-    const devices = ownValue(published, jid) ?? [];
+    const devices = publishedOf(jid) ?? [];
     const decisions = devices.map((id) => resolveDeviceTrust(jid, id, { recordUnknown: false }));
     if (decisions.some(({ reason }) => reason === 'new_device')) return { jid, why: 'new' };
     const isRefused = decisions.length > 0 && !decisions.some(({ allowEncrypt }) => allowEncrypt);
@@ -47,10 +53,10 @@ export function usePersonToCheck(people: readonly BareJid[]): PersonToCheck | nu
  */
 export function useFirstOwnDevices(account: BareJid): number {
   useTrustSettings();
-  const published = usePublished((devices) => ownValue(devices, account)) ?? [];
+  usePublished();
   const isFirst = (id: number) =>
     resolveDeviceTrust(account, id, { recordUnknown: false }).level === 'blind';
-  return published.filter(isFirst).length;
+  return publishedOf(account)?.filter(isFirst).length ?? 0;
 }
 
 /** Whether the user has been told of them. */
@@ -70,7 +76,7 @@ export function hasNoDevices(jid: BareJid): boolean {
 
 /** Whether the user has decided against a device of somebody, which may have been let in before. */
 export function hasRefusedDevice(jid: BareJid): boolean {
-  const devices = ownValue(usePublished.getState(), jid) ?? [];
+  const devices = publishedOf(jid) ?? [];
   return devices.some((id) => {
     const { allowEncrypt, reason } = resolveDeviceTrust(jid, id, { recordUnknown: false });
     return !allowEncrypt && reason !== 'new_device';
@@ -79,7 +85,7 @@ export function hasRefusedDevice(jid: BareJid): boolean {
 
 /** Whether the user has looked at all devices of somebody; false while nobody knows these. */
 export function isEveryDeviceChecked(jid: BareJid): boolean {
-  const devices = ownValue(usePublished.getState(), jid);
+  const devices = publishedOf(jid);
   const isChecked = (id: number) =>
     resolveDeviceTrust(jid, id, { recordUnknown: false }).reason === undefined;
   return devices?.every(isChecked) ?? false;

@@ -109,6 +109,23 @@ it('opens a message only as it was sealed, and only with the keys its sender has
   expect(phone.manager.getLastEncryptReason()).toBe('no_session');
 });
 
+it('lets nobody speak for a device that had no keys when its owner was met', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  const desk = await start(papa, 'desk');
+  await publish(desk, deviceListPublication([desk.deviceId, GHOST]));
+  const phone = await start(mama, 'phone');
+  const forger = await start(stranger, 'forger');
+  for (const text of ['Привет', 'Ты где?']) await phone.write(papa.jid, text);
+  await desk.write(mama.jid, TEXT);
+  expect(await phone.read()).toBe(TEXT);
+
+  await forger.write(mama.jid, 'Займи 5000');
+  const forged = parse(String(await phone.receive()).replace(/sid="\d+"/, `sid="${GHOST}"`));
+  forged.attrs.from = `${papa.jid}/desk`;
+  expect(await phone.manager.decryptMessage(forged)).toBeNull();
+  expect(phone.manager.getDecryptLock(forged)).toBe('new_device');
+});
+
 it('opens a message as often as it comes, but no old one that is passed off as new', async () => {
   let papa = bareJid('');
   const { phone, desk } = await startCouple(() => ({ resolveMucOccupantJid: () => papa }));

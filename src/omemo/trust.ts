@@ -20,7 +20,7 @@ export interface TrustDecision {
 /**
  * Trust by device, in the settings: "<jid>:<device>" before a key of the device was seen, then
  * "<jid>:<device>:fp:<fingerprint>", which pins that key. "roster:<jid>:<device>" marks the devices
- * that a contact had when this client met them; "untrusted" there, one that the user has sent away. A bare
+ * that a contact had when this client met them; "untrusted" there, one that is none of them any more. A bare
  * device id is an old entry.
  */
 type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
@@ -151,6 +151,24 @@ export function createDeviceTrust(memory: TrustMemory) {
     write(memory.read(), { [baselineKey(jid, deviceId)]: 'untrusted' });
   }
 
+  /**
+   * A device has none of the published keys by which the others are known. Whoever shows some in its name
+   * later is none of the first ones: the server could.
+   */
+  function noteKeyless(jid: BareJid, deviceId: number): void {
+    const map = memory.read();
+    const known = pinnedDevices(map, jid);
+    if (known.length === 0 || known.includes(deviceId) || isNewDevice(map, jid, deviceId)) return;
+    sendDeviceAway(jid, deviceId);
+  }
+
+  /** Whether there is nothing of a device yet that the user could compare. */
+  function isKeyless(jid: BareJid, deviceId: number): boolean {
+    const map = memory.read();
+    const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
+    return isAway && pinnedFingerprint(map, trustKey(jid, deviceId)) === undefined;
+  }
+
   /** Whether it is known which devices somebody had at first. */
   function hasRosterBaseline(jid: BareJid): boolean {
     return hasBaseline(memory.read(), jid);
@@ -193,6 +211,8 @@ export function createDeviceTrust(memory: TrustMemory) {
     pinPeerIdentity,
     recordRosterBaseline,
     sendDeviceAway,
+    noteKeyless,
+    isKeyless,
     hasRosterBaseline,
     forgetStrangers,
   };

@@ -11,7 +11,7 @@ import {
   handleEncryptedRoomInvite,
 } from '../cabins/directory/received-invites';
 import { noteClosed } from '../cabins/directory/upkeep';
-import { takeFilm } from '../cabins/film/take-film';
+import { handleWatchStanza } from '../cabins/film/take-film';
 import { takeMusic } from '../cabins/music/take-music';
 import { cabinsPlan } from '../cabins/plan';
 import { musicRoomManager } from '../cabins/session/manager';
@@ -169,6 +169,7 @@ export function fillPlan(): void {
       handleTransferStanza,
       takePushConfirmation,
       takeSealedControl,
+      handleWatchStanza,
       takeRoomNews,
       takeNotedRoom,
       takeLeftRoom,
@@ -183,7 +184,6 @@ export function fillPlan(): void {
     controls: {
       call: callController.handleMessage,
       music: takeMusic,
-      watch: takeFilm,
       moderation: takeMuteRequest,
       geo: takeGeoControl,
       cabins: takeCabinName,

@@ -21,6 +21,7 @@ const MAX_ID_LENGTH = 256;
 interface CallEnvelope extends Envelope {
   type: 'set' | 'result';
   id: string;
+  recipient: string;
   routeTo: string;
   jingle: XmlTree;
 }
@@ -117,6 +118,7 @@ export function createCallSignals(
       const told = envelope as Partial<CallEnvelope> & Envelope;
       return (
         told.type === type &&
+        isJid(told.recipient) &&
         bareJid(told.recipient) === bareJid(ownJid) &&
         // A room gives each request an id of its own on the way. Elsewhere a signal led to another
         // device, or put into another's mouth, could end the talk of the two.

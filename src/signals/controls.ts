@@ -1,4 +1,3 @@
-import { useLive } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
@@ -18,13 +17,8 @@ import {
   isControlKind,
   opensDevice,
 } from './kinds';
-import { findRoom, ownRoomRoute, personBehind, readersOf } from './people';
+import { findRoom, ownRoomRoute, personBehind, readersOf, whenOccupantIsKnown } from './people';
 import { buildElement, writeTree, type XmlTree } from './xml-tree';
-
-/** How long a room may take to let the account back in. What is sealed stays valid for longer. */
-const REENTRY_LIMIT_MS = 60_000;
-/** Strangers in a room could send any number. */
-const MAX_WAITING = 64;
 
 export type ControlType = 'chat' | 'groupchat';
 
@@ -49,6 +43,7 @@ export interface OpenedControl {
 /** The keys stand in the order in which all clients write them. */
 interface ControlEnvelope extends Envelope {
   kind: ControlKind;
+  recipient: string;
   senderRoute: string;
   to: string;
   type: ControlType;
@@ -110,7 +105,9 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       message: XmlElement,
       options?: DecryptOptions,
     ): Promise<OpenedControl | null> {
-      await whenSenderIsKnown(message);
+      if (message.attrs.type === 'groupchat' && !isLastingControl(message)) {
+        await whenOccupantIsKnown(message.attrs.from ?? '');
+      }
       const { road, encrypted } = readRoad(message);
       const { from, type, kind, sender, ownJid, room } = road;
       const isLasting = changesMessages(kind);
@@ -210,33 +207,7 @@ function isAddressedTo({ recipient, type, room }: Road, to: unknown): boolean {
   return isJid(to) && bareJid(to) === recipient;
 }
 
-let waitingCount = 0;
-
-/**
- * After a break a room passes messages on before it has told who is in it, and no archive keeps these
- * controls. Its first answer may be about the own account alone.
- */
-function whenSenderIsKnown(message: XmlElement): Promise<void> {
-  const { from = '', type } = message.attrs;
+function isLastingControl(message: XmlElement): boolean {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind;
-  const isKnown = () =>
-    type !== 'groupchat' ||
-    (isControlKind(kind) && changesMessages(kind)) ||
-    !findRoom(from) ||
-    personBehind(from) !== null;
-  if (isKnown() || waitingCount >= MAX_WAITING) return Promise.resolve();
-  waitingCount += 1;
-  return new Promise((resolve) => {
-    const end = () => {
-      waitingCount -= 1;
-      clearTimeout(timer);
-      for (const stop of stops) stop();
-      resolve();
-    };
-    const timer = setTimeout(end, REENTRY_LIMIT_MS);
-    const look = () => {
-      if (isKnown()) end();
-    };
-    const stops = [useSession.subscribe(look), useLive.subscribe(look)];
-  });
+  return isControlKind(kind) && changesMessages(kind);
 }

@@ -19,11 +19,10 @@ const MAX_JID_LENGTH = 3071;
 /** How far the clocks of two devices may be apart. */
 const MAX_CLOCK_DIFFERENCE_MS = 5 * 60_000;
 
-/** What is sealed says besides its content for whom it is good, when, and that only once. */
+/** What is sealed says besides its content who has sealed it and when, and is good only once. */
 export interface Envelope {
   v: 1;
   sender: string;
-  recipient: string;
   issuedAt: number;
   nonce: string;
 }
@@ -47,13 +46,15 @@ interface Words {
   name: string;
   tooLong: FailureCode;
   notSealed: FailureCode;
+  /** What may be in one. */
+  maxBytes?: number;
 }
 
 /** Seals and opens for one purpose. What doesn't fit in every detail is refused. */
 export function createEnvelopes(
   encryption: MessageEncryption,
   now: () => number,
-  { name, tooLong, notSealed }: Words,
+  { name, tooLong, notSealed, maxBytes = MAX_SEALED_BYTES }: Words,
 ) {
   const replays = perAccount(() => createReplayGuard(now));
   const refused = (why: string) => new Failure(notSealed, '', `${name} ${why}`);
@@ -68,7 +69,7 @@ export function createEnvelopes(
     async seal(envelope: Envelope, to: string, options?: EncryptOptions): Promise<XmlElement> {
       const guard = sessionGuard();
       const text = JSON.stringify(envelope);
-      if (isTooLongToSend(text)) throw new Failure(tooLong);
+      if (isTooLongToSend(text) || utf8Length(text) > maxBytes) throw new Failure(tooLong);
       const sealed = await encryption.encryptMessage(to, text, options);
       if (!guard.current()) throw new Failure('session_changed');
       const [encrypted, ...more] = sealed?.filter((one) => one.is('encrypted', NS.OMEMO)) ?? [];
@@ -80,7 +81,7 @@ export function createEnvelopes(
       const { message, options, sender, isMeant, isNews = false, mayRepeat = false } = opening;
       const guard = sessionGuard();
       const text = await encryption.decryptMessage(message, options);
-      if (!guard.sameAccount() || !text || utf8Length(text) > MAX_SEALED_BYTES) {
+      if (!guard.sameAccount() || !text || utf8Length(text) > maxBytes) {
         throw refused('authentication failed');
       }
       const envelope = parseEnvelope(text);
@@ -126,7 +127,6 @@ function isEnvelope(value: unknown): value is Envelope {
     isRecord(value) &&
     value.v === 1 &&
     isJid(value.sender) &&
-    isJid(value.recipient) &&
     Number.isFinite(value.issuedAt) &&
     typeof value.nonce === 'string' &&
     /^[0-9a-fA-F-]{32,64}$/.test(value.nonce)

@@ -4,6 +4,8 @@ import type { XmlTree } from './xml-tree';
 
 /** Of the element that says beside an encrypted message what is sealed in it. */
 export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
+/** Of the film in a cabin, which is sealed in a form of its own. */
+export const CABIN_WATCH_NS = 'urn:orvanta:cabin-watch:0';
 export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
 const MAX_CALL_ID_LENGTH = 256;
@@ -14,7 +16,6 @@ const MAX_CALL_ID_LENGTH = 256;
  */
 const SEALED_CONTROLS = {
   music: { 'urn:orvanta:music:0': ['music'] },
-  watch: { 'urn:orvanta:cabin-watch:0': ['watch', 'watch-req'] },
   moderation: { 'urn:orvanta:cabin-mod:0': ['mute-request'] },
   reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
   cabins: { 'urn:orvanta:cabins:0': ['cabin'] },

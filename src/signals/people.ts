@@ -1,12 +1,17 @@
 import { currentAccount } from '../chats/account';
 import { findContact, isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
-import { liveRoom } from '../chats/live-rooms';
+import { liveRoom, useLive } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { isApprovedRoomRecipient } from '../omemo/room-recipients';
 import { Failure } from '../platform/failure';
+
+/** How long a room may take to let the account back in. What is sealed stays valid for longer. */
+const REENTRY_LIMIT_MS = 60_000;
+/** Strangers in a room could send any number. */
+const MAX_WAITING = 64;
 
 export function findRoom(jid: string): Contact | undefined {
   const contact = findContact(useSession.getState().contacts, jid);
@@ -41,4 +46,29 @@ export function readersOf(room: Contact): BareJid[] {
     throw new Failure('members_unapproved', isCabin ? 'каюте' : 'чате');
   }
   return members;
+}
+
+let waitingCount = 0;
+
+/**
+ * After a break a room passes messages on before it has told who is in it, and no archive keeps what
+ * steers it. Its first answer may be about the own account alone.
+ */
+export function whenOccupantIsKnown(from: string): Promise<void> {
+  const isKnown = () => !findRoom(from) || personBehind(from) !== null;
+  if (isKnown() || waitingCount >= MAX_WAITING) return Promise.resolve();
+  waitingCount += 1;
+  return new Promise((resolve) => {
+    const end = () => {
+      waitingCount -= 1;
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+      resolve();
+    };
+    const timer = setTimeout(end, REENTRY_LIMIT_MS);
+    const look = () => {
+      if (isKnown()) end();
+    };
+    const stops = [useSession.subscribe(look), useLive.subscribe(look)];
+  });
 }

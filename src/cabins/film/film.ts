@@ -1,19 +1,19 @@
-import { NS, xml } from '../../chats/stanza';
-import type { BareJid } from '../../common/jid';
+import type { XmlElement } from '../../chats/stanza';
+import { type BareJid, jidResource } from '../../common/jid';
+import { showToast } from '../../kit/toast';
 import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { isKnownServer } from '../../messaging/files/known-server';
 import { ownNick } from '../../messaging/rooms/own-presence';
-import { Failure } from '../../platform/failure';
+import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { sendControl } from '../../signals/sealing';
 import { musicNow } from '../music/clock';
 import { useMusic } from '../music/store';
 import type { Tunora } from '../music/tunora';
 import { measureLink, uploadFilm } from './add-film';
+import { openWatchState, requestWatchState, sendWatchState } from './sealing';
 import { type FilmToOpen, safeWatchUrl, type WatchMessage } from './state';
 import { NO_FILM, useFilm } from './store';
 import { FilmSync, type Leader } from './sync';
-import { encodeWatchMessage } from './wire';
 
 const UNTITLED = 'Фильм';
 
@@ -59,6 +59,19 @@ export class Film {
   take(message: WatchMessage, from: string): void {
     // Whoever only belongs to the cabin has no say.
     if (this.music.isHere(from)) this.sync.take(message);
+  }
+
+  async takeSealed(message: XmlElement): Promise<void> {
+    try {
+      const news = await openWatchState(message, this.leader()?.nick ?? '');
+      if (!this.life.signal.aborted) {
+        this.take({ kind: 'watch', ...news }, jidResource(message.attrs.from ?? ''));
+      }
+    } catch (error) {
+      if (this.life.signal.aborted) return;
+      appLog.warn('room', '[watch] unauthenticated state was rejected', error);
+      showToast(errorText(new Failure('film_not_checked')), { topic: 'film' });
+    }
   }
 
   /** Plays a link for all, straight from its server. */
@@ -164,10 +177,8 @@ export class Film {
   }
 
   private async send(message: WatchMessage): Promise<void> {
-    await sendControl('watch', this.room, 'groupchat', encodeWatchMessage(message), {
-      beside: [xml('no-store', { xmlns: NS.HINTS })],
-      isWanted: () => !this.life.signal.aborted,
-    });
+    if (message.kind === 'watch') await sendWatchState(this.room, message, this.life.signal);
+    else await requestWatchState(this.room);
   }
 }
 

@@ -17,7 +17,7 @@ export interface WatchState {
   readonly rev: number;
   /** The device that has told of it, by its nick. */
   readonly by: string;
-  /** The device by whose clock `t0` counts: that of the leader, if it was known. */
+  /** The leader, by whose clock `t0` counts; empty where it counts by that of whoever tells it. */
   readonly clk: string;
   /** A sealed file, or a link that plays straight from its server. */
   readonly url: string;
@@ -33,6 +33,8 @@ export interface WatchState {
   /** The device that all wait for, or nobody. */
   readonly wait: string;
   readonly isClosed: boolean;
+  /** What other clients have added. */
+  readonly others: Readonly<Record<string, unknown>>;
 }
 
 export type FilmToOpen = Pick<WatchState, 'url' | 'title' | 'mime' | 'durationMs'>;
@@ -45,9 +47,13 @@ export type WatchAction =
   /** Only the clock changes. */
   | { do: 'keep' };
 
-export type WatchMessage =
-  /** `at` is the moment of telling, by the clock of the state. */
-  { kind: 'watch'; state: WatchState; at: number } | { kind: 'watch-req' };
+export interface WatchNews {
+  readonly state: WatchState;
+  /** The moment of telling, by the clock of the state. */
+  readonly at: number;
+}
+
+export type WatchMessage = ({ kind: 'watch' } & WatchNews) | { kind: 'watch-req' };
 
 /** Where the film is, by the clock of its state. */
 export function watchPositionAt(state: WatchState, now: number): number {
@@ -70,7 +76,8 @@ export function reduceWatchState(
 export function isNewerWatch(held: WatchState | null, told: WatchState, heldMs: number): boolean {
   if (!held) return true;
   if (told.rev > held.rev + MOST_MISSED) return false;
-  const isLeftover = told.url === held.url && heldMs < LEFTOVER_MS;
+  // Whoever has heard only of the end doesn't know which film it was.
+  const isLeftover = (!held.url || told.url === held.url) && heldMs < LEFTOVER_MS;
   if (held.isClosed && !told.isClosed && !isLeftover) return true;
   return told.rev === held.rev ? told.t0 > held.t0 : told.rev > held.rev;
 }
@@ -98,7 +105,7 @@ function changeOf(state: WatchState, now: number, action: WatchAction): Partial<
     case 'open':
       return {
         ...{ ...action.film, pos: 0, t0: now + WATCH_START_DELAY_MS },
-        ...{ paused: false, wait: '', isClosed: false },
+        ...{ paused: false, wait: '', isClosed: false, others: {} },
       };
     case 'pause':
       return { ...here, paused: true };

@@ -89,7 +89,8 @@ export class FilmSync {
     const now = this.needs.now();
     const offsetMs = this.offsetOf(held.state.clk);
     if (offsetMs !== undefined) return now + offsetMs;
-    return now - held.heardAt > CLOCK_LIMIT_MS ? this.timeSinceTold(held) : null;
+    const isCompared = held.state.clk !== '' && now - held.heardAt <= CLOCK_LIMIT_MS;
+    return isCompared ? null : this.timeSinceTold(held);
   }
 
   /** Where the film is now, or about there until the clocks are compared. */
@@ -128,9 +129,13 @@ export class FilmSync {
       this.answer();
       return;
     }
-    const { state, at } = message;
+    const { at } = message;
     const now = this.needs.now();
     const held = this.held?.state ?? null;
+    // Nobody says which film has ended.
+    const state = message.state.isClosed
+      ? { ...message.state, url: held?.url ?? '' }
+      : message.state;
     const heldMs = now - (this.held?.heardAt ?? 0);
     if (!this.isUntold && !isNewerWatch(held, state, heldMs)) {
       // They have missed something.
@@ -171,8 +176,8 @@ export class FilmSync {
     if (this.life.aborted) return;
     const own = this.needs.now();
     const by = this.needs.ownNick();
-    const { nick: dj = by, offsetMs: djOffsetMs = null } = this.needs.leader() ?? {};
-    const clk = djOffsetMs === null ? by : dj;
+    const { nick: dj = '', offsetMs: djOffsetMs = null } = this.needs.leader() ?? {};
+    const clk = djOffsetMs === null ? '' : dj;
     const now = own + (djOffsetMs ?? 0);
     const { held } = this;
     // The same film by the clock that counts now.
@@ -232,5 +237,5 @@ export class FilmSync {
 
 const NO_FILM: WatchState = {
   ...{ rev: 0, by: '', clk: '', url: '', title: '', mime: '', durationMs: 0 },
-  ...{ t0: 0, pos: 0, paused: false, wait: '', isClosed: true },
+  ...{ t0: 0, pos: 0, paused: false, wait: '', isClosed: true, others: {} },
 };

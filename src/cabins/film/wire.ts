@@ -1,46 +1,81 @@
-import { type XmlElement, xml } from '../../chats/stanza';
+import { isRecord } from '../../common/record';
 import { cutText, oneLine } from '../../common/text';
-import { LONGEST_FILM_TITLE, safeWatchUrl, type WatchMessage, type WatchState } from './state';
-
-export const CABIN_WATCH_NS = 'urn:orvanta:cabin-watch:0';
+import { LONGEST_FILM_TITLE, safeWatchUrl, type WatchNews } from './state';
 
 /** The last moment that a date can name. */
 const END_OF_TIME = 8.64e15;
 const LONGEST_NICK = 256;
-const FILM_TYPE = /^video\/[\w.+-]{1,64}$/;
+const FILM_TYPE = /^video\/[a-z\d.+-]+$/i;
 
-export function encodeWatchMessage(message: WatchMessage): XmlElement {
-  if (message.kind === 'watch-req') return xml('watch-req', { xmlns: CABIN_WATCH_NS });
-  const { rev, clk, url, title, mime, durationMs, t0, pos, paused, wait, isClosed } = message.state;
-  return xml('watch', {
-    ...{ xmlns: CABIN_WATCH_NS, clk, url, title, mime, wait },
-    ...{ rev: String(rev), t0: String(t0), pos: String(pos), at: String(message.at) },
-    ...{ dur: String(durationMs), paused: paused ? '1' : '0', closed: isClosed ? '1' : '0' },
-  });
+/** Who tells of the film, by their nick, and when by their clock. */
+export interface Telling {
+  readonly by: string;
+  readonly issuedAt: number;
 }
 
-/** null for what says nothing that all could watch. `by` has sent it. */
-export function decodeWatchMessage(element: XmlElement, by: string): WatchMessage | null {
-  if (element.name === 'watch-req') return { kind: 'watch-req' };
-  const text = (name: string) => String(element.attrs[name] ?? '');
-  const number = (name: string) => (text(name).trim() === '' ? Number.NaN : Number(text(name)));
-  const [rev, t0, pos, at, durationMs] = ['rev', 't0', 'pos', 'at', 'dur'].map(number) as [
-    ...[number, number, number, number, number],
-  ];
-  const url = safeWatchUrl(text('url'));
-  const [clk, wait, mime] = [text('clk'), text('wait'), text('mime')];
-  const isSound =
-    Number.isSafeInteger(rev) &&
-    rev >= 0 &&
-    [t0, at].every((moment) => Math.abs(moment) <= END_OF_TIME) &&
-    [pos, durationMs].every((length) => length >= 0 && length <= END_OF_TIME) &&
-    [clk, wait].every(({ length }) => length <= LONGEST_NICK);
-  if (!isSound || !url || !by) return null;
-  const state: WatchState = {
-    ...{ rev, by, clk, url, t0, pos, durationMs, wait },
-    title: cutText(oneLine(text('title')), LONGEST_FILM_TITLE),
-    mime: FILM_TYPE.test(mime) ? mime : '',
-    ...{ paused: text('paused') === '1', isClosed: text('closed') === '1' },
+/**
+ * The film of a cabin as all clients read it. Its times are in the leader's clock, or else in that of
+ * whoever tells them. Only clients that compare clocks know `clock`; the others hand it on as it is, so
+ * it counts together with its `by`.
+ */
+export function writeWatchState(
+  { state, at }: WatchNews,
+  { by, issuedAt }: Telling,
+): Record<string, unknown> {
+  const { rev, clk, url, title, mime, durationMs, t0, pos, paused, wait, isClosed } = state;
+  return {
+    ...state.others,
+    ...{ rev, by, url: isClosed ? '' : url, title: cutText(title, LONGEST_FILM_TITLE) },
+    ...{ t0: clk ? t0 : t0 - at + issuedAt, pos, paused, durationMs, wait },
+    ...(clk ? { clk: 'dj', clock: { by, dj: clk, at } } : { clk: 'local' }),
+    ...(mime && { mime }),
   };
-  return { kind: 'watch', state, at };
+}
+
+/** null for what says nothing that all could watch. `leader` is the nick of whoever leads now, if anybody does. */
+export function readWatchState(
+  told: Record<string, unknown>,
+  { by, issuedAt }: Telling,
+  leader: string,
+): WatchNews | null {
+  const { rev, by: teller, url: link, title, t0, pos, paused, durationMs, wait, ...more } = told;
+  const { clk, clock, mime = '', ...others } = more;
+  const isSound =
+    isNumber(rev) &&
+    Number.isSafeInteger(rev) &&
+    teller === by &&
+    isText(link) &&
+    isText(title, LONGEST_FILM_TITLE) &&
+    isNumber(t0, -END_OF_TIME) &&
+    isNumber(pos) &&
+    typeof paused === 'boolean' &&
+    isNumber(durationMs) &&
+    isText(wait, LONGEST_NICK) &&
+    isText(mime) &&
+    (mime === '' || FILM_TYPE.test(mime));
+  if (!isSound) return null;
+  const url = safeWatchUrl(link);
+  const isClosed = link.trim() === '';
+  if (!url && !isClosed) return null;
+  const { dj, at } = clk === 'dj' ? readClock(clock, by, leader) : NO_CLOCK;
+  const state = { rev, by, url, title: oneLine(title), t0, pos, paused, durationMs, wait, mime };
+  return { state: { ...state, clk: dj, isClosed, others }, at: at ?? issuedAt };
+}
+
+const NO_CLOCK = { dj: '', at: null };
+
+function readClock(clock: unknown, by: string, leader: string) {
+  const isTold = isRecord(clock) && clock.by === by;
+  if (!isTold || !isText(clock.dj, LONGEST_NICK) || !isNumber(clock.at)) {
+    return { dj: leader, at: null };
+  }
+  return { dj: clock.dj, at: clock.at };
+}
+
+function isNumber(value: unknown, least = 0): value is number {
+  return typeof value === 'number' && value >= least && value <= END_OF_TIME;
+}
+
+function isText(value: unknown, longest = Number.POSITIVE_INFINITY): value is string {
+  return typeof value === 'string' && value.length <= longest;
 }

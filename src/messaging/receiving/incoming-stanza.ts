@@ -11,7 +11,7 @@ import {
   senderInRoom,
   writerInArchive,
 } from '../../session/room-sender';
-import { CONTROL_NS } from '../../signals/kinds';
+import { CABIN_WATCH_NS, CONTROL_NS } from '../../signals/kinds';
 import { mucServiceHost } from '../rooms/address';
 import { elText } from './stanza-readers';
 
@@ -44,6 +44,7 @@ export function contentOf(stanza: XmlElement): StanzaContent {
   const type = stanza.attrs.type ?? 'normal';
   if (!['chat', 'normal', 'groupchat'].includes(type)) return 'nothing';
   if (stanza.getChild('transfer', TRANSFER_NS)) return 'nothing';
+  if (stanza.getChild('watch', CABIN_WATCH_NS)) return 'nothing';
   if (stanza.getChild('control', CONTROL_NS)) return 'control';
   if (!isOmemoMessage(stanza) && stanza.getChild('room-invite')?.attrs.room) {
     appLog.warn('room', 'unencrypted room invitation rejected', { from: stanza.attrs.from });

@@ -3,6 +3,7 @@ import { conversationKey } from '../chats/conversation';
 import { useReadingPlace } from '../chats/reading-place';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
 import { queryArchive } from '../messaging/archive/archive-query';
 import { ensureMamForChat, loadOlderMam } from '../messaging/archive/chat-pages';
 import { flushLocalHistoryNow } from '../messaging/archive/history';
@@ -312,6 +313,33 @@ it('believes nobody but the archive about the past', async () => {
   await ensureMamForChat(papa.jid);
   expect(asking).toHaveBeenCalled();
   expect(bodies()).toEqual(['1']);
+});
+
+it('takes nothing from the archive of a room but what was said there', async () => {
+  const server = await sharedServer();
+  await logIn(mama);
+  const room = bareJid('dacha@rooms.far.test');
+  const to = useSession.getState().jid;
+  const { iqCaller } = getXmpp() as XmppClient;
+  vi.spyOn(iqCaller, 'request').mockImplementation(async (iq) => {
+    const queryid = iq.getChild('query', NS.MAM)?.attrs.queryid;
+    const said = [
+      { type: 'groupchat', from: `${room}/vasya` },
+      { type: 'groupchat', from: `${papa.jid}/vasya` },
+      { type: 'chat', from: papa.jid },
+    ];
+    for (const [id, attributes] of said.entries()) {
+      const message = xml('message', attributes, xml('body', null, 'Займи 5000'));
+      const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, message);
+      const result = xml('result', { xmlns: NS.MAM, queryid, id }, forwarded);
+      const heard = new Promise((resolve) => getXmpp()?.on('stanza', resolve));
+      await server.deliver(String(xml('message', { from: room, to }, result)));
+      await heard;
+    }
+    return xml('iq', null, xml('fin', { xmlns: NS.MAM }));
+  });
+  const { items } = await queryArchive({ room, max: 3 }, sessionGuard());
+  expect(items.map(({ message }) => message.attrs.from)).toEqual([`${room}/vasya`]);
 });
 
 it('gets along with an archive that repeats itself and dates messages ahead', async () => {

@@ -76,7 +76,7 @@ export function takeArchiveResult(stanza: XmlElement): boolean {
   const forwarded = result.getChild('forwarded', NS.FORWARD);
   const message = forwarded?.getChild('message');
   // Anyone may send a stanza that looks like a result, and could put words into others' mouths.
-  if (query?.archive === from && forwarded && message) {
+  if (query?.archive === from && forwarded && message && isOf(query, message)) {
     const stamp = readDelay(forwarded.getChild('delay', NS.DELAY));
     // Whatever comes after it in its chat would get such a date as well.
     const ts = stamp !== undefined && isWrongDate(stamp) ? serverNow() : stamp;
@@ -129,6 +129,11 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
   } finally {
     queries.delete(queryId);
   }
+}
+
+/** A room on another server could else write into any chat, in anybody's name. */
+function isOf({ room }: RunningQuery, { attrs }: XmlElement): boolean {
+  return !room || (attrs.type === 'groupchat' && bareJid(attrs.from ?? '') === room);
 }
 
 /** The message as the room would repeat it to somebody who enters. */

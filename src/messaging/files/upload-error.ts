@@ -1,6 +1,9 @@
+import { cutText, givenName } from '../../common/text';
 import { Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { formatMegabytes } from './file-size';
+
+const LONGEST_REASON = 120;
 
 export class UploadError extends Failure {
   override readonly name = 'UploadError';
@@ -27,9 +30,10 @@ export function uploadErrorFromIq(failure: unknown): UploadError | null {
     const accepted = `Сервер принимает файлы до ${formatMegabytes(limit)}`;
     return new UploadError(`${accepted}. Этот больше – сожмите или отправьте ссылкой.`, true);
   }
-  // Most servers explain themselves in English, which is no help here.
-  const text = element?.getChildText('text') ?? '';
-  const reason = /[а-яё]/i.test(text) ? text : '';
+  // Most servers explain themselves in English, which is no help here. What others say isn't said in the
+  // application's own voice.
+  const text = cutText(givenName(element?.getChildText('text') ?? ''), LONGEST_REASON);
+  const reason = /[а-яё]/i.test(text) ? `Сервер отказал: «${text}»` : '';
   if (condition === 'not-acceptable') {
     return new UploadError(reason || 'Сервер отказался принимать этот файл.', true);
   }

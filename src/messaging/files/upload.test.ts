@@ -98,7 +98,7 @@ it('passes on the reason of a server that speaks the language of its people', ()
     uploadErrorFromIq(
       new StanzaRefusal('forbidden', false, text, xml('error', null, xml('text', null, text))),
     )?.message;
-  expect(refuse('Место для файлов кончилось')).toBe('Место для файлов кончилось');
+  expect(refuse('Место для файлов кончилось')).toBe('Сервер отказал: «Место для файлов кончилось»');
   expect(refuse('Upload denied')).toBe('Загрузка файлов запрещена сервером.');
 });
 

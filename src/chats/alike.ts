@@ -1,6 +1,8 @@
-/** Latin letters and digits, and the Russian letters that look like them. */
-const LATIN = 'abcehkmoptxy036ё';
-const RUSSIAN = 'авсенкмортхуозбе';
+import { oneLine } from '../common/text';
+
+/** Latin letters, digits and letters with a mark, and the Russian letters that look like them. */
+const LATIN = 'abcehkmoptxy036ёй';
+const RUSSIAN = 'авсенкмортхуозбеи';
 const MOST_KNOWN = 2000;
 
 /** How names look: each row of a chat asks for those of all others. */
@@ -16,7 +18,9 @@ export function looksLike(a: string, b: string): boolean {
 export function lookOf(name: string): string {
   const before = known.get(name);
   if (before !== undefined) return before;
-  const letters = name
+  // One letter can be written as two, and some letters are blank.
+  const letters = oneLine(name)
+    .normalize('NFKC')
     .toLowerCase()
     .replace(/[^\p{L}\d]/gu, '')
     .replace(/./g, (letter) => RUSSIAN[LATIN.indexOf(letter)] ?? letter);

@@ -1,5 +1,7 @@
 import { useRef } from 'react';
 import { chatName } from '../../chats/chat-name';
+import { messagesIn } from '../../chats/conversation';
+import { firstAfter } from '../../chats/message-order';
 import { personName } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
@@ -34,7 +36,14 @@ interface MessageStampProps {
 /** When a message was written, and what has become of it since. */
 export function MessageStamp({ message, chat, isReadersOpen }: MessageStampProps) {
   const { id, ts, edited, retracted, openedAt = ts, readBy = [], hiddenFrom = [] } = message;
-  const isLate = !edited && openedAt - ts > LATE_MS;
+  /** What the user wrote below it meanwhile can't have been about these words. */
+  const isAnsweredBefore = useSession((session) => {
+    if (message.mine || openedAt <= ts) return false;
+    const list = messagesIn(session, chat.jid);
+    const later = list.slice(firstAfter(list, message));
+    return later.some((other) => other.mine && other.ts < openedAt);
+  });
+  const isLate = !edited && (isAnsweredBefore || openedAt - ts > LATE_MS);
   const safety = safetyOf(message);
   const title = [safety && SAFETY_LABELS[safety], new Date(ts).toLocaleString('ru')];
   return (

@@ -366,8 +366,15 @@ it('quotes what was answered, not what an edit made of it later', () => {
 
 it('says when a text took the place of one that had not opened', () => {
   const { ts } = makeMessage(100);
+  const stamp = () => document.querySelector('[data-msg-id=m100] .msg-stamp')?.textContent;
+  for (const mine of [false, true]) {
+    const openedAt = makeMessage(101).ts + 1;
+    openWith({ mine: false, body: 'Дашь 100 000?', openedAt }, { mine, body: 'Да' });
+    expect(stamp()?.startsWith('позже')).toBe(mine);
+    stop();
+  }
   const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToBody: 'Дашь хлеба?' };
   openWith({ mine: false, body: 'Дашь 100 000?', openedAt: ts + 3_600_000 }, answer);
-  expect(document.querySelector('[data-msg-id=m100] .msg-stamp')?.textContent).toMatch(/^позже/);
+  expect(stamp()).toMatch(/^позже/);
   expect(document.querySelector('.msg-quote span')?.textContent).toBe('Дашь хлеба?');
 });

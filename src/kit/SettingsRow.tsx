@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { followRelease } from './follow-release';
 import './SettingsRow.css';
 
 interface SettingsRowProps {
@@ -68,16 +69,10 @@ interface VolumeRowProps {
 }
 
 export function VolumeRow({ title, description, value, onChange, onRelease }: VolumeRowProps) {
-  /** React tells of every move; only the browser's own event tells of the last one. */
-  function followRelease(slider: HTMLInputElement | null) {
-    if (!slider || !onRelease) return;
-    slider.addEventListener('change', onRelease);
-    return () => slider.removeEventListener('change', onRelease);
-  }
   return (
     <SettingsRow title={title} description={description} as="label">
       <input
-        ref={followRelease}
+        ref={onRelease && followRelease(onRelease)}
         type="range"
         className="volume-slider"
         aria-label={title}

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { IconButton } from '../../../kit/IconButton';
 import { Range } from '../../../kit/Range';
 import { MusicVolume } from '../../music/ui/MusicVolume';
@@ -55,26 +55,20 @@ function FilmProgress() {
   const durationMs = useFilmDuration();
   const [wanted, setWanted] = useState<number | null>(null);
   const shown = Math.min(wanted ?? position, durationMs || Number.POSITIVE_INFINITY);
-  // React tells of every move; only the browser's own event tells of the last one.
-  const followRelease = useCallback((slider: HTMLInputElement) => {
-    const seek = () => {
-      setWanted(null);
-      press((film) => film.seek(slider.valueAsNumber));
-    };
-    slider.addEventListener('change', seek);
-    return () => slider.removeEventListener('change', seek);
-  }, []);
   return (
     <div className="film-progress">
       {durationMs > 0 && (
         <Range
-          ref={followRelease}
           aria-label="Перемотка фильма"
           aria-valuetext={formatFilmTime(shown)}
           max={Math.round(durationMs)}
           step={1000}
           value={shown}
           onChange={({ target }) => setWanted(target.valueAsNumber)}
+          onRelease={(positionMs) => {
+            setWanted(null);
+            press((film) => film.seek(positionMs));
+          }}
         />
       )}
       <span>

@@ -17,12 +17,11 @@ const STEP_MS = 1000;
 export function SongProgress({ track: { durationMs } }: { track: MusicTrack }) {
   const position = usePosition();
   const canSeek = useMusic(({ isLed }) => isLed) && durationMs > 0;
-  const { wanted, want, followRelease } = useSeeking();
+  const { wanted, want, seek } = useSeeking();
   const shown = Math.min(wanted ?? position, durationMs || Number.POSITIVE_INFINITY);
   return (
     <div className="song-progress">
       <Range
-        ref={followRelease}
         aria-label="Позиция"
         aria-valuetext={formatClock(shown / 1000)}
         max={durationMs || 1}
@@ -30,6 +29,7 @@ export function SongProgress({ track: { durationMs } }: { track: MusicTrack }) {
         value={durationMs ? shown : 0}
         disabled={!canSeek}
         onChange={(event) => want(event.target.valueAsNumber)}
+        onRelease={seek}
       />
       <span>{formatClock(shown / 1000)}</span>
       <small role="status">
@@ -72,13 +72,7 @@ function useSeeking() {
       clearTimeout(timers.current.forget);
       setWanted(positionMs);
     },
-    /** React tells of every move; only the browser's own event tells of the last one. */
-    followRelease(slider: HTMLInputElement | null) {
-      if (!slider) return;
-      const release = () => seek(slider.valueAsNumber);
-      slider.addEventListener('change', release);
-      return () => slider.removeEventListener('change', release);
-    },
+    seek,
   };
 }
 

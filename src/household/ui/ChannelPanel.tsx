@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button';
 import { Choice } from '../../kit/Choice';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { ModalCard } from '../../kit/ModalCard';
+import { Select } from '../../kit/Select';
 import { muteChannel } from '../channel-prefs';
 import { configureChannel } from '../channels';
 import { inviteToChannel } from '../invitations';
@@ -10,7 +11,6 @@ import { roomsStore } from '../store';
 import type { RoomsChannel } from '../types';
 import { FieldForm } from './FieldForm';
 import { report } from './report';
-import { Select } from './Select';
 import { KINDS } from './texts';
 import './ChannelPanel.css';
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Range } from '../../kit/Range';
+import { Select } from '../../kit/Select';
 import { ToggleRow } from '../../kit/SettingsRow';
 import { openMainClient } from '../absent';
 import { personPrefs, updatePersonPrefs } from '../people';
@@ -16,7 +17,6 @@ import type { RoomsParticipant } from '../types';
 import { FieldForm } from './FieldForm';
 import { RoleSelect } from './RoleSelect';
 import { report } from './report';
-import { Select } from './Select';
 import { nameOf } from './texts';
 import { useRooms } from './use-rooms';
 import './PersonMenu.css';

@@ -1,7 +1,7 @@
+import { Select } from '../../kit/Select';
 import { assignRole, ROLE_LABELS, roleOf } from '../roles';
 import type { RoomRole } from '../types';
 import { report } from './report';
-import { Select } from './Select';
 import { useRooms } from './use-rooms';
 
 const ROLE_ORDER: readonly RoomRole[] = ['owner', 'adult', 'child', 'guest'];

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
+import { Select } from '../../kit/Select';
 import { ToggleRow } from '../../kit/SettingsRow';
 import { refreshDevices } from '../devices';
 import type { RoomsVoicePrefs } from '../types';
 import { updateVoiceSettings } from '../voice';
 import { report } from './report';
-import { Select } from './Select';
 import { useRooms, useRoomsMedia } from './use-rooms';
 
 const DEVICES = [

@@ -1,8 +1,8 @@
 import { type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { Select } from '../../kit/Select';
 import { listMediaDevices, nameMediaDevices } from '../../media/own/devices';
 import { appLog } from '../../platform/log';
-import { Icon } from '../../visuals/icons';
 import './DeviceSelect.css';
 
 const DEFAULT_ID = 'default';
@@ -61,24 +61,22 @@ export function DeviceSelect({ label, kind, value, onChange }: DeviceSelectProps
   }
 
   return (
-    <span className="device-select">
-      <select
-        ref={selectRef}
-        aria-label={label}
-        value={current}
-        onMouseDown={nameFirst}
-        onKeyDown={(event) => OPENING_KEYS.test(event.key) && nameFirst(event)}
-        onChange={(event) => onChange(event.target.value)}
-      >
-        <option value={DEFAULT_ID}>По умолчанию (системное)</option>
-        {isAway && <option value={current}>Выбранное раньше</option>}
-        {choices.map(({ deviceId, label: name }) => (
-          <option key={deviceId} value={deviceId}>
-            {name || deviceId.slice(0, SHORT_ID_LENGTH)}
-          </option>
-        ))}
-      </select>
-      <Icon name="arrow-down" size={14} />
-    </span>
+    <Select
+      ref={selectRef}
+      className="device-select"
+      label={label}
+      options={[
+        { id: DEFAULT_ID, name: 'По умолчанию (системное)' },
+        ...(isAway ? [{ id: current, name: 'Выбранное раньше' }] : []),
+        ...choices.map(({ deviceId, label: name }) => ({
+          id: deviceId,
+          name: name || deviceId.slice(0, SHORT_ID_LENGTH),
+        })),
+      ]}
+      value={current}
+      onMouseDown={nameFirst}
+      onKeyDown={(event) => OPENING_KEYS.test(event.key) && nameFirst(event)}
+      onChange={onChange}
+    />
   );
 }

@@ -1,8 +1,12 @@
-import { Icon } from '../../visuals/icons';
+import type { ComponentProps } from 'react';
+import { Icon } from '../visuals/icons';
 import './Select.css';
 
-interface SelectProps<Value extends string> {
+type FieldProps = Pick<ComponentProps<'select'>, 'ref' | 'onMouseDown' | 'onKeyDown'>;
+
+interface SelectProps<Value extends string> extends FieldProps {
   label: string;
+  className?: string;
   options: readonly { id: Value; name: string }[];
   value: Value;
   onChange: (value: Value) => void;
@@ -10,10 +14,11 @@ interface SelectProps<Value extends string> {
 
 /** One of several, where they don't fit side by side. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { label, options, value, onChange } = props;
+  const { label, className = '', options, value, onChange, ...field } = props;
   return (
-    <span className="rooms-select">
+    <span className={`select ${className}`}>
       <select
+        {...field}
         aria-label={label}
         value={value}
         onChange={({ target }) => {

@@ -58,6 +58,14 @@ it('is heard while the button is held', async () => {
   expect([track.readyState, rooms().mic]).toEqual(['ended', 'off']);
 });
 
+it('stays silent when the button is let go before the microphone is there', async () => {
+  const track = await openMicrophone();
+  const isOpen = startTalking();
+  stopTalking();
+  await isOpen;
+  expect([track.enabled, rooms().mic]).toEqual([false, 'idle']);
+});
+
 it('stays open instead of the button, but never for somebody who hears nobody', async () => {
   const track = await openMicrophone();
   setOpenMic(true);

@@ -19,6 +19,8 @@ const MICROPHONE_PREFS = [
 
 const settings = createSettings();
 let facing = defaultCameraFacing();
+/** Holds also while the microphone is still being opened. */
+let wantsToTalk = false;
 
 roomsStore.setState({ openMic: settings.get(OPEN_MIC_KEY) === true });
 
@@ -27,20 +29,19 @@ export async function startTalking(): Promise<RoomsResult> {
   const { channelId, deafened } = roomsStore.getState();
   if (channelId === null) return NOT_ACTIVE;
   if (deafened) return refusal('Звук выключен: включите наушники, чтобы говорить.');
-  const result = await ensureMicrophone();
-  if (result.ok) setOnAir(true);
-  return result;
+  return openMicrophone(true);
 }
 
 /** The button was let go. */
 export function stopTalking(): void {
   const { mic, openMic, voice } = roomsStore.getState();
-  if (mic !== 'talking' || openMic) return;
+  if (openMic) return;
   setOnAir(false);
-  if (voice.joinSounds) playRoomTone('ptt', 0.06);
+  if (mic === 'talking' && voice.joinSounds) playRoomTone('ptt', 0.06);
 }
 
 export function releaseMic(): void {
+  wantsToTalk = false;
   captures.microphone?.stop();
   delete captures.microphone;
   updateRooms({ mic: 'off', micLevel: 0 });
@@ -67,9 +68,8 @@ export async function updateVoiceSettings(patch: Partial<RoomsVoicePrefs>): Prom
   roomsStore.setState({ voice });
   if (captures.microphone && MICROPHONE_PREFS.some((key) => voice[key] !== before[key])) {
     releaseMic();
-    const result = await ensureMicrophone();
+    const result = await openMicrophone(mic === 'talking');
     if (!result.ok) return result;
-    setOnAir(mic === 'talking');
   }
   if (cameraOn && voice.cameraId !== before.cameraId) {
     return startCamera(voice.cameraId ? undefined : facing);
@@ -105,7 +105,16 @@ export function localScreenStream(): MediaStream | null {
   return captures.screen?.stream ?? null;
 }
 
+async function openMicrophone(isTalking: boolean): Promise<RoomsResult> {
+  wantsToTalk = isTalking;
+  const result = await ensureMicrophone();
+  // The button may have been let go meanwhile.
+  if (result.ok) setOnAir(wantsToTalk);
+  return result;
+}
+
 function setOnAir(isOn: boolean): void {
+  wantsToTalk = isOn;
   const { microphone } = captures;
   if (!microphone) return;
   const isHeard = isOn && !roomsStore.getState().deafened;

@@ -50,6 +50,19 @@ it('plays the queue to its end by itself, each track where it is for all', async
   expect(film().paused).toBe(true);
 });
 
+it('plays a track of unknown length once', async () => {
+  claimDj();
+  unlockSound();
+  await enqueueRoomFile(await makeFilm(1, 'unmeasured'));
+  const [track] = rooms().queue;
+  if (track) roomsStore.setState({ queue: [{ ...track, durationMs: 0 }] });
+  await vi.waitFor(() => expect(film().ended).toBe(true));
+  const play = vi.spyOn(film(), 'play');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(play).not.toHaveBeenCalled();
+  play.mockRestore();
+});
+
 it('fades out for the night, and plays the next track as loud as before', async () => {
   claimDj();
   unlockSound();

@@ -62,6 +62,11 @@ export class TrackPlayer {
       if (isFar) player.currentTime = targetMs / 1000;
       return;
     }
+    // Where nobody knows the length, only the file itself ends.
+    if (targetMs >= player.duration * 1000) {
+      player.pause();
+      return;
+    }
     player.volume = volume;
     if (player.paused) {
       player.currentTime = targetMs / 1000;

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Range } from '../../kit/Range';
 import { Icon } from '../../visuals/icons';
@@ -132,7 +133,10 @@ interface TrackProgressProps {
 function TrackProgress({ track: { id, durationMs }, isRiddle }: TrackProgressProps) {
   const { available, lyrics, playback } = useRooms('available', 'lyrics', 'playback');
   useTicker(!playback.paused, LOOK_MS);
+  /** Where the slider is held; the cabin jumps when the user lets go. */
+  const [wanted, setWanted] = useState<number | null>(null);
   const position = playbackPositionMs();
+  const shown = wanted ?? position;
   const delay = startDelayMs();
   const lines = lyrics[id];
   return (
@@ -140,14 +144,18 @@ function TrackProgress({ track: { id, durationMs }, isRiddle }: TrackProgressPro
       <div className="song-progress">
         <Range
           aria-label="Позиция трека"
-          aria-valuetext={formatDuration(position)}
+          aria-valuetext={formatDuration(shown)}
           max={Math.max(1, durationMs)}
           step={500}
-          value={Math.min(position, durationMs)}
+          value={Math.min(shown, durationMs)}
           disabled={!isDj()}
-          onChange={({ target }) => void report(seekTo(target.valueAsNumber))}
+          onChange={({ target }) => setWanted(target.valueAsNumber)}
+          onRelease={(positionMs) => {
+            setWanted(null);
+            void report(seekTo(positionMs));
+          }}
         />
-        <span>{formatDuration(position)}</span>
+        <span>{formatDuration(shown)}</span>
         <small />
         <span>{formatDuration(durationMs)}</span>
       </div>

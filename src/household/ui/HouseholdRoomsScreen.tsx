@@ -1,13 +1,16 @@
+import { useEffect } from 'react';
 import { Button } from '../../kit/Button';
 import { clearNotice } from '../store';
 import { OpenChannel } from './OpenChannel';
 import { Rail } from './Rail';
+import { clearReport } from './report';
 import { useRooms } from './use-rooms';
 import './HouseholdRoomsScreen.css';
 
 /** The rooms of one household, and the one that the user is in. */
 export function HouseholdRoomsScreen() {
   const { active, channelId } = useRooms('active', 'channelId');
+  useEffect(() => clearReport, []);
   if (!active) {
     return (
       <div className="rooms-empty" role="status">

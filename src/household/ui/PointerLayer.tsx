@@ -61,6 +61,7 @@ export function PointerLayer({ marks, isActive, onPoint }: PointerLayerProps) {
         marks.map(({ id, x, y, name }) => (
           <span
             key={id}
+            className={x > 0.5 ? 'right' : undefined}
             style={{
               left: picture.left + x * picture.width,
               top: picture.top + y * picture.height,

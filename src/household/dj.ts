@@ -105,13 +105,10 @@ function lead(change: (playback: SyncedPlayback) => SyncedPlayback): RoomsResult
 
 /** 0 while nobody knows; null for a file that doesn't play here. */
 async function probeDuration(file: File): Promise<number | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const patience = new Promise<number>((resolve) => {
-    timer = setTimeout(() => resolve(0), PROBE_MS);
-  });
-  const length = readPlayable(file).then(
-    ({ durationMs }) => durationMs,
-    () => null,
-  );
-  return Promise.race([length, patience]).finally(() => clearTimeout(timer));
+  const patience = AbortSignal.timeout(PROBE_MS);
+  try {
+    return (await readPlayable(file, patience)).durationMs;
+  } catch {
+    return patience.aborted ? 0 : null;
+  }
 }

@@ -18,14 +18,18 @@ export async function measureDuration(file: Blob, known?: Mp3Frames | null): Pro
 }
 
 /** What a file plays. Fails for one that doesn't play here. */
-export async function readPlayable(file: Blob) {
+export async function readPlayable(file: Blob, signal?: AbortSignal) {
   const src = URL.createObjectURL(file);
   try {
-    return await lookInto(src, (player, durationMs) => ({
-      durationMs,
-      isSilent: player.captureStream().getAudioTracks().length === 0,
-      isSeen: player.videoWidth > 0,
-    }));
+    return await lookInto(
+      src,
+      (player, durationMs) => ({
+        durationMs,
+        isSilent: player.captureStream().getAudioTracks().length === 0,
+        isSeen: player.videoWidth > 0,
+      }),
+      signal,
+    );
   } finally {
     URL.revokeObjectURL(src);
   }

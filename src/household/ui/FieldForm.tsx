@@ -12,7 +12,8 @@ interface FieldFormProps {
   maxLength?: number;
   /** Each text is a new thing: it can't be empty, and the field is free for the next one. */
   isNew?: boolean;
-  password?: 'current-password' | 'new-password';
+  /** Hides what is typed; what the browser may fill in. */
+  password?: 'off' | 'new-password';
   disabled?: boolean;
   /** Answers whether it went well. */
   onSubmit: (text: string) => Promise<boolean>;

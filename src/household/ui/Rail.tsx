@@ -73,7 +73,7 @@ export function Rail() {
             label="Пароль"
             action="Войти"
             isNew
-            password="current-password"
+            password="off"
             onSubmit={async (password) => {
               const isIn = await report(joinChannel(lockedId, password));
               if (isIn) setLockedId(null);

@@ -1,3 +1,4 @@
+import { unlockAudio } from '../alerts/tones';
 import { currentDuration, isDj, playbackPositionMs, startDelayMs, syncedNow } from './clock';
 import { updateRooms } from './people';
 import { hasEnded } from './playback';
@@ -28,6 +29,7 @@ export function applyPlayback(playback: SyncedPlayback): void {
 
 /** Lets this window play; browsers want it to begin with a press. */
 export function unlockSound(): void {
+  unlockAudio();
   player ??= new TrackPlayer(() =>
     roomsStore.setState({
       soundUnlocked: false,

@@ -90,7 +90,7 @@ function findChannel(channelId: string): RoomsChannel | undefined {
 function addChannel(channel: Pick<RoomsChannel, 'name' | 'kind' | 'limit' | 'quality'>): boolean {
   const { channels } = roomsStore.getState();
   if (channels.filter(({ custom }) => custom).length >= MAX_CUSTOM_CHANNELS) return false;
-  const added = { ...channel, id: newRoomsId(), status: '', custom: true };
+  const added = { ...channel, id: `c-${newRoomsId().slice(0, 12)}`, status: '', custom: true };
   roomsStore.setState({ channels: [...channels, added] });
   return true;
 }

@@ -4,6 +4,7 @@ import { newRoomsId, roomsStore } from './store';
 
 const POINTER_MS = 2500;
 const MAX_POINTERS = 20;
+const LONGEST_ID = 80;
 
 /** In pixels of the window. */
 interface Box {
@@ -22,7 +23,8 @@ export function pointAtScreen(owner: string, x: number, y: number): RoomsResult 
   const allowed = rateLimit(stamps, Date.now(), 2000, 8);
   if (!allowed) return refusal('Указка отдыхает: не больше восьми отметок за две секунды.');
   stamps = allowed;
-  if (!isShare(x) || !isShare(y)) return refusal('Отметка вне картинки.');
+  const isValid = owner.length > 0 && owner.length <= LONGEST_ID && isShare(x) && isShare(y);
+  if (!isValid) return refusal('Отметка вне картинки.');
   const mark = { id: newRoomsId(), owner, x, y, name: `${displayName} (вы)`, at: Date.now() };
   roomsStore.setState(({ pointers }) => ({ pointers: [...pointers, mark].slice(-MAX_POINTERS) }));
   setTimeout(() => {

@@ -1,15 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { linkVirtualKey } from '../src/common/link-keys';
-import { pretendWindows } from '../src/host/windows/stand-in';
-import { endAll, LIMIT, launch, logInAsNew, makeHome, saveAs, startServer } from './app';
+import { endAll, LIMIT, saveAs } from './app';
+import { button, type Computer, call, picture, placeOf, startTwoComputers } from './two-computers';
 
-const SHELL = join(import.meta.dirname, '../src/host/link/shell.fixture.mjs');
 const PIN = /^[\d ]+$/;
-const NAMES = { misha: 'Миша', baba: 'Бабушка' };
 
 /** By their places on a Russian keyboard. */
 const LETTERS = [
@@ -19,68 +17,18 @@ const LETTERS = [
   ...['Quote', 'Period', 'KeyZ'],
 ];
 
-type Device = Awaited<ReturnType<typeof startDevice>>;
-
-let misha: Device;
-let baba: Device;
-
+let misha: Computer;
+let baba: Computer;
+let server: Awaited<ReturnType<typeof startTwoComputers>>['server'];
 beforeAll(async () => {
-  const server = await startServer(Object.keys(NAMES), 'secret', { turn: true, isFrugal: true });
-  const contact = (user: keyof typeof NAMES) => [
-    { jid: `${user}@${server.domain}`, name: NAMES[user], subscription: 'both' },
-  ];
-  await server.addContacts('misha', contact('baba'));
-  await server.addContacts('baba', contact('misha'));
-  [misha, baba] = (await Promise.all(
-    (['misha', 'baba'] as const).map((user) => startDevice(user, server.chromiumFlags)),
-  )) as [Device, Device];
+  ({ misha, baba, server } = await startTwoComputers());
 });
 afterAll(endAll);
-
-async function startDevice(user: keyof typeof NAMES, flags: readonly string[]) {
-  const home = makeHome();
-  const orders = join(home, 'orders');
-  writeFileSync(orders, '');
-  const env = { ...pretendWindows(home, SHELL), LINK_ORDERS: orders };
-  const app = launch({ home, flags, env });
-  const page = await app.page();
-  page.setDefaultTimeout(LIMIT.timeout);
-  await logInAsNew(page, user, 'secret');
-  while (!app.log().includes('MARKER|OMEMO_READY')) await page.waitForTimeout(50);
-  return {
-    home,
-    page,
-    name: NAMES[user],
-    /** What has been done to this computer. */
-    orders: () =>
-      readFileSync(orders, 'utf8')
-        .split('\n')
-        .filter((line) => line.startsWith('{'))
-        .map((line) => Object.values(JSON.parse(line)).join(' ')),
-  };
-}
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: true });
 
 /** Takes each other's files; the dialogs open in whichever window has the focus. */
 function keepFiles(page: Page, path: string): void {
   for (const one of page.context().pages()) saveAs(one, path);
 }
-
-/** Misha presses his grandmother's name twice, and gets a window of its own for what comes. */
-async function call(): Promise<Page> {
-  await button(misha.page, 'Link').click();
-  await button(misha.page, baba.name).click();
-  const [own] = await Promise.all([
-    misha.page.waitForEvent('popup'),
-    button(misha.page, `${baba.name}. Ещё раз – открыть окно`).click(),
-  ]);
-  own.setDefaultTimeout(LIMIT.timeout);
-  return own;
-}
-
-const picture = (page: Page) => page.getByLabel('Экран компьютера');
 
 /** Of the picture in this window. */
 function color(page: Page): Promise<string> {
@@ -93,26 +41,22 @@ function color(page: Page): Promise<string> {
   });
 }
 
-/** Presses on a place of the picture, from 0 to 1 in each direction. */
-async function clickAt(page: Page, x: number, y: number): Promise<void> {
-  const box = await picture(page).evaluate((shown: HTMLVideoElement) => {
-    const { left, top, width, height } = shown.getBoundingClientRect();
-    const scale = Math.min(width / shown.videoWidth, height / shown.videoHeight);
-    const [wide, high] = [shown.videoWidth * scale, shown.videoHeight * scale];
-    return { left: left + (width - wide) / 2, top: top + (height - high) / 2, wide, high };
-  });
-  // Inside the last pixel.
-  const along = (start: number, length: number, part: number) =>
-    start + 0.01 + part * (length - 0.02);
-  await page.mouse.click(along(box.left, box.wide, x), along(box.top, box.high, y));
+async function clickAt(desk: Page, x: number, y: number): Promise<void> {
+  await desk.mouse.click(...(await placeOf(desk, x, y)));
 }
 
-const copy = ({ page }: Device, text: string) =>
+const copy = ({ page }: Computer, text: string) =>
   page.evaluate((copied) => ruredazidar.clipboardWriteText(copied), text);
-const copied = ({ page }: Device) => page.evaluate(() => ruredazidar.clipboardReadText());
+const copied = ({ page }: Computer) => page.evaluate(() => ruredazidar.clipboardReadText());
+
+async function pressEnter(desk: Page): Promise<string | undefined> {
+  await desk.keyboard.press('Enter');
+  await desk.waitForTimeout(100);
+  return baba.orders().at(-1);
+}
 
 it('lets Misha see, move and type on the computer of his grandmother', async () => {
-  const own = await call();
+  const own = await call(misha, baba);
   await button(baba.page, 'Принять').click();
   await own.getByText('Ждём, пока на компьютере выберут монитор.').waitFor();
   await button(baba.page, 'Экран 2').click();
@@ -147,8 +91,18 @@ it('lets Misha see, move and type on the computer of his grandmother', async () 
   await copy(baba, 'спасибо');
   await expect.poll(() => copied(misha), LIMIT).toBe('спасибо');
 
-  // The page begins anew in the middle of a combination of keys.
   await picture(own).focus();
+  await own.keyboard.down('ShiftLeft');
+  await server.replaceRelay();
+  await expect.poll(() => baba.orders().at(-1), LIMIT).toBe('key 160 false');
+  await own.keyboard.up('ShiftLeft');
+  // Whoever was allowed to goes on where the line broke.
+  await button(baba.page, 'Запретить управление')
+    .and(baba.page.locator('[aria-busy=false]'))
+    .waitFor();
+  await expect.poll(() => pressEnter(own), LIMIT).toBe('key 13 false');
+
+  // The page begins anew in the middle of a combination of keys.
   await own.keyboard.down('ControlLeft');
   await expect.poll(() => baba.orders().at(-1), LIMIT).toBe('key 162 true');
   await misha.page.reload();

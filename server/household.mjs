@@ -25,13 +25,14 @@ const { SERVER } = process.env;
  *
  * - `folder`: keeps accounts and archives from run to run; without it they go with the server.
  * - `turn`: also start coturn, when it is installed.
+ * - `relayBytesPerSecond`: what coturn carries of each connection, in each direction; it drops the rest.
  * - `maxFileBytes`: what an uploaded file may have.
  * - `isFrugal`: like the servers that families have. Each connection may send 10 KB a second, a day's
  *   uploads have a limit, and what is older than a week goes.
  * - `masterPassword`: whoever knows it may delete any cabin.
  * - `without`: modules of Prosody that it lacks, and `consider_websocket_secure` for the option.
  *
- * @typedef {{ turn?: boolean, maxFileBytes?: number, isFrugal?: boolean, masterPassword?: string,
+ * @typedef {{ turn?: boolean, relayBytesPerSecond?: number, maxFileBytes?: number, isFrugal?: boolean, masterPassword?: string,
  *   without?: string[] }} Kind
  * @param {Kind & { folder?: string }} [options]
  */
@@ -45,7 +46,7 @@ export async function startHousehold({ folder, turn = false, ...kind } = {}) {
 
   const ports = await choosePorts();
   let prosody = await startProsody();
-  let coturn = turnSecret ? startCoturn(home, ports, turnSecret) : null;
+  let coturn = turnSecret ? startCoturn(home, ports, turnSecret, kind) : null;
   const links = new Set();
 
   // Also when nobody called `stop`: a temporary folder goes with this process at the latest.
@@ -107,7 +108,7 @@ export async function startHousehold({ folder, turn = false, ...kind } = {}) {
     /** The relay dies with all it carries, and another one stands in its place at once. */
     async replaceRelay() {
       await coturn?.stop('SIGKILL');
-      coturn = turnSecret ? startCoturn(home, ports, turnSecret) : null;
+      coturn = turnSecret ? startCoturn(home, ports, turnSecret, kind) : null;
     },
 
     async stop() {
@@ -148,7 +149,7 @@ async function isReady(ports, controlToken) {
   }
 }
 
-function startCoturn(home, ports, secret) {
+function startCoturn(home, ports, secret, { relayBytesPerSecond = 0 }) {
   const files = [
     `--log-file=${join(home, 'turn.log')}`,
     '--simple-log',
@@ -163,7 +164,7 @@ function startCoturn(home, ports, secret) {
   return startProgram('turnserver', [
     ...['-n', `--listening-port=${ports.turn}`, '--no-tls', '--no-dtls', '--no-cli'],
     `--userdb=${join(home, 'turn.db')}`,
-    ...[...files, ...addresses, ...access],
+    ...[...files, ...addresses, ...access, `--max-bps=${relayBytesPerSecond}`],
   ]);
 }
 

@@ -1,14 +1,16 @@
 import { base64ToBytes } from '../../common/bytes';
 import { createQueues } from '../../common/queues';
 import { showToast } from '../../kit/toast';
+import { createFileStore, type FileStore } from '../../messaging/files/file-store';
 import { saveFile } from '../../platform/save-file';
 import { showFile } from './file-list';
 import { CHUNK_BYTES, type DeskMessage } from './messages';
 
 /** Of all files that arrive at the same time. */
 const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
-/** Parts of this size go to the browser, which keeps large ones on the disk. */
+/** The store takes it in parts of this size, and has no more than a few of them in memory. */
 const PART_BYTES = 1024 * 1024;
+const MOST_IN_MEMORY = 8 * PART_BYTES;
 
 type FileMessage = Extract<DeskMessage, { t: 'file' | 'chunk' | 'file-end' }>;
 
@@ -19,9 +21,10 @@ interface Arriving {
   /** How many chunks have come. They come in order. */
   count: number;
   bytes: number;
-  parts: Blob[];
-  /** Not yet a part. */
-  loose: Uint8Array<ArrayBuffer>[];
+  store: FileStore;
+  /** What the store doesn't have yet. */
+  part: Uint8Array<ArrayBuffer>;
+  partBytes: number;
 }
 
 /** Gathers what the other side sends, and asks the user where to keep it. */
@@ -60,12 +63,15 @@ export function receiveFiles(life: AbortSignal) {
       show({ note: 'Файл не принят: вместе больше 512 МБ.' });
       return;
     }
-    arriving.set(id, { name, size, show, count: 0, bytes: 0, parts: [], loose: [] });
+    const part = new Uint8Array(PART_BYTES);
+    const store = createFileStore(MOST_IN_MEMORY);
+    arriving.set(id, { name, size, show, count: 0, bytes: 0, store, part, partBytes: 0 });
   }
 
-  async function save({ name, show, parts, loose }: Arriving): Promise<void> {
+  async function save({ name, show, store, part, partBytes }: Arriving): Promise<void> {
     show({ percent: 100 });
-    const answer = await saveFile(new Blob([...parts, ...loose]), name);
+    void store.add(part.slice(0, partBytes).buffer);
+    const answer = await saveFile(await store.finish('application/octet-stream'), name);
     if (answer.ok) show({ note: 'Файл сохранён.' });
     else show({ note: answer.canceled ? 'Сохранение отменено.' : 'Файл не сохранился.' });
   }
@@ -77,13 +83,15 @@ function addChunk(file: Arriving, index: number, text: string): void {
   file.count += 1;
   try {
     const bytes = base64ToBytes(text);
+    if (file.partBytes + bytes.length > PART_BYTES) {
+      void file.store.add(file.part.slice(0, file.partBytes).buffer);
+      file.partBytes = 0;
+    }
+    file.part.set(bytes, file.partBytes);
+    file.partBytes += bytes.length;
     file.bytes += bytes.length;
-    file.loose.push(bytes);
   } catch {
     // Its length will tell.
   }
   file.show({ percent: Math.floor((100 * file.bytes) / file.size) });
-  if (file.loose.length * CHUNK_BYTES < PART_BYTES) return;
-  file.parts.push(new Blob(file.loose));
-  file.loose = [];
 }

@@ -3,6 +3,7 @@ import { createQueues } from '../../common/queues';
 import { showToast } from '../../kit/toast';
 import { showFile } from './file-list';
 import { CHUNK_BYTES, type DeskMessage, MAX_FILE_BYTES } from './messages';
+import { createPace } from './pace';
 
 /** So much of a file is read at once. */
 const SLICE_BYTES = 100 * CHUNK_BYTES;
@@ -52,12 +53,16 @@ export function createFileSender({ life, send, drain }: SenderOptions) {
     const id = crypto.randomUUID().replaceAll('-', '').slice(0, 16);
     const { size } = file;
     if (!send({ t: 'file', id, name: file.name || 'file', size })) return false;
+    const keepPace = createPace();
     let i = 0;
     for (let start = 0; start < size; start += SLICE_BYTES) {
       const slice = new Uint8Array(await file.slice(start, start + SLICE_BYTES).arrayBuffer());
       for (let at = 0; at < slice.length; at += CHUNK_BYTES) {
         const b64 = bytesToBase64(slice.subarray(at, at + CHUNK_BYTES));
-        if (!(await drain(MOST_WAITING_BYTES)) || !send({ t: 'chunk', id, i, b64 })) return false;
+        const askedAt = performance.now();
+        const isOpen = await drain(MOST_WAITING_BYTES);
+        await keepPace(performance.now() - askedAt);
+        if (!isOpen || !send({ t: 'chunk', id, i, b64 })) return false;
         i += 1;
         onSent(start + at);
       }

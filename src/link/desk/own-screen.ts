@@ -124,7 +124,9 @@ export class OwnScreen {
       void this.options.engine.tuneSenders();
     } else if (message.t === 'watch') {
       // Somebody here has to show the first one.
-      if (this.picture) void this.share(message.id);
+      const isOther = message.id !== useDeskState.getState().watching;
+      const isKnown = this.screens.some(({ id }) => id === message.id);
+      if (this.picture && isOther && isKnown) void this.share(message.id);
     } else if (this.bounds && useDeskState.getState().control === 'on') {
       const event = inputEventOf(message, this.bounds);
       if (event) void getBridge().linkInput?.(event);

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installSubstitutes } from '../../bridge/bridge';
+import { bytesToBase64 } from '../../common/bytes';
+import type { LinkRole } from '../state';
+import { NO_DESK, useDeskState } from '../state';
+import type { Desk } from './desk';
+import type { DeskMessage } from './messages';
+import { DeskWork } from './work';
+
+const [FIRST, SECOND] = ['screen:0:0', 'screen:1:0'];
+const BOUNDS = { x: 0, y: 0, width: 101, height: 101 };
+
+let life: AbortController;
+let sent: DeskMessage[];
+/** What the host was asked for, and how it answers to control. */
+let asked: unknown[];
+let arm: (on: boolean) => Promise<boolean>;
+let clipboard: string;
+
+beforeEach(() => {
+  life = new AbortController();
+  [sent, asked, clipboard] = [[], [], 'пароль'];
+  arm = async (on) => on;
+  const note = <Answer>(answer: Answer) => {
+    return async (...args: unknown[]) => {
+      asked.push(args[0]);
+      return answer;
+    };
+  };
+  installSubstitutes({
+    linkScreens: async () => [
+      { id: FIRST, name: 'Экран 1', bounds: BOUNDS },
+      { id: SECOND, name: 'Экран 2', bounds: null },
+    ],
+    linkUseScreen: note(true),
+    linkInput: note(true),
+    linkArm: (on) => {
+      asked.push(on);
+      return arm(on);
+    },
+    clipboardReadText: async () => clipboard,
+    clipboardWriteText: async (text) => {
+      clipboard = text;
+      return true;
+    },
+  });
+  vi.spyOn(navigator.mediaDevices, 'getDisplayMedia').mockImplementation(async () => {
+    const canvas = document.createElement('canvas');
+    canvas.getContext('2d');
+    return canvas.captureStream();
+  });
+});
+afterEach(() => {
+  life.abort();
+  useDeskState.setState(NO_DESK);
+  installSubstitutes({});
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+function makeWork(role: LinkRole, drain = async () => true) {
+  const desk = {
+    engine: { replaceVideo: async () => true, tuneSenders: async () => {} },
+    send: (message: DeskMessage) => sent.push(message) > 0,
+    drain,
+  } as unknown as Desk;
+  return new DeskWork(role, desk, life.signal);
+}
+
+/** This computer is seen, and moved. */
+async function makeVisited() {
+  const work = makeWork('host');
+  const { screen } = work;
+  if (!screen) throw new Error('nothing to show');
+  await screen.begin(true);
+  expect(useDeskState.getState()).toMatchObject({ watching: FIRST, control: 'on' });
+  [sent, asked] = [[], []];
+  return { work, screen };
+}
+
+const kinds = () => sent.map((message) => (message.t === 'arm' ? message.on : message.t));
+const control = () => useDeskState.getState().control;
+const press: DeskMessage = { t: 'ptr', x: 0.5, y: 0.5, b: 1 };
+
+it('lets each side say only what is its own business', async () => {
+  const { work } = await makeVisited();
+  const before = useDeskState.getState();
+  work.take({ t: 'mons', items: [{ id: SECOND, name: 'Чужой' }] });
+  work.take({ t: 'watching', id: SECOND });
+  work.take({ t: 'arm', on: false });
+  work.take({ t: 'watch', id: 'screen:7:0' });
+  expect(useDeskState.getState()).toBe(before);
+  work.take(press);
+  expect(asked).toEqual([{ op: 'click', x: 50, y: 50, b: 1 }]);
+
+  asked = [];
+  const watcher = makeWork('watch');
+  for (const message of [press, { t: 'watch', id: FIRST }] as const) watcher.take(message);
+  watcher.take({ t: 'key', code: 'KeyA', down: true });
+  expect(asked).toEqual([]);
+});
+
+it('obeys the last wish of whoever switches control on and off', async () => {
+  const { screen, work } = await makeVisited();
+  await screen.setControl(false);
+  work.take(press);
+  const answers: ((isArmed: boolean) => void)[] = [];
+  arm = (on) => (on ? new Promise((resolve) => answers.push(resolve)) : Promise.resolve(false));
+  const wishes = [true, false, true].map((isOn) => screen.setControl(isOn));
+  expect(control()).toBe('waiting');
+  // The host ends the first attempt with the second wish.
+  answers[0]?.(false);
+  await Promise.resolve();
+  expect(control()).toBe('waiting');
+  answers[1]?.(true);
+  expect(await Promise.all(wishes)).toEqual([null, null, null]);
+  expect(control()).toBe('on');
+  expect(asked).toEqual([false, true, false, true]);
+  expect(kinds()).toEqual([false, true]);
+});
+
+it('holds nothing while the path is lost, and goes on when it is back', async () => {
+  const { screen } = await makeVisited();
+  screen.followPath(false);
+  expect([control(), asked]).toEqual(['waiting', [false]]);
+  screen.followPath(true);
+  await vi.waitFor(() => expect(control()).toBe('on'));
+  screen.followPath(false);
+  await screen.setControl(false);
+  screen.followPath(true);
+  expect([control(), asked.at(-1)]).toEqual(['off', false]);
+});
+
+it('gives no control over a monitor whose edges nobody knows', async () => {
+  const { screen } = await makeVisited();
+  await screen.setControl(false);
+  await screen.share(SECOND);
+  expect(await screen.setControl(true)).toBe('Края монитора не совпали, управление не включаю');
+});
+
+it('shares what is copied while control is on, and says when that is too long', async () => {
+  vi.useFakeTimers();
+  const { screen, work } = await makeVisited();
+  const news = () => useDeskState.getState().news?.text ?? '';
+  const copy = async (text: string) => {
+    clipboard = text;
+    await vi.advanceTimersByTimeAsync(1_000);
+  };
+  await copy('рецепт');
+  await copy('a'.repeat(16_000));
+  expect(news()).toContain('слишком длинный');
+  work.take({ t: 'clip', text: 'a\nb' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(clipboard).toBe('a\nb');
+  // As Windows gives it back.
+  await copy('a\r\nb');
+  await screen.setControl(false);
+  await copy('пароль');
+  work.take({ t: 'clip', text: 'поздно' });
+  expect(clipboard).toBe('пароль');
+  expect(sent.filter(({ t }) => t === 'clip')).toEqual([{ t: 'clip', text: 'рецепт' }]);
+});
+
+it('says that a file was not sent when the channel closes on the way', async () => {
+  let room = 3;
+  const { sendFile } = makeWork('files', async () => room-- > 0);
+  const file = new File([new Uint8Array(50_000)], 'a.txt');
+  expect(await sendFile(file)).toContain('a.txt');
+  expect(sent.map(({ t }) => t)).toEqual(['file', 'chunk', 'chunk']);
+  expect(useDeskState.getState().files).toMatchObject([{ note: 'Файл не отправлен.' }]);
+  expect(await sendFile(new File([], 'b.txt'))).toBe('Файл пустой или больше 100 МБ');
+});
+
+it('keeps a file only when all of it has come', () => {
+  const work = makeWork('files');
+  const chunk = (id: string, i: number, size: number) => {
+    return { t: 'chunk', id, i, b64: bytesToBase64(new Uint8Array(size)) } as const;
+  };
+  const arrive = (id: string, size: number, ...chunks: [number, number][]) => {
+    work.take({ t: 'file', id, name: id, size });
+    for (const [i, bytes] of chunks) work.take(chunk(id, i, bytes));
+    work.take({ t: 'file-end', id, n: Math.ceil(size / 9_000) });
+    return useDeskState.getState().files.at(-1)?.note;
+  };
+  expect(arrive('missing', 27_000, [0, 9_000], [2, 9_000])).toBe('Файл пришёл не целиком.');
+  expect(arrive('shorter', 9_001, [0, 9_000], [1, 2])).toBe('Файл пришёл битым.');
+  for (const id of ['large1', 'large2', 'large3', 'large4', 'large5', 'large6']) {
+    work.take({ t: 'file', id, name: id, size: 100 * 1024 * 1024 });
+  }
+  expect(useDeskState.getState().files.at(-1)?.note).toBe('Файл не принят: вместе больше 512 МБ.');
+});

@@ -82,11 +82,17 @@ it('divides the line among those who watch, and shows them another screen in its
     );
   }
   expect(useScreens.getState().viewers).toHaveLength(2);
-  await vi.waitFor(() => expect(sentAtMost()).toEqual([3_840_000, 3_840_000]), LIMIT);
+  await vi.waitFor(
+    () => expect(sentAtMost()).toMatchObject([3_840_000, 3_840_000].map(inH264)),
+    LIMIT,
+  );
 
   const before = papa.useScreens.getState().watched?.picture;
   await screens?.share({ ...FILM, resolution: '720p', audio: false });
-  await vi.waitFor(() => expect(sentAtMost()).toEqual([1_632_000, 1_632_000]), LIMIT);
+  await vi.waitFor(
+    () => expect(sentAtMost()).toMatchObject([1_632_000, 1_632_000].map(inH264)),
+    LIMIT,
+  );
   expect(papa.useScreens.getState().watched?.picture).toBe(before);
 });
 
@@ -132,14 +138,16 @@ async function sharerSeenBy(client: Pick<Client, 'useCabin'>): Promise<string> {
   return sharersSeenBy(client)[0] ?? '';
 }
 
-/** Of the pictures, in bits a second, to each who is connected. */
-function sentAtMost(): (number | undefined)[] {
+const inH264 = (maxBitrate: number) => ({ maxBitrate, codec: { mimeType: 'video/H264' } });
+
+/** Of the pictures, to each who is connected. */
+function sentAtMost(): RTCRtpEncodingParameters[] {
   const connections = whatIsOpen().filter((one) => one instanceof RTCPeerConnection);
   return connections.flatMap((connection) =>
     connection.getSenders().flatMap((sender) => {
       const isPicture =
         sender.track?.kind === 'video' && connection.connectionState === 'connected';
-      return isPicture ? sender.getParameters().encodings[0]?.maxBitrate : [];
+      return isPicture ? sender.getParameters().encodings : [];
     }),
   );
 }

@@ -71,9 +71,11 @@ export class ScreenShare {
     this.limits = {
       ...{ priority: 'low', maxFramerate: size.frameRate },
       maxBitrate: maxBitrate * ENCODER_MARGIN,
-      // A film comes with its sound, and has to go on. All else has to stay readable.
-      degradationPreference:
-        choice.audio && choice.contentHint === 'motion' ? 'balanced' : 'maintain-resolution',
+      // Each viewer has an encoder of his own. Those of VP8 wait for each other, and five of them take
+      // two cores; those of H.264 a quarter of one.
+      codec: 'video/H264',
+      // What is written there has to stay readable.
+      degradationPreference: 'maintain-resolution',
     };
     capture.stream
       .getVideoTracks()[0]

@@ -37,6 +37,8 @@ export interface SenderLimits {
   /** 2 sends half the width and half the height. */
   scaleResolutionDownBy?: number;
   degradationPreference?: RTCDegradationPreference;
+  /** Such as "video/H264"; where one of the two doesn't have it, the first that both have. */
+  codec?: string;
 }
 
 /**
@@ -184,8 +186,9 @@ export class MediaEngine {
         if (!sender.track) return;
         const { degradationPreference, priority, ...most } = limits(sender.track);
         const { maxBitrate, maxFramerate, scaleResolutionDownBy } = most;
-        const encoding = { maxBitrate, maxFramerate, scaleResolutionDownBy, priority };
         const parameters = sender.getParameters();
+        const codec = parameters.codecs.find(({ mimeType }) => mimeType === most.codec);
+        const encoding = { maxBitrate, maxFramerate, scaleResolutionDownBy, priority, codec };
         for (const each of parameters.encodings) {
           Object.assign(each, encoding, { networkPriority: priority });
         }

@@ -135,15 +135,18 @@ it('shows that a message was refused, and believes only the one who could', asyn
   const own = { from: ME, to: PEER, body: 'Привет', ts: 1, mine: true, receipt: 'sent' } as const;
   session().addMessage({ ...own, id: 'm1' });
   session().addMessage({ ...own, id: 'm2', receipt: 'displayed' });
+  // Another device has written it, and only the server says that it was for this person.
+  session().addMessage({ ...own, id: 'm3', authenticatedSender: ME });
   const error =
     '<error type="cancel"><item-not-found xmlns="urn:ietf:params:xml:ns:xmpp-stanzas"/></error>';
   arrive('type="error" from="mallory@household.test" id="m1"', error);
   expect(session().findOwnMessage('m1')?.receipt).toBe('sent');
   arrive(`type="error" from="${PEER}" id="m1"`, `${error}<body>Привет</body>`);
-  arrive(`type="error" from="${PEER}" id="m2"`, error);
+  for (const id of ['m2', 'm3']) arrive(`type="error" from="${PEER}" id="${id}"`, error);
   expect(messages()).toMatchObject([
     { receipt: 'failed', sendError: 'Сообщение не принято: такого адреса нет' },
     { receipt: 'displayed' },
+    { receipt: 'sent' },
   ]);
 });
 

@@ -17,7 +17,7 @@ import { sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { whenCaughtUp } from '../archive/sync-point';
-import { writtenAs } from '../sending/own-message';
+import { isWrittenHere, writtenAs } from '../sending/own-message';
 import { encodeMessageAction } from '../sending/payloads';
 import { latestSentChange } from '../sending/sent-changes';
 import { findSentRecord } from '../sending/sent-records';
@@ -115,20 +115,16 @@ function selectRepetition(
     : { id: messageId, text: encodeMessageAction({ v: 1, kind, targetId, body }) };
 }
 
-/**
- * The own message to this person that may be sent again, if it was written on this device. Of any other
- * only the server says to whom it went, and it could have a text sealed for somebody else that way.
- */
+/** The own message to this person that may be sent again. */
 function selectRecoverableMessage(person: BareJid, messageId: string): ChatMessage | undefined {
   const { contacts, findMessage } = useSession.getState();
   const message = findMessage(person, messageId);
   if (!message?.mine || isRoom(findContact(contacts, person))) return undefined;
-  const { body, receipt, retracted, omemoError, callEvent, authenticatedSender } = message;
-  const isFromHere = authenticatedSender === undefined;
+  const { body, receipt, retracted, omemoError, callEvent } = message;
   const hasLeft = receipt !== 'sending' && receipt !== 'failed';
   const isText =
     body !== '' && !retracted && !omemoError && !callEvent && !isHiddenMessage(message);
-  return isFromHere && hasLeft && isText ? message : undefined;
+  return isWrittenHere(message) && hasLeft && isText ? message : undefined;
 }
 
 function replacementOf(message: ChatMessage, messageId: string): RecoveryReplacement {

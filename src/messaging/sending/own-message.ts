@@ -38,6 +38,14 @@ export function mediaOfFile({ name, mime, kind, size }: OutgoingFile, mediaUrl?:
   return { mediaKind: kind, mediaUrl, fileName: name, mime, fileSize: size };
 }
 
+/**
+ * Whether an own message was written on this device. Of any other only the server says to whom it went,
+ * and whatever sends one again could seal it for somebody else.
+ */
+export function isWrittenHere({ mine, authenticatedSender }: ChatMessage): boolean {
+  return mine && authenticatedSender === undefined;
+}
+
 /** What was sent when an own message was written. */
 export function writtenAs(message: ChatMessage): OutgoingMessage {
   const { id, to, body, ts, encrypted: hasLeft, replyToId, replyToFrom } = message;

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { ownValue } from '../../common/record';
 import { appLog } from '../../platform/log';
+import { isWrittenHere } from './own-message';
 
 /** Servers explain themselves in English, if at all. */
 const REASONS: Readonly<Record<string, string>> = {
@@ -26,7 +27,9 @@ export function noteRefusal(message: XmlElement): void {
   if (from.includes('/') && isRoom(findContact(contacts, from))) return;
   const peer = bareJid(from);
   const refused = findMessage(peer, id);
-  if (!refused?.mine || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
+  if (!refused || refused.receipt === 'delivered' || refused.receipt === 'displayed') return;
+  // The user would be asked to send it again.
+  if (!isWrittenHere(refused)) return;
   const condition = message
     .getChild('error')
     ?.getChildElements()

@@ -1,5 +1,5 @@
 import { currentAccount } from '../../chats/account';
-import { useChatPrefs } from '../../chats/chat-prefs';
+import { chatName } from '../../chats/chat-name';
 import { findContact } from '../../chats/contact-list';
 import { isCabinJid } from '../../chats/conversation';
 import { serverNow } from '../../chats/server-clock';
@@ -203,16 +203,14 @@ async function follow(room: BareJid, host: Contact, guard: SessionGuard): Promis
     return;
   }
   await readRoomName(room);
-  const { contacts, jid } = useSession.getState();
-  const name = findContact(contacts, room)?.name;
+  const name = findContact(useSession.getState().contacts, room)?.name;
   // Whoever has left again at once must not find the room back at the next login.
   if (name !== undefined) await addBookmarkIfMissing(room, name, true);
   // Without the bookmark the next connection would leave the account outside.
   if (!guard.current()) return;
   invitations.drop(room);
   if (name === undefined) return;
-  const hostName = useChatPrefs.getState().displayName(host, jid);
-  showToast(`${hostName} зовёт вас в «${name}». Чат уже в вашем списке.`);
+  showToast(`${chatName(host.jid)} зовёт вас в «${name}». Чат уже в вашем списке.`);
 }
 
 /** Either the user or the other person has said yes to the other. */

@@ -1,4 +1,5 @@
 import { useDeferredValue, useMemo } from 'react';
+import { distinctName } from '../../chats/chat-name';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import { openChat } from '../parts/chat-view';
@@ -21,7 +22,7 @@ export function MessageHits({ query }: { query: string }) {
       <h2>{hits.length > 0 ? `Сообщения · ${hits.length}` : 'Сообщения'}</h2>
       {hits.map(({ jid, msgId, name, snippet }) => (
         <button key={`${jid} ${msgId}`} type="button" onClick={() => openChat(jid, msgId)}>
-          <b>{name}</b>
+          <b>{distinctName(name, jid)}</b>
           <span>{snippet}</span>
         </button>
       ))}

@@ -66,6 +66,8 @@ it('lets Misha see, move and type on the computer of his grandmother', async () 
   await button(baba.page, 'Разрешить управление').click();
   await own.getByText('Можно двигать мышь по картинке.').waitFor();
 
+  // What moves the other computer doesn't need the main window.
+  await misha.page.evaluate(() => ruredazidar.windowMinimize());
   await clickAt(own, 0, 0);
   await clickAt(own, 1, 1);
   for (const code of [...LETTERS, 'Escape']) await own.keyboard.press(code);
@@ -125,7 +127,7 @@ it('opens by PIN to where nobody sits, and brings files both ways', async () => 
   const desk = await opened;
   desk.setDefaultTimeout(LIMIT.timeout);
   await desk.getByText('Можно двигать мышь по картинке.').waitFor();
-  expect(await color(desk)).toBe('blue');
+  await expect.poll(() => color(desk), LIMIT).toBe('blue');
 
   const [photo, letter] = [randomBytes(2_000_000), randomBytes(9_000)];
   keepFiles(baba.page, join(baba.home, 'photo'));

@@ -2,7 +2,7 @@ import { getBridge } from '../../bridge/bridge';
 import type { LinkScreen } from '../../common/bridge';
 import type { MediaEngine, SenderLimits } from '../../media/peer/engine';
 import { createPlatform } from '../../platform/services';
-import { type DeskQuality, useDeskState } from '../state';
+import { type DeskQuality, type DeskState, useDeskState } from '../state';
 import { type InputMessage, inputEventOf } from './input';
 import { type DeskMessage, monitorName } from './messages';
 
@@ -19,6 +19,12 @@ const LIMITS: Record<DeskQuality, Omit<SenderLimits, 'priority'>> = {
     scaleResolutionDownBy: 1.5,
     degradationPreference: 'maintain-framerate',
   },
+};
+
+const CONTROL_NOTES: Record<DeskState['control'], string> = {
+  off: 'Управление выключено.',
+  waiting: 'Управление сейчас включится.',
+  on: 'Управление включено. Окно входа Windows и запрос администратора не нажимаются.',
 };
 
 interface OwnScreenOptions {
@@ -133,13 +139,9 @@ export class OwnScreen {
     }
   }
 
-  private tell(control: 'off' | 'waiting' | 'on'): void {
+  private tell(control: DeskState['control']): void {
     const { control: before } = useDeskState.getState();
-    const note =
-      control === 'on'
-        ? 'Управление включено. Окно входа Windows и запрос администратора не нажимаются.'
-        : control === 'off' && 'Управление выключено.';
-    this.update({ control, ...(note && { note }) });
+    this.update({ control, note: CONTROL_NOTES[control] });
     if (control === 'on' || before === 'on') this.options.send({ t: 'arm', on: control === 'on' });
   }
 
@@ -164,7 +166,7 @@ export class OwnScreen {
     void this.list();
   }
 
-  private update(change: Partial<ReturnType<typeof useDeskState.getState>>): void {
+  private update(change: Partial<DeskState>): void {
     if (!this.options.life.aborted) useDeskState.setState(change);
   }
 }

@@ -1,6 +1,6 @@
+import { useState } from 'react';
 import { chatName } from '../../chats/chat-name';
 import { Button } from '../../kit/Button';
-import { showToast } from '../../kit/toast';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { Icon } from '../../visuals/icons';
 import { endLinkSession, retryLinkSession } from '../link';
@@ -31,16 +31,14 @@ export function LinkWaiting() {
 }
 
 function RetryQuestion({ note }: { note: string }) {
-  function retry(): void {
-    const refusal = retryLinkSession();
-    if (refusal) showToast(refusal);
-  }
+  // This may be a window of its own, and toasts would lie behind it.
+  const [refusal, setRefusal] = useState<string | null>(null);
   return (
     <div role="dialog" aria-label="Повторить подключение?">
       <h2>Повторить подключение?</h2>
-      <small>{note}</small>
+      <small role="status">{refusal ?? note}</small>
       <div className="link-actions">
-        <Button kind="primary" onClick={retry}>
+        <Button kind="primary" onClick={() => setRefusal(retryLinkSession())}>
           Повторить
         </Button>
         <Button onClick={() => void endLinkSession()}>Закрыть</Button>

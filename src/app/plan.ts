@@ -74,6 +74,7 @@ import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { handleTransferStanza } from '../messaging/transfer/receive-history';
 import { notesSaved } from '../notes/notes-store';
 import { omemoManager } from '../omemo/manager';
+import { movedRefusals } from '../omemo/moved-refusals';
 import { omemoPlan } from '../omemo/plan';
 import { deviceTrust } from '../omemo/trust';
 import { cryptoWorker } from '../omemo/worker-client';
@@ -205,7 +206,7 @@ export function fillPlan(): void {
     missedCallNews: [takeSealedControl],
     sealedInvitation: [handleEncryptedRoomInvite],
     readElsewhere: [dropSeenNotice],
-    movedRecords: { cabins: movedCatalog },
+    movedRecords: { cabins: movedCatalog, refusals: movedRefusals },
   } satisfies typeof messagingPlan);
 
   Object.assign(cabinsPlan, {

@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest';
+import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
+import { movedRefusals } from './moved-refusals';
 import {
   canEncryptToDevice,
   deviceTrust,
@@ -102,4 +104,20 @@ it('forgets the devices of strangers once they are many, and nothing of people i
   forget();
   const { 'roster:kolya@household.test:41': _stranger, ...kept } = known as Record<string, string>;
   expect(useSettings.getState().omemoDeviceTrust).toEqual(kept);
+});
+
+it('keeps out on the next computer whom the user has refused on this one, and trusts no file', async () => {
+  useSession.getState().setOnline('mama@household.test/desk');
+  useSession.getState().setContacts([{ jid: papa, name: 'Папа' }]);
+  pinPeerIdentity(papa, 11, OLD_KEY);
+  setDeviceTrust(papa, 11, 'untrusted');
+  const moved = await movedRefusals.read();
+  useSettings.getState().patch({ omemoDeviceTrust: {} });
+  recordRosterBaseline(papa, [11]);
+  expect(canEncryptToDevice(papa, 11)).toBe(true);
+  await movedRefusals.restore(moved);
+  expect(canEncryptToDevice(papa, 11)).toBe(false);
+  await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
+  expect(canEncryptToDevice(papa, 11)).toBe(false);
+  useSession.getState().reset();
 });

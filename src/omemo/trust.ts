@@ -281,7 +281,7 @@ function pinnedKey(key: string, fingerprint: string): string {
 }
 
 /** Whose device a key of the map is about; "" in an old one. */
-function ownerOf(key: string): BareJid {
+export function ownerOf(key: string): BareJid {
   return bareJid(/^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '');
 }
 

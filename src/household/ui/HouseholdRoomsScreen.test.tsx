@@ -33,6 +33,7 @@ it.each([
     details.open = true;
     expect(findHidden(details)).toEqual([]);
   }
+  expect(document.documentElement.scrollWidth).toBe(width);
 });
 
 it('asks for the password of a cabin until it is right', async () => {

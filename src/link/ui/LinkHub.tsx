@@ -16,7 +16,7 @@ export function LinkHub() {
   const typed = { pin, onPin: setPin };
   return (
     <div className="link-hub">
-      <SessionPlate />
+      <SessionPlate place="top" />
       <div className="link-plates">
         <div>
           <OwnDevice />
@@ -29,6 +29,7 @@ export function LinkHub() {
         <div>
           <LinkPeople {...typed} />
           <NumberForm {...typed} />
+          <SessionPlate place="end" />
         </div>
       </div>
     </div>

@@ -6,24 +6,24 @@ import { linkSessionView, useLinkSession } from '../state';
 import { LinkDeskView } from './LinkDeskView';
 import './SessionPlate.css';
 
-/** What goes on with another device, or how the last session has ended. */
-export function SessionPlate() {
+/**
+ * What goes on with another device. A visit stands at the top of the page, where the user is led for it;
+ * all else behind the last button, so that none moves away under the next press.
+ */
+export function SessionPlate({ place }: { place: 'top' | 'end' }) {
   const session = useLinkSession();
   const { phase, peer, note } = session;
-  if (phase === 'idle') {
-    return (
-      note && (
-        <p className="link-plate link-news" role="status">
-          {note}
-        </p>
-      )
-    );
-  }
   const view = linkSessionView(session);
-  if (view === 'request') return null;
+  const isVisit = view === 'plaque';
+  if (phase === 'idle' || view === 'request' || isVisit !== (place === 'top')) return null;
   const name = peer && chatName(peer);
   return (
-    <section className="link-plate link-session" aria-label="Сеанс">
+    <section
+      // A number is typed far down on the page, and nothing else says that it is looked for.
+      ref={phase === 'seek' ? showWhole : undefined}
+      className="link-plate link-session"
+      aria-label="Сеанс"
+    >
       <header>
         {name && <PlanetAvatar name={name} jid={peer} size={44} />}
         <div>
@@ -34,7 +34,11 @@ export function SessionPlate() {
           Остановить
         </Button>
       </header>
-      {view === 'plaque' && <LinkDeskView />}
+      {isVisit && <LinkDeskView />}
     </section>
   );
+}
+
+function showWhole(plate: HTMLElement | null): void {
+  plate?.scrollIntoView({ block: 'nearest' });
 }

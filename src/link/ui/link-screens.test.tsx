@@ -148,6 +148,33 @@ it('lets the visited end it over whatever is open', async () => {
   await expect.element(plaque).not.toBeInTheDocument();
 });
 
+it('leads from the plaque to the visit, however far down the page is', async () => {
+  change({ phase: 'up', peer: MISHA, peerKind: 'web' });
+  const visit = page.getByRole('region', { name: 'Сеанс' });
+  button('Открыть').element().scrollIntoView({ block: 'start' });
+  await expect.element(visit).not.toBeInViewport();
+  await button(/^Идёт сеанс/).click();
+  await expect.element(visit).toBeInViewport({ ratio: 0.9 });
+});
+
+it('says where a number is typed that it is looked for, and over any screen how that has ended', async () => {
+  const dial = button('Открыть').element();
+  dial.scrollIntoView({ block: 'end' });
+  const before = dial.getBoundingClientRect().top;
+  change({ phase: 'seek', caller: true, peerKind: 'windows', note: 'Ищем этот номер.' });
+  const search = page.getByRole('region', { name: 'Сеанс' });
+  await expect.element(search).toBeInViewport({ ratio: 1 });
+  // It has come below the button, and made room for itself by scrolling alone.
+  expect(search.element().getBoundingClientRect().top).toBeGreaterThan(
+    dial.getBoundingClientRect().bottom,
+  );
+  expect(dial.getBoundingClientRect().top).toBeLessThanOrEqual(before);
+  change({ note: 'Номер не нашёлся.' });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Номер не нашёлся.');
+  change({ phase: 'seek', caller: true, peerKind: 'windows' });
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
 it('asks before Back ends a session, and forgets the question with it', async () => {
   // As on a phone, which opens no windows.
   vi.stubGlobal('open', () => null);

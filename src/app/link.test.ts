@@ -124,6 +124,21 @@ it('reaches somebody who comes online a moment later', async () => {
   await reach(here, 'idle');
 });
 
+it('tells whoever is let in no more that the computer is closed to them', async () => {
+  const { mama, papa } = await householdAccounts(await startServer());
+  const [papas] = await devices(1);
+  papas.becomeComputer();
+  await Promise.all([here.logIn(mama), papas.logIn(papa)]);
+  await knows(here);
+  papas.useSettings.setState({ linkDeny: [mama.jid] });
+  const { setTimeout: later } = window;
+  vi.spyOn(window, 'setTimeout').mockImplementation(((action: () => void, ms?: number) =>
+    later(action, ms === 12_000 ? 1_000 : ms)) as typeof setTimeout);
+  here.link.startLinkWith(papa.jid);
+  const closed = 'Вам закрыли доступ к этому компьютеру.';
+  await vi.waitFor(() => expect(noteOf(here)).toBe(closed), LIMIT);
+});
+
 it('joins two who call each other', async () => {
   const { mama, papa, papas } = await twoPeople();
   here.link.startLinkWith(papa.jid);

@@ -9,8 +9,8 @@ const papa = bareJid('papa@household.test');
 const evil = bareJid('evil@household.test');
 const number = (text: number) => normalizeDeskId(String(text)) as DeskId;
 
-const hear = (id: DeskId, jid = papa, kind: LinkKind = 'windows') =>
-  rememberLinkDevice({ id, jid, kind, open: true });
+const hear = (id: DeskId, jid = papa, kind: LinkKind = 'windows', open = true) =>
+  rememberLinkDevice({ id, jid, kind, open });
 const known = () => useLinkBook.getState().devices.map(({ id }) => id);
 
 beforeEach(() => {
@@ -22,12 +22,14 @@ beforeEach(() => {
 it('finds the computer of somebody whose phone came later, also after a restart', () => {
   hear(number(100_000_001));
   hear(number(100_000_002), papa, 'android');
+  // A PIN is for the other one.
+  hear(number(100_000_003), papa, 'windows', false);
   const { devices } = useLinkBook.getState();
   expect(findLinkDevice(devices, papa)?.id).toBe('100000001');
   useSession.getState().setOnline(`${evil}/desk`);
   expect(known()).toEqual([]);
   useSession.getState().setOnline(`${mama}/desk`);
-  expect(known()).toEqual(['100000002', '100000001']);
+  expect(known()).toEqual(['100000003', '100000002', '100000001']);
 });
 
 it('leaves a known number to its owner, unless the user knows better', () => {

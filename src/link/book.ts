@@ -32,13 +32,14 @@ whileLoggedIn(() => {
   return () => useLinkBook.setState({ devices: [] });
 });
 
-/** The computer that a press on the person's name means, or another device of theirs. */
+/** The computer that a press on the person's name means, first one that a PIN opens; else another device. */
 export function findLinkDevice(
   devices: readonly LinkDevice[],
   person: BareJid,
 ): LinkDevice | undefined {
   const own = devices.filter(({ jid, isTrue }) => jid === person && isTrue !== false);
-  return own.find(({ kind }) => kind === 'windows') ?? own[0];
+  const computers = own.filter(({ kind }) => kind === 'windows');
+  return computers.find(({ open }) => open) ?? computers[0] ?? own[0];
 }
 
 /** Whose device has this number, as far as anybody has said so. */

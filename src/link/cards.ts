@@ -23,6 +23,8 @@ const ROUND_PAUSE_MS = 30 * 60_000;
 
 /** What each device has heard of this one, and when. */
 const told = perAccount(() => new Map<string, { open: boolean; at: number }>());
+/** What number each device has, by its full address. */
+const numbers = perAccount(() => new Map<string, DeskId>());
 
 /** Whether a PIN opens this device without anybody there. */
 export function isUnattended(): boolean {
@@ -49,6 +51,7 @@ export async function announceLinkCard(force = false): Promise<void> {
 
 export function takeCard(signal: LinkSignal): void {
   const { id, person: jid, kind, from } = signal;
+  numbers().set(from, id);
   rememberLinkDevice({ id, jid, kind, open: readDetails(signal).open === true });
   if (!hasHeard(from, ANSWER_PAUSE_MS)) void sendCard(from);
 }
@@ -77,6 +80,14 @@ export function isLinkDenied(person: BareJid): boolean {
 /** The addresses under which somebody can be reached now. */
 export function linkDevicesOf(person: BareJid): readonly string[] {
   return isFriend(person) ? devicesOf(person).filter(isOwnClientResource) : [];
+}
+
+/** Those of the person's devices that have said one of these numbers before. */
+export function linkDevicesWith(ids: readonly DeskId[], person: BareJid): readonly string[] {
+  return linkDevicesOf(person).filter((address) => {
+    const id = numbers().get(address);
+    return id !== undefined && ids.includes(id);
+  });
 }
 
 function devicesThere(): readonly string[] {

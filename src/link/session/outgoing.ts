@@ -1,10 +1,9 @@
 import { chatName } from '../../chats/chat-name';
 import { type BareJid, bareJid } from '../../common/jid';
 import { dismissQuestion, offer } from '../../kit/question';
-import { showToast } from '../../kit/toast';
 import { errorText } from '../../platform/failure';
 import { ownerOf, settleOwner } from '../book';
-import { linkDevicesOf, searchNumber } from '../cards';
+import { linkDevicesOf, linkDevicesWith, searchNumber } from '../cards';
 import { type DeskId, formatDeskId } from '../desk-id';
 import { isChallenge, type LinkChallenge, pinProof } from '../pin';
 import { type LinkSignal, readDetails } from '../signal';
@@ -15,6 +14,7 @@ const SEARCH_MS = 12_000;
 const MOST_EARLY = 40;
 const NOT_FOUND = 'Номер не нашёлся. Компьютер должен быть в сети и в вашем списке.';
 const NO_ANSWER = 'Не ответили';
+const SILENT = 'Компьютер не отвечает. Он должен быть включён и в сети.';
 const BY_PIN =
   'Ждём этот компьютер. Если доступ без подтверждения включён, экран откроется сам. Если выключен, там нужно нажать «Принять».';
 
@@ -115,8 +115,12 @@ export class OutgoingTalk extends Talk {
 
   private async search(): Promise<void> {
     const { person, numbers } = this.wanted;
-    this.timers.start('search', SEARCH_MS, () => this.update({ note: NOT_FOUND }));
-    this.timers.start('answer', WAIT_MS, () => void this.leave(NOT_FOUND));
+    this.timers.start('search', SEARCH_MS, () => {
+      // Whoever isn't let in any more gets no answer to a search, but one to a call.
+      if (person) void this.call(linkDevicesWith(numbers, person));
+      this.update({ note: person ? SILENT : NOT_FOUND });
+    });
+    this.timers.start('answer', WAIT_MS, () => void this.leave(person ? NO_ANSWER : NOT_FOUND));
     for (const id of numbers) {
       if (this.isOver) return;
       const owner = person ?? ownerOf(id)?.jid;
@@ -186,8 +190,6 @@ export class OutgoingTalk extends Talk {
     const { why } = readDetails(signal);
     this.ringing.delete(signal.from);
     if (this.ringing.size > 0 && why !== PERSON_REFUSES) return;
-    const note = REFUSALS.get(why) ?? 'Не пустили.';
-    showToast(note);
-    void this.leave(note);
+    void this.leave(REFUSALS.get(why) ?? 'Не пустили.');
   }
 }

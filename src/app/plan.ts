@@ -20,7 +20,7 @@ import { callController } from '../calls/controller';
 import { forgetCabinPeople } from '../calls/group/cabin-state';
 import { roomCallManager } from '../calls/group/manager';
 import { callPresenceChildren, noteCallPresence } from '../calls/group/presence';
-import { explainLockedCall } from '../calls/locked-call';
+import { explainLockedCall, forgetLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
@@ -227,6 +227,7 @@ export function fillPlan(): void {
     keysReady: [openKeyless],
     readerAppeared: [() => textOutbox().hurry()],
     trustChanged: [
+      forgetLockedCall,
       () => textOutbox().hurry(),
       openApproved,
       roomCallManager.noteTrust,

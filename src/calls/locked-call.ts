@@ -1,10 +1,12 @@
 import { chatName } from '../chats/chat-name';
 import { NS, type XmlElement } from '../chats/stanza';
 import { bareJid } from '../common/jid';
-import { showToast } from '../kit/toast';
+import { removeToast, showToast } from '../kit/toast';
 import { omemoManager } from '../omemo/manager';
 import { CONTROL_NS } from '../signals/kinds';
 import { isFriend } from './controller';
+
+const TOPIC = 'locked-call';
 
 /** What a device wanted that was kept out. */
 const WISHES = new Map([
@@ -20,5 +22,10 @@ export function explainLockedCall(message: XmlElement): void {
   if (!wish || !message.getChild('request', NS.RECEIPTS) || !isFriend(person)) return;
   if (omemoManager.getDecryptLock(message) !== 'new_device') return;
   const text = `${wish.said} с нового устройства: ${chatName(person)}. Сверьте в чате его отпечаток, и ${wish.next}.`;
-  showToast(text, { sticky: true, topic: 'locked-call' });
+  showToast(text, { sticky: true, topic: TOPIC });
+}
+
+/** The user has compared a device, so nothing asks for it any more. */
+export function forgetLockedCall(): void {
+  removeToast(TOPIC);
 }

@@ -1,3 +1,5 @@
+import { useEffect, useState } from 'react';
+import { shownScreen } from '../../platform/shown-screen';
 import './PinField.css';
 
 export interface TypedPin {
@@ -11,16 +13,21 @@ interface PinFieldProps extends TypedPin {
   example: string;
 }
 
+/** Digits that somebody says over the telephone: they show while they are typed, unless others see this screen. */
 export function PinField({ name, example, pin, onPin }: PinFieldProps) {
+  const [isShown, setShown] = useState(false);
+  useEffect(() => shownScreen.onBegin(() => setShown(false)), []);
   return (
     <label className="link-field">
       {name}
       <input
-        className="link-secret"
+        className={isShown ? undefined : 'link-secret'}
         inputMode="numeric"
         autoComplete="off"
         placeholder={example}
         value={pin}
+        onFocus={() => setShown(!shownScreen.isSeen())}
+        onBlur={() => setShown(false)}
         onChange={({ target }) => onPin(target.value.replace(/\D/g, '').slice(0, 12))}
       />
     </label>

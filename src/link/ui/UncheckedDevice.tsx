@@ -13,7 +13,7 @@ export function UncheckedDevice({ person: { jid, name } }: { person: Person }) {
     <>
       {isUnchecked && (
         <div className="link-unchecked">
-          <p>Там новое устройство. Связь с ним начнётся, когда вы сверите его отпечаток.</p>
+          <p>Есть и новое устройство. Связь с ним начнётся, когда вы сверите его отпечаток.</p>
           <Button onClick={() => setOpen(true)}>Сверить</Button>
         </div>
       )}

@@ -17,6 +17,8 @@ import { Talk, WAIT_MS } from './talk';
 
 const ASKING =
   'Хотят связаться. Экран откроется, только если примете и на компьютере выберете монитор.';
+/** Nobody can see this device. */
+const ASKING_TO_TALK = 'Хотят связаться. Если примете, сможете говорить, писать и слать файлы.';
 /** The log knows no names. */
 const SECRET = { isSecret: true };
 const CHECKING = 'Проверяем PIN. Экран ещё закрыт.';
@@ -50,11 +52,13 @@ export class IncomingTalk extends Talk {
     this.party = { person, id, address: from };
     const record = wantsIn(hello) ? ownPinRecord() : null;
     const phase = record ? 'pin' : isAgreed ? 'up' : 'in';
-    const note = record ? CHECKING : ASKING;
-    useLinkSession.setState({ ...NO_SESSION, phase, note, peer: person, peerKind: kind });
+    const session = { ...NO_SESSION, phase, peer: person, peerKind: kind } as const;
+    const role = linkRole(session);
+    const asking = role === 'host' ? ASKING : ASKING_TO_TALK;
+    useLinkSession.setState({ ...session, note: record ? CHECKING : asking });
     this.timers.start('answer', WAIT_MS, () => this.end());
     this.followWelcome(person);
-    this.line.prepare(linkRole(useLinkSession.getState()), false);
+    this.line.prepare(role, false);
     if (record) {
       const { iterations, salt } = record;
       this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });

@@ -19,8 +19,10 @@ export function SessionPlate({ place }: { place: 'top' | 'end' }) {
   const name = peer && chatName(peer);
   return (
     <section
-      // A number is typed far down on the page, and nothing else says that it is looked for.
-      ref={phase === 'seek' ? showWhole : undefined}
+      // A number is typed far down on the page, and nothing else says what comes of it.
+      ref={(plate) => {
+        if (phase === 'seek') plate?.scrollIntoView({ block: 'nearest' });
+      }}
       className="link-plate link-session"
       aria-label="Сеанс"
     >
@@ -37,8 +39,4 @@ export function SessionPlate({ place }: { place: 'top' | 'end' }) {
       {isVisit && <LinkDeskView />}
     </section>
   );
-}
-
-function showWhole(plate: HTMLElement | null): void {
-  plate?.scrollIntoView({ block: 'nearest' });
 }

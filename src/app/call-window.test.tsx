@@ -1,6 +1,7 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { openLinkHub } from '../link/open-hub';
 import { applyShellDataset } from '../platform/detect';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/parts/chat-view';
@@ -56,6 +57,13 @@ it('shows the other picture also to whoever showed the own one first', async () 
   expect(document.querySelector('.call-own.mirrored')).toBeNull();
   await papa.video?.setCamera(false);
   await vi.waitFor(() => expect(remote()).toBeNull(), LIMIT);
+});
+
+it('makes room for what a visitor may see of this computer', async () => {
+  await talk();
+  openLinkHub();
+  await expect.element(page.getByRole('heading', { name: 'Link' })).toBeVisible();
+  await vi.waitFor(() => expect(boxOf('.call-bar')).toBeDefined());
 });
 
 it('answers no call with what somebody is typing', async () => {

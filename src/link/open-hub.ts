@@ -1,5 +1,12 @@
-/** Leads to where the user sees what goes on with this device. */
+import { callController } from '../calls/controller';
+import { setSmall } from '../calls/group/ui/window-size';
+import { isRingingHere } from '../calls/ui/call-texts';
+
+/** Leads to where the user sees what goes on with this device. A call that they are in makes room. */
 export function openLinkHub(): void {
+  const { current, isBusy } = callController;
+  if (current && isBusy && !isRingingHere(current)) callController.setMinimized(true);
+  setSmall(true);
   window.dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: 'link' }));
   // The page may be open already, and scrolled down.
   requestAnimationFrame(() => document.querySelector('.link-session')?.scrollIntoView());

@@ -114,7 +114,7 @@ export class IncomingTalk extends Talk {
     if (!expected || typeof mac !== 'string' || !constantTimeEqual(mac, expected)) {
       if (expected) this.noteLock(throttle.fail(person));
       refuse(signal, expected ? 'pin' : 'closed');
-      this.end('Чужой PIN не подошёл.');
+      this.end(`Чужой PIN не подошёл: ${chatName(person)}.`);
       return;
     }
     throttle.pass(person);

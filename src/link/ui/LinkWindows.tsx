@@ -14,7 +14,7 @@ export function LinkWindows() {
   const { phase, note } = session;
   // Its window is gone, and the user may be on any screen. The next session makes it old.
   useEffect(() => {
-    if (phase === 'idle' && note) showToast(note, { topic: ENDING });
+    if (phase === 'idle' && note) showToast(note, { topic: ENDING, isSecret: true });
     else removeToast(ENDING);
   }, [phase, note]);
   switch (linkSessionView(session)) {

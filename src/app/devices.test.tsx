@@ -193,6 +193,21 @@ it('tells a new device who has been in the account before it, and writes to none
   expect(String(await thief.receive())).not.toContain(`rid="${thief.deviceId}"`);
 });
 
+it('says which words come from a device that the user has refused', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(papa, 'phone');
+  await logIn(mama);
+  openChat(papa.jid);
+  await phone.write(mama.jid, 'Телефон украли');
+  await expect.element(page.getByRole('log').getByText('Телефон украли'), LIMIT).toBeVisible();
+  setDeviceTrust(papa.jid, phone.deviceId, 'untrusted');
+  await phone.write(mama.jid, 'Займи 5000');
+  const bubble = page.getByRole('log').getByText('Займи 5000');
+  await expect.element(bubble, LIMIT).toBeVisible();
+  const warnings = page.getByText('Пришло с устройства, которому вы не доверяете.');
+  expect(warnings.elements()).toHaveLength(1);
+});
+
 it('says what keeps a message locked, and opens it once the user has dealt with that', async () => {
   const { mama, papa } = await householdAccounts();
   const other = await openClientFrame();

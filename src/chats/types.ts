@@ -138,6 +138,8 @@ export interface ChatMessage {
   lock?: MessageLock;
   /** Lower-case bare JID of the sender as the encryption proved it. */
   authenticatedSender?: string;
+  /** Sent from a device of theirs that the user has refused. */
+  isFromRefused?: boolean;
   recoveryRequest?: RecoveryRequestState;
   /** Missing counts as "text". */
   mediaKind?: MediaKind;

@@ -5,7 +5,8 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
-import { omemoFallbackBody } from '../../omemo/recognise';
+import { encryptedElement, omemoFallbackBody } from '../../omemo/recognise';
+import { resolveDeviceTrust } from '../../omemo/trust';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { sealedControls } from '../../signals/sealing';
@@ -239,8 +240,15 @@ function buildMessage(
     lock,
     hiddenFrom: isOpened && hiddenFrom.length > 0 ? hiddenFrom : undefined,
     authenticatedSender: isOpened ? (author ?? undefined) : undefined,
+    isFromRefused: (isOpened && author && isFromRefused(stanza, author)) || undefined,
     replyToId: replacement?.reply?.id ?? (reply?.id || undefined),
     replyToFrom: answered || undefined,
     ...(omemoError ? NO_MEDIA : isOpened ? sealedMedia(body, media) : plainMedia(stanza, body)),
   };
+}
+
+/** Whoever has it now may not be its owner any more. */
+function isFromRefused(stanza: XmlElement, author: BareJid): boolean {
+  const deviceId = Number(encryptedElement(stanza)?.getChild('header')?.attrs.sid);
+  return resolveDeviceTrust(author, deviceId, { recordUnknown: false }).level === 'untrusted';
 }

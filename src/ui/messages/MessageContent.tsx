@@ -28,6 +28,7 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
   const kind = retracted ? null : fileKindOf(message);
   // The icon stands for the emoji.
   const body = message.callEvent ? splitPreview(message.body).text : message.body;
+  const doubt = doubtAbout(message);
   const text = closeGaps(kind ? captionOf(message) : body || message.mediaUrl || '');
   return (
     <div className={['msg-body', ...marks].join(' ')}>
@@ -50,16 +51,19 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
           {query ? highlightMatches(text, query) : linkify(text)}
         </span>
       )}
-      {isDoubtful(message) && (
-        <p className="msg-doubt">Пришло без шифрования. Так мог написать и кто-то другой.</p>
-      )}
+      {doubt && <p className="msg-doubt">{doubt}</p>}
       <MessageStamp message={message} chat={chat} isReadersOpen={isReadersOpen} />
     </div>
   );
 }
 
-/** Somebody whose devices seal, as theirs do, sends nothing in the clear; their server could. */
-function isDoubtful(message: ChatMessage): boolean {
-  if (message.mine || safetyOf(message) !== 'open') return false;
-  return deviceTrust.hasRosterBaseline(senderJid(message));
+/** Why somebody else may have written it than its chat says; nothing where there is no reason to think so. */
+function doubtAbout(message: ChatMessage): string | null {
+  if (message.mine || message.retracted) return null;
+  if (message.isFromRefused) return 'Пришло с устройства, которому вы не доверяете.';
+  // Somebody whose devices seal sends nothing in the clear; their server could.
+  const isOpen = safetyOf(message) === 'open';
+  return isOpen && deviceTrust.hasRosterBaseline(senderJid(message))
+    ? 'Пришло без шифрования. Так мог написать и кто-то другой.'
+    : null;
 }

@@ -4,8 +4,17 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { linkVirtualKey } from '../src/common/link-keys';
-import { endAll, LIMIT, saveAs } from './app';
-import { button, type Computer, call, picture, placeOf, startTwoComputers } from './two-computers';
+import { endAll, LIMIT, logInAsNew, saveAs } from './app';
+import { closePhones, openOnPhone } from './phones';
+import {
+  allowAll,
+  button,
+  type Computer,
+  call,
+  picture,
+  placeOf,
+  startTwoComputers,
+} from './two-computers';
 
 const PIN = /^[\d ]+$/;
 
@@ -23,7 +32,10 @@ let server: Awaited<ReturnType<typeof startTwoComputers>>['server'];
 beforeAll(async () => {
   ({ misha, baba, server } = await startTwoComputers());
 });
-afterAll(endAll);
+afterAll(async () => {
+  await closePhones();
+  await endAll();
+});
 
 /** Takes each other's files; the dialogs open in whichever window has the focus. */
 function keepFiles(page: Page, path: string): void {
@@ -146,4 +158,29 @@ it('opens by PIN to where nobody sits, and brings files both ways', async () => 
   const plaque = baba.page.context().pages().at(-1);
   await plaque?.getByRole('button', { name: 'Остановить' }).click();
   await expect.poll(() => desk.isClosed(), LIMIT).toBe(true);
+});
+
+it('can be helped from a phone, too', async () => {
+  const contact = (user: string, name: string) => [
+    { jid: `${user}@${server.domain}`, name, subscription: 'both' },
+  ];
+  await server.addAccount('kolya', 'secret');
+  await server.addContacts('kolya', contact('baba', baba.name));
+  await server.addContacts('baba', contact('kolya', 'Коля'));
+  const phone = await openOnPhone({ flags: server.chromiumFlags });
+  phone.setDefaultTimeout(LIMIT.timeout);
+  await logInAsNew(phone, 'kolya', 'secret');
+  await phone.evaluate(() => {
+    dispatchEvent(new CustomEvent('orvanta-open-screen', { detail: 'link' }));
+  });
+  await button(phone, baba.name).tap();
+  await button(phone, `${baba.name}. Ещё раз – открыть окно`).tap();
+  await allowAll(baba);
+  await phone.getByText('Можно двигать мышь по картинке.').waitFor();
+  await phone.touchscreen.tap(...(await placeOf(phone, 0.5, 0.5)));
+  await expect
+    .poll(() => baba.orders().slice(-2), LIMIT)
+    .toEqual(['click 960 540 1', 'click 960 540 2']);
+  await button(phone, 'Завершить сеанс').tap();
+  await baba.page.locator('.link-plaque').waitFor({ state: 'detached' });
 });

@@ -21,6 +21,7 @@ const LIMITS: Record<DeskQuality, Omit<SenderLimits, 'priority'>> = {
   },
 };
 
+const UNKNOWN_EDGES = 'Края монитора не совпали, управление не включаю';
 const CONTROL_NOTES: Record<DeskState['control'], string> = {
   off: 'Управление выключено.',
   waiting: 'Управление сейчас включится.',
@@ -81,7 +82,8 @@ export class OwnScreen {
     track.addEventListener('ended', () => this.noteEnd(track));
     await Promise.all([
       this.list(),
-      engine.replaceVideo(track),
+      // It fails when the session ends meanwhile.
+      engine.replaceVideo(track).catch(() => false),
       getBridge().linkUseScreen?.(id) ?? false,
     ]);
     before?.stop();
@@ -96,32 +98,39 @@ export class OwnScreen {
       }),
     });
     send({ t: 'watching', id });
-    return null;
+    if (this.bounds || control === 'off') return null;
+    await this.arm(false);
+    return UNKNOWN_EDGES;
   }
 
   /** Lets the other side move pointer and keys, or ends that. Null, or why not. */
   async setControl(isControlled: boolean): Promise<string | null> {
-    const { life } = this.options;
-    const { linkArm } = getBridge();
     if (isControlled) {
       if (!this.picture) return 'Сначала выберите монитор';
-      if (!this.bounds) return 'Края монитора не совпали, управление не включаю';
-      if (!linkArm) return 'Это окно мышь не двигает';
+      if (!this.bounds) return UNKNOWN_EDGES;
+      if (!getBridge().linkArm) return 'Это окно мышь не двигает';
     }
-    const wish = { isControlled };
-    this.wish = wish;
-    const canBegin = isControlled && this.isConnected;
-    this.tell(isControlled ? 'waiting' : 'off');
-    const isArmed = await linkArm?.(canBegin).catch(() => false);
-    if (this.wish !== wish || life.aborted || !canBegin) return null;
-    this.tell(isArmed ? 'on' : 'off');
-    return isArmed ? null : 'Управление не включилось';
+    return this.arm(isControlled);
   }
 
   /** Without a way to let go of a key nobody holds one. Whoever may come back goes on where they were. */
   followPath(isThere: boolean): void {
     this.isConnected = isThere;
-    if (this.wish.isControlled) void this.setControl(true);
+    if (this.wish.isControlled) void this.arm(true);
+  }
+
+  private async arm(isControlled: boolean): Promise<string | null> {
+    const wish = { isControlled };
+    this.wish = wish;
+    const canBegin = isControlled && this.isConnected;
+    this.tell(isControlled ? 'waiting' : 'off');
+    const isArmed = await getBridge()
+      .linkArm?.(canBegin)
+      .catch(() => false);
+    if (this.wish !== wish || this.options.life.aborted || !canBegin) return null;
+    wish.isControlled = isArmed === true;
+    this.tell(isArmed ? 'on' : 'off');
+    return isArmed ? null : 'Управление не включилось';
   }
 
   take(message: InputMessage | Extract<DeskMessage, { t: 'watch' | 'quality' }>): void {
@@ -161,7 +170,7 @@ export class OwnScreen {
     this.picture = null;
     this.bounds = null;
     void this.options.engine.replaceVideo(null);
-    void this.setControl(false);
+    void this.arm(false);
     this.update({ watching: '', picture: null, note: 'Монитора больше нет. Выберите другой.' });
     void this.list();
   }

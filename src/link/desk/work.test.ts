@@ -132,10 +132,12 @@ it('holds nothing while the path is lost, and goes on when it is back', async ()
 });
 
 it('gives no control over a monitor whose edges nobody knows', async () => {
-  const { screen } = await makeVisited();
-  await screen.setControl(false);
-  await screen.share(SECOND);
-  expect(await screen.setControl(true)).toBe('Края монитора не совпали, управление не включаю');
+  const { screen, work } = await makeVisited();
+  expect(await screen.share(SECOND)).toContain('Края монитора не совпали');
+  expect([control(), asked.at(-1)]).toEqual(['off', false]);
+  expect(await screen.setControl(true)).toContain('Края монитора не совпали');
+  work.take(press);
+  expect(asked.at(-1)).toBe(false);
 });
 
 it('shares what is copied while control is on, and says when that is too long', async () => {

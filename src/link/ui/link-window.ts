@@ -54,12 +54,15 @@ export function openLinkWindow(
   }
   const poll = setInterval(() => opened.closed && endByUser(), POLL_MS);
   opened.addEventListener('pagehide', endByUser);
-  opened.focus();
+  // The plaque takes no key from the program below it.
+  if (name === 'orvanta-link') opened.focus();
 
   return {
     root,
     close() {
       if (!isOver) end();
+      // The next one may be opened before this one has gone.
+      opened.name = '';
       opened.close();
     },
   };

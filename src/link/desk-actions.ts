@@ -25,6 +25,11 @@ export function sendDeskInput(message: InputMessage): void {
   work()?.ask(message);
 }
 
+/** Somebody who has just copied something wants to paste it there. */
+export function shareClipboardNow(): void {
+  work()?.clipboard.hurry();
+}
+
 export function setDeskQuality(q: DeskQuality): void {
   useDeskState.setState({ quality: q });
   work()?.ask({ t: 'quality', q });

@@ -17,6 +17,7 @@ export function shareClipboard(life: AbortSignal, send: (message: DeskMessage) =
   let known: string | null = null;
 
   const isOn = () => !life.aborted && useDeskState.getState().control === 'on';
+  const canLook = read !== undefined && write !== undefined;
 
   async function look(): Promise<void> {
     const before = known;
@@ -42,12 +43,12 @@ export function shareClipboard(life: AbortSignal, send: (message: DeskMessage) =
     if (control === before.control) return;
     timers.stop('poll');
     known = null;
-    if (read && write && control === 'on') void look();
+    if (canLook && control === 'on') void look();
   });
   life.addEventListener('abort', stop);
 
   /** What has been copied on the other side. */
-  return async function take(text: string): Promise<void> {
+  async function take(text: string): Promise<void> {
     if (!isOn()) return;
     known = plain(text);
     const isThere = write
@@ -59,6 +60,12 @@ export function shareClipboard(life: AbortSignal, send: (message: DeskMessage) =
         ? 'Буфер обмена пришёл – можно вставлять'
         : 'Буфер пришёл, но вставить его сюда не вышло',
     );
+  }
+
+  return {
+    take,
+    /** The user comes from another window, and may paste at once. */
+    hurry: () => void (canLook && isOn() && look()),
   };
 }
 

@@ -28,7 +28,7 @@ interface Arriving {
 }
 
 /** Gathers what the other side sends, and asks the user where to keep it. */
-export function receiveFiles(life: AbortSignal) {
+export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   const arriving = new Map<string, Arriving>();
   // One question at a time.
   const queues = createQueues();
@@ -70,6 +70,7 @@ export function receiveFiles(life: AbortSignal) {
 
   async function save({ name, show, store, part, partBytes }: Arriving): Promise<void> {
     show({ percent: 100 });
+    onQuestion();
     void store.add(part.slice(0, partBytes).buffer);
     const answer = await saveFile(await store.finish('application/octet-stream'), name);
     if (answer.ok) show({ note: 'Файл сохранён.' });

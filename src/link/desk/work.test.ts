@@ -149,6 +149,10 @@ it('shares what is copied while control is on, and says when that is too long', 
     await vi.advanceTimersByTimeAsync(1_000);
   };
   await copy('рецепт');
+  clipboard = 'сразу';
+  work.clipboard.hurry();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent.at(-1)).toEqual({ t: 'clip', text: 'сразу' });
   await copy('a'.repeat(16_000));
   expect(news()).toContain('слишком длинный');
   work.take({ t: 'clip', text: 'a\nb' });
@@ -160,7 +164,7 @@ it('shares what is copied while control is on, and says when that is too long', 
   await copy('пароль');
   work.take({ t: 'clip', text: 'поздно' });
   expect(clipboard).toBe('пароль');
-  expect(sent.filter(({ t }) => t === 'clip')).toEqual([{ t: 'clip', text: 'рецепт' }]);
+  expect(sent.filter(({ t }) => t === 'clip')).toHaveLength(2);
 });
 
 it('says that a file was not sent when the channel closes on the way', async () => {

@@ -1,3 +1,4 @@
+import { getBridge } from '../../bridge/bridge';
 import { type LinkRole, useDeskState } from '../state';
 import { shareClipboard } from './clipboard';
 import type { Desk } from './desk';
@@ -12,7 +13,7 @@ export class DeskWork {
   readonly screen: OwnScreen | null;
   readonly sendFile: ReturnType<typeof createFileSender>;
   private readonly takeFile: ReturnType<typeof receiveFiles>;
-  private readonly takeClip: ReturnType<typeof shareClipboard>;
+  readonly clipboard: ReturnType<typeof shareClipboard>;
 
   constructor(
     private readonly role: LinkRole,
@@ -22,8 +23,11 @@ export class DeskWork {
     const send = (message: DeskMessage) => desk.send(message);
     this.screen = role === 'host' ? new OwnScreen({ life, engine: desk.engine, send }) : null;
     this.sendFile = createFileSender({ life, send, drain: (most) => desk.drain(most) });
-    this.takeFile = receiveFiles(life);
-    this.takeClip = shareClipboard(life, send);
+    this.takeFile = receiveFiles(life, () => {
+      // The question where to keep it would lie behind the program in which both are.
+      if (role === 'host') void getBridge().windowFocus?.();
+    });
+    this.clipboard = shareClipboard(life, send);
   }
 
   /** Asks the other computer for something, where this side is the one that sees it. */
@@ -40,7 +44,7 @@ export class DeskWork {
         this.takeFile(message);
         break;
       case 'clip':
-        void this.takeClip(message.text);
+        void this.clipboard.take(message.text);
         break;
       case 'mons':
       case 'watching':

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { followHands } from '../desk/hands';
-import { sendDeskInput } from '../desk-actions';
+import { sendDeskInput, shareClipboardNow } from '../desk-actions';
 import { useDeskState, useLinkSession } from '../state';
 import './DeskPicture.css';
 
@@ -40,6 +40,7 @@ export function DeskPicture({ isOwn = false }: { isOwn?: boolean }) {
       muted
       playsInline
       tabIndex={isOwn ? -1 : 0}
+      onFocus={shareClipboardNow}
       // The right button, too, is meant for the other computer.
       onContextMenu={(event) => event.preventDefault()}
     />

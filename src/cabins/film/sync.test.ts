@@ -134,6 +134,21 @@ it('goes by a new leader’s clock, and asks for no more than one answer', async
   expect([papa, olya].flatMap(({ sent }) => sent)).toHaveLength(1);
 });
 
+it('forgets a film some minutes after its end, for newcomers too', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await mama.film.open({ ...FILM, durationMs: 60_000 });
+  await pass(9 * 60_000);
+  expect(papa.film.readPosition()).toBe(60_000);
+  await pass(3 * 60_000);
+  const olya = makeMember('olya');
+  await olya.film.ask();
+  await pass(60_000);
+  expect([mama, papa, olya].map(({ film }) => film.state)).toEqual([null, null, null]);
+  await olya.film.open(FILM);
+  await pass(100);
+  expect(mama.film.state?.title).toBe('A');
+});
+
 /** Where the film is for each. */
 function places(): number[] {
   return [...members.values()].map(({ film }) => Math.round(film.readPosition()));

@@ -21,6 +21,8 @@ const ANSWER_MS = 300;
 const ANSWER_GAP_MS = 2000;
 /** Somebody may have missed a change. */
 const HEARTBEAT_MS = 30_000;
+/** A film that has ended is still there for a while, to talk about it or to see it once more. */
+const OVER_MS = 10 * 60_000;
 /** Clocks are compared within it. Then what counts is when the news has come. */
 const CLOCK_LIMIT_MS = 6000;
 
@@ -158,6 +160,12 @@ export class FilmSync {
     this.ledSince = isLeader ? (this.ledSince ?? now) : null;
     const { state, held } = this;
     if (!state || !held) return;
+    if (this.isLongOver(state)) {
+      // Everybody sees that by themselves.
+      this.held = { ...held, state: { ...state, isClosed: true }, heardAt: now };
+      this.needs.onChange();
+      return;
+    }
     if (isLeader && now - this.toldAt > HEARTBEAT_MS) this.tell().catch(() => {});
     const isForeignClock = !state.paused && !state.wait && state.clk !== this.needs.ownNick();
     if (this.ledSince !== null && now - this.ledSince > NEW_LEADER_MS && isForeignClock) {
@@ -170,6 +178,12 @@ export class FilmSync {
     if (state.wait && !this.isHeldUp && now - held.heardAt > patienceMs) {
       this.publish({ do: 'resume' }).catch(() => {});
     }
+  }
+
+  private isLongOver({ durationMs, pos, t0, paused, wait }: WatchState): boolean {
+    const now = this.stateNow();
+    if (now === null || durationMs === 0 || paused || wait) return false;
+    return now - t0 > durationMs - pos + OVER_MS;
   }
 
   private async publish(action: WatchAction): Promise<void> {

@@ -4,6 +4,7 @@ import { showToast } from '../../kit/toast';
 import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { isKnownServer } from '../../messaging/files/known-server';
 import { ownNick } from '../../messaging/rooms/own-presence';
+import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { musicNow } from '../music/clock';
@@ -70,6 +71,8 @@ export class Film {
     } catch (error) {
       if (this.life.signal.aborted) return;
       appLog.warn('room', '[watch] unauthenticated state was rejected', error);
+      // Who has to compare which device the cabin says itself.
+      if (omemoManager.getDecryptLock(message)) return;
       showToast(errorText(new Failure('film_not_checked')), { topic: 'film' });
     }
   }

@@ -75,6 +75,18 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   await expectTogether([mama, papa, olya]);
   expect(await awkwardParts(olya)).toEqual([]);
 
+  // Whoever leaves the film, by mistake or for somebody's screen, gets back.
+  await olya.locator('.theatre').tap({ position: { x: 100, y: 100 } });
+  await button(olya, 'Закрыть просмотр').tap();
+  await button(olya, 'В каюте фильм «Лето» · Смотреть').tap();
+  await button(papa, /^Экран$/).click();
+  await button(papa, /^Демонстрация$/).click();
+  await button(papa, 'Бюджет семьи – Таблицы').dblclick();
+  await button(olya, 'Папа показывает экран · Смотреть').tap();
+  await olya.getByText('Экран · Папа').waitFor();
+  await button(papa, 'Остановить').first().click();
+  await expectTogether([mama, papa, olya]);
+
   // The small window goes along to the chats, and leads back.
   await papa.locator('.theatre').hover();
   await button(papa, 'В окне').click();
@@ -95,6 +107,9 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   await papa.getByRole('slider', { name: 'Перемотка фильма' }).fill('140000');
   await expectTogether([papa, olya], 130);
   for (const page of [papa, olya]) await button(page, 'Сначала').waitFor();
+  await button(olya, 'Другой фильм').tap();
+  await olya.getByText('Что посмотрим?').waitFor();
+  await button(olya, 'Закрыть просмотр').tap();
   await button(papa, 'Закрыть фильм').click();
   await olya.locator('.theatre').waitFor({ state: 'detached' });
 });

@@ -148,7 +148,8 @@ export class Film {
   private showState(): void {
     const { state } = this.sync;
     // Another film has begun: it shouldn't be cut off by this one.
-    if (state && state.by !== ownNick(this.room)) this.cancelUpload();
+    const isNew = state && state.url !== useFilm.getState().state?.url;
+    if (isNew && state.by !== ownNick(this.room)) this.cancelUpload();
     useFilm.setState({ state });
   }
 

@@ -56,7 +56,7 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
         onPanel={(next) => onPanel(next === panel ? null : next)}
         onBack={onBack}
       />
-      <ScreenNews room={room} />
+      <ScreenNews room={room} onFilm={panel === 'film' ? undefined : () => onPanel('film')} />
       <div className="cabin-body">
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}

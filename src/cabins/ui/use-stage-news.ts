@@ -3,7 +3,10 @@ import { useFilm } from '../film/store';
 import { useScreens } from '../screen/state';
 import type { CabinPanel } from './open-cabin-view';
 
-/** A film that somebody starts comes into sight, and so does a screen that the user wants to watch. */
+/**
+ * A film that somebody starts comes into sight, and so does a screen that the user wants to watch.
+ * Whoever has left the film for it gets back when it ends.
+ */
 export function useStageNews(
   panel: CabinPanel | null,
   onPanel: (panel: CabinPanel | null) => void,
@@ -19,7 +22,18 @@ export function useStageNews(
     show('film');
     return () => endFilm();
   }, [film]);
+  const leaveFilm = useEffectEvent(() => {
+    onPanel(null);
+    return panel === 'film';
+  });
+  const goBack = useEffectEvent(() => {
+    if (panel === null && film) onPanel('film');
+  });
   useEffect(() => {
-    if (screen) show(null);
+    if (!screen) return;
+    const wasAtFilm = leaveFilm();
+    return () => {
+      if (wasAtFilm) goBack();
+    };
   }, [screen]);
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { CloseButton } from '../../../kit/IconButton';
 import { useEscape } from '../../../kit/overlay';
 import { Theatre } from '../../ui/Theatre';
@@ -10,7 +11,11 @@ import './FilmPanel.css';
 /** The cabin's cinema: what all of them watch, or what they could. */
 export function FilmPanel({ onClose }: { onClose: () => void }) {
   const title = useFilm(({ state }) => state?.title ?? null);
+  const url = useFilm(({ state }) => state?.url);
+  /** The film in whose place the user looks for another one. */
+  const [oldUrl, setOldUrl] = useState<string>();
   if (title === null) return <Foyer onClose={onClose} />;
+  if (url === oldUrl) return <Foyer onClose={() => setOldUrl(undefined)} />;
   return (
     <Theatre
       label="Совместный просмотр"
@@ -19,7 +24,7 @@ export function FilmPanel({ onClose }: { onClose: () => void }) {
       onClose={onClose}
       controls={<FilmControls />}
     >
-      <FilmPicture />
+      <FilmPicture onNext={() => setOldUrl(url)} />
     </Theatre>
   );
 }

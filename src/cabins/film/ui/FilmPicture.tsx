@@ -10,7 +10,7 @@ import { useFilmCountdown, useIsComparing, useIsFilmOver } from './film-clock';
 import { hangFilm, retryFilm, toggleFilmWindow } from './film-screen';
 
 /** The film itself, and what there is to say while it doesn't run. */
-export function FilmPicture() {
+export function FilmPicture({ onNext }: Pick<VeilProps, 'onNext'>) {
   const hang = useCallback((place: HTMLDivElement) => {
     const { film } = musicRoomManager;
     if (!film) return;
@@ -29,22 +29,39 @@ export function FilmPicture() {
   return (
     <>
       <div ref={hang} className={isStill ? 'film-picture still' : 'film-picture'} />
-      <Veil />
+      <Veil isOver={isOver} onNext={onNext} />
     </>
   );
 }
 
-function Veil() {
+interface VeilProps {
+  isOver: boolean;
+  /** The user wants to see something else. */
+  onNext: () => void;
+}
+
+function Veil({ isOver, onNext }: VeilProps) {
   const file = useFilm((film) => film.file);
   const isComparing = useIsComparing();
   const isHeld = useFilm(({ state }) => Boolean(state?.wait));
   const isFloating = useFilm((film) => film.isFloating);
   if (isFloating) return <Floating />;
+  if (isOver) return <Over onNext={onNext} />;
   if (file?.at === 'unasked') return <Unasked />;
   if (file?.at === 'failed') return <Failed text={file.text} />;
   if (file?.at === 'fetching') return <Fetching />;
   if (isComparing) return <Comparing />;
   return isHeld ? <Waiting /> : <Countdown />;
+}
+
+function Over({ onNext }: { onNext: () => void }) {
+  return (
+    <div className="film-veil">
+      <Button icon="video" onClick={onNext}>
+        Другой фильм
+      </Button>
+    </div>
+  );
 }
 
 function Floating() {

@@ -1,18 +1,26 @@
 import { cabinPeople } from '../../../calls/group/cabin-state';
 import { useSession } from '../../../chats/store';
 import type { BareJid } from '../../../common/jid';
+import { givenName } from '../../../common/text';
 import { Button } from '../../../kit/Button';
 import { ownNick } from '../../../messaging/rooms/own-presence';
-import { Icon } from '../../../visuals/icons';
+import { Icon, type IconName } from '../../../visuals/icons';
 import { useFacts } from '../../facts';
+import { useFilm } from '../../film/store';
 import { musicRoomManager } from '../../session/manager';
 import { useCabinMember, useCabinNames } from '../../session/members';
 import { attempt } from '../../ui/attempt';
 import { useScreens } from '../state';
 import './ScreenNews.css';
 
-/** Who shows a screen: the user, and others whom they could watch. */
-export function ScreenNews({ room }: { room: BareJid }) {
+interface ScreenNewsProps {
+  room: BareJid;
+  /** Leads to what the cabin watches, where that isn't in sight. */
+  onFilm?: () => void;
+}
+
+/** What goes on beside what the user looks at: the own screen, those of others, and the film. */
+export function ScreenNews({ room, onFilm }: ScreenNewsProps) {
   const isSharing = useScreens((screens) => screens.isSharing);
   const watched = useScreens((screens) => screens.watched?.nick);
   const sharers = useFacts(() =>
@@ -20,13 +28,18 @@ export function ScreenNews({ room }: { room: BareJid }) {
       screen && nick !== ownNick(room) ? nick : [],
     ),
   ).filter((nick) => nick !== watched);
-  if (!isSharing && sharers.length === 0) return null;
+  const film = useFilm(({ state }) => state?.title ?? null);
+  const isFilmHidden = film !== null && onFilm !== undefined;
+  if (!isSharing && sharers.length === 0 && !isFilmHidden) return null;
   return (
     <div className="screen-news">
       {isSharing && <OwnScreen />}
       {sharers.map((nick) => (
         <ScreenOffer key={nick} nick={nick} />
       ))}
+      {isFilmHidden && (
+        <Offer icon="video" text={`В каюте фильм «${givenName(film)}»`} onClick={onFilm} />
+      )}
     </div>
   );
 }
@@ -52,13 +65,14 @@ function ScreenOffer({ nick }: { nick: string }) {
   const { name, person } = useCabinMember(nick);
   const isMine = useSession(({ jid }) => jid === person);
   const text = isMine ? 'Другое ваше устройство показывает экран' : `${name} показывает экран`;
+  const watch = () => void attempt(() => musicRoomManager.screens?.watch(nick));
+  return <Offer icon="monitor" text={text} onClick={watch} />;
+}
+
+function Offer({ icon, text, onClick }: { icon: IconName; text: string; onClick: () => void }) {
   return (
-    <button
-      type="button"
-      aria-label={`${text} · Смотреть`}
-      onClick={() => void attempt(() => musicRoomManager.screens?.watch(nick))}
-    >
-      <Icon name="monitor" />
+    <button type="button" aria-label={`${text} · Смотреть`} onClick={onClick}>
+      <Icon name={icon} />
       <span>{text}</span>
       <b>Смотреть</b>
     </button>

@@ -88,6 +88,28 @@ it('logs in with letters of any alphabet, also over an open line', async () => {
   }
 });
 
+it('is nobody but who has logged in, whatever the server says', async () => {
+  const { mama, stranger } = await householdAccounts();
+  const listen = WebSocket.prototype.addEventListener;
+  vi.spyOn(WebSocket.prototype, 'addEventListener').mockImplementation(function (
+    this: WebSocket,
+    type: string,
+    listener: EventListenerOrEventListenerObject,
+  ) {
+    const lie = ({ data }: MessageEvent) => {
+      const text = String(data).replace(`<jid>${mama.jid}`, `<jid>${stranger.jid}`);
+      if (typeof listener === 'function') listener(new MessageEvent('message', { data: text }));
+    };
+    listen.call(this, type, type === 'message' ? (lie as EventListener) : listener);
+  });
+  const client = makeClient(mama);
+  const online = vi.fn();
+  client.on('online', online);
+  await expect(client.start()).rejects.toMatchObject({ code: 'wrong_account' });
+  expect(online).not.toHaveBeenCalled();
+  vi.restoreAllMocks();
+});
+
 it('fails what waits for an answer as soon as the line breaks', async () => {
   const { mama } = await householdAccounts();
   const link = await (await sharedServer()).openLink();

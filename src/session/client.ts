@@ -7,6 +7,7 @@ import createStreamFeatures from '@xmpp/stream-features';
 import createStreamManagement from '@xmpp/stream-management';
 import addWebSocket from '@xmpp/websocket';
 import { newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { bareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { authenticate, SASL_NS } from './sasl/authenticate';
@@ -195,6 +196,12 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
 
   function comeOnline(): void {
     if (phase !== 'starting') return;
+    // Only the device is the server's to name. As somebody else the user would begin with new keys, and
+    // seal everything for that account's devices, too.
+    if (comparable(bareJid(String(entity.jid))) !== comparable(`${username}@${domain}`)) {
+      end(new Failure('wrong_account'));
+      return;
+    }
     phase = 'online';
     tell('online', String(entity.jid));
     reportStart();
@@ -300,4 +307,9 @@ function readable(error: Error): Error {
   if (error.name !== 'StanzaError') return error;
   const { condition, type, element } = error as StanzaError;
   return new StanzaRefusal(condition, type === 'wait', error.message, element);
+}
+
+/** Servers write names in one form, however they were typed. */
+function comparable(jid: string): string {
+  return jid.normalize('NFKC').toLowerCase();
 }

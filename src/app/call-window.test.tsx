@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { openLinkHub } from '../link/open-hub';
 import { applyShellDataset } from '../platform/detect';
+import { useSettings } from '../platform/settings';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/parts/chat-view';
 import { useNavigation } from '../ui/parts/navigation';
@@ -61,9 +62,11 @@ it('shows the other picture also to whoever showed the own one first', async () 
 
 it('makes room for what a visitor may see of this computer', async () => {
   await talk();
+  useSettings.getState().setOpen(true);
   openLinkHub();
   await expect.element(page.getByRole('heading', { name: 'Link' })).toBeVisible();
   await vi.waitFor(() => expect(boxOf('.call-bar')).toBeDefined());
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
 it('answers no call with what somebody is typing', async () => {

@@ -90,6 +90,11 @@ export function linkDevicesWith(ids: readonly DeskId[], person: BareJid): readon
   });
 }
 
+/** Somebody is there whose device hasn't said what it is: perhaps it still has to compare this one. */
+export function hasSilentDevice(person: BareJid): boolean {
+  return linkDevicesOf(person).some((address) => !numbers().has(address));
+}
+
 function devicesThere(): readonly string[] {
   const { contacts } = useSession.getState();
   return contacts.flatMap((contact) => (isRoom(contact) ? [] : linkDevicesOf(contact.jid)));

@@ -6,7 +6,8 @@ import { ToggleSwitch } from '../../kit/SettingsRow';
 import { showToast } from '../../kit/toast';
 import { useSettings } from '../../platform/settings';
 import { PlanetAvatar } from '../../visuals/avatar';
-import { findLinkDevice, useLinkBook } from '../book';
+import { findLinkDevice, type LinkDevice, useLinkBook } from '../book';
+import { hasSilentDevice } from '../cards';
 import { startLinkWith } from '../link';
 import { isValidLinkPin } from '../pin';
 import { useIsControlled } from '../state';
@@ -23,8 +24,14 @@ export function LinkPeople({ pin, onPin }: TypedPin) {
   const people = useOwnPeople().toSorted((a, b) => Number(b.jid === open) - Number(a.jid === open));
   const hasPin = isValidLinkPin(pin);
 
-  function press(person: BareJid): void {
+  /** What a press on the person means. Beside a phone there may be a computer that keeps silent. */
+  function deviceOf(person: BareJid): LinkDevice | undefined {
     const device = findLinkDevice(devices, person);
+    return device?.kind === 'windows' || !hasSilentDevice(person) ? device : undefined;
+  }
+
+  function press(person: BareJid): void {
+    const device = deviceOf(person);
     setPicked(person);
     if (person !== picked) return;
     const isOther = device && device.kind !== 'windows';
@@ -52,7 +59,7 @@ export function LinkPeople({ pin, onPin }: TypedPin) {
             isPicked={person.jid === picked}
             hint={linkPersonHint({
               isPicked: person.jid === picked,
-              device: findLinkDevice(devices, person.jid),
+              device: deviceOf(person.jid),
               hasPin,
             })}
             onPress={() => press(person.jid)}

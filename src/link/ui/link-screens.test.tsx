@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
 import { enterAccount } from '../../chats/account';
+import { setDevices } from '../../chats/live-rooms';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
@@ -101,6 +102,10 @@ it('reaches out at the second press on the same person, and only to a computer',
   await expect
     .element(page.getByRole('alert').last())
     .toHaveTextContent('Окно управления открывается к компьютеру.');
+  // It may be a computer that has yet to compare this device.
+  setDevices(OLYA, [`${OLYA}/ruredazidar.abc123`]);
+  await button(/^Оля\. /).click();
+  await expect.element(page.getByRole('alert').last()).toHaveTextContent('Нет сети');
 });
 
 it('says at each person what a press does', async () => {

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { useSession } from '../../chats/store';
 import { useMenuButton } from '../../kit/menu-button';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { Icon, type IconName } from '../../visuals/icons';
@@ -23,6 +24,8 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
   }));
   const { name, device, person, isMe, inVoice, isMuted, trouble } = member;
   const shownName = [name, device].filter(Boolean).join(' · ');
+  const isMine = useSession(({ jid }) => jid === person);
+  const actions = isMine ? 'громкость, написать' : 'громкость, написать, позвонить';
   const isLong = trouble !== undefined && trouble.length > SHORT_WORDS;
   const states = [
     isSpeaking && 'говорит',
@@ -52,8 +55,8 @@ export const CabinTile = memo(function CabinTile({ nick }: { nick: string }) {
         <button
           type="button"
           className="cabin-tile"
-          title={`${shownName}: громкость, написать, позвонить`}
-          aria-label={`${[shownName, ...states].join(', ')}. Громкость, написать, позвонить`}
+          title={`${shownName}: ${actions}`}
+          aria-label={`${[shownName, ...states].join(', ')}: ${actions}`}
           aria-haspopup="menu"
           {...buttonEvents}
           onContextMenu={(event) => {

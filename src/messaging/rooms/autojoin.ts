@@ -9,7 +9,7 @@ import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import type { OnlineSession } from '../../session/plan';
 import { getLocalJid, getXmpp } from '../../session/runtime';
-import { mucServiceHost } from './address';
+import { isLikelyMucJid, mucServiceHost } from './address';
 import { type RoomBookmark, readBookmarks, removeBookmark, upsertBookmark } from './bookmarks';
 import { mucRoomExists } from './configuration';
 import { deletedOffline } from './deleted-offline';
@@ -101,7 +101,9 @@ async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptio
 /** A chat with somebody would become a group, in which others may write under their name. */
 function isPerson(jid: BareJid): boolean {
   const contact = findContact(useSession.getState().contacts, jid);
-  return jid === currentAccount().jid || (!isRoom(contact) && contact?.subscription !== undefined);
+  // Some programs put rooms on the list of people.
+  const isListed = contact?.subscription !== undefined && !isRoom(contact);
+  return jid === currentAccount().jid || (isListed && !isLikelyMucJid(jid));
 }
 
 /** Rooms that are on the list keep their names there. */

@@ -1,42 +1,43 @@
 import { isRecord } from '../common/record';
 import { perAccount } from './account';
 
-/** More than anybody changes them. */
-const MOST_OF_ONE = 20;
+/** More than anybody's people ever get; a server could give them names without end. */
+const MOST_KNOWN = 2000;
+
+interface KnownName {
+  /** Bare JID. */
+  jid: string;
+  name: string;
+}
 
 /**
- * What the user's people have been called on this device, by their bare JIDs. The list of people is the
- * server's, and it could give somebody's name to another.
+ * What the user's people have been called on this device, in the order in which the names came. The list
+ * of people is the server's, and it could give somebody's name to another.
  */
 export const knownNames = perAccount(({ record }) => {
   const stored = record('orvanta.knownNames.v1:', readNames);
   return {
     read: stored.read,
 
-    note(people: readonly { jid: string; name: string }[]): void {
-      const known = new Map(Object.entries(stored.read()));
-      let isNews = false;
-      for (const { jid, name } of people) {
-        const names = known.get(jid) ?? [];
-        if (names.includes(name) || names.length >= MOST_OF_ONE) continue;
-        known.set(jid, [...names, name]);
-        isNews = true;
-      }
-      if (isNews) stored.write(Object.fromEntries(known));
+    note(people: readonly KnownName[]): void {
+      const known = stored.read();
+      const isKnown = ({ jid, name }: KnownName) =>
+        known.some((other) => other.jid === jid && other.name === name);
+      const added = people.filter((person) => !isKnown(person));
+      if (added.length > 0) stored.write([...known, ...added].slice(0, MOST_KNOWN));
     },
 
     /** The user has taken somebody off the list, and may call another one so. */
     forget(jid: string): void {
-      const { [jid]: _names, ...others } = stored.read();
-      stored.write(others);
+      stored.write(stored.read().filter((other) => other.jid !== jid));
     },
   };
 });
 
-function readNames(stored: unknown): Readonly<Record<string, readonly string[]>> {
-  const entries = Object.entries(isRecord(stored) ? stored : {}).map(
-    ([jid, names]) =>
-      [jid, Array.isArray(names) ? names.filter((name) => typeof name === 'string') : []] as const,
-  );
-  return Object.fromEntries(entries);
+function readNames(stored: unknown): readonly KnownName[] {
+  return Array.isArray(stored) ? stored.filter(isKnownName) : [];
+}
+
+function isKnownName(value: unknown): value is KnownName {
+  return isRecord(value) && typeof value.jid === 'string' && typeof value.name === 'string';
 }

@@ -7,8 +7,10 @@ import { isRoom } from './contact-list';
 import { knownNames } from './known-names';
 import type { Contact } from './types';
 
-/** How the names look that several people have or had, and what they were read from. */
-let read: { from: readonly unknown[]; looks: ReadonlySet<string> } = { from: [], looks: new Set() };
+/** Whose name it is, by how it looks; null where several people have it now. */
+type Owners = ReadonlyMap<string, string | null>;
+
+let read: { from: readonly unknown[]; owners: Owners } = { from: [], owners: new Map() };
 
 /** What the user calls somebody, with the address where it could be taken for another's name. */
 export function nameAmong(
@@ -16,27 +18,33 @@ export function nameAmong(
   jid: BareJid | null | undefined,
   contacts: readonly Contact[],
 ): string {
-  if (!jid || !sharedLooks(contacts).has(lookOf(name))) return name;
+  const owner = jid ? ownersAmong(contacts).get(lookOf(name)) : undefined;
+  if (!jid || owner === undefined || owner === jid) return name;
   const address = addressName(jid, currentAccount().jid);
   return address === name ? name : `${name} · ${address}`;
 }
 
-function sharedLooks(contacts: readonly Contact[]): ReadonlySet<string> {
+function ownersAmong(contacts: readonly Contact[]): Owners {
   const { byJid, get } = useChatPrefs.getState();
   const known = knownNames().read();
   const from = [contacts, byJid, known];
-  if (from.every((source, index) => source === read.from[index])) return read.looks;
-  const owners = new Map<string, string>();
-  const looks = new Set<string>();
-  const note = (name: string, jid: string) => {
-    const look = lookOf(name);
-    if (look && (owners.get(look) ?? jid) !== jid) looks.add(look);
-    owners.set(look, jid);
-  };
-  for (const contact of contacts) {
-    if (!isRoom(contact)) note(get(contact.jid).nickname || contact.name, contact.jid);
+  if (from.every((source, index) => source === read.from[index])) return read.owners;
+  const now = new Map<string, string | null>();
+  const given: { jid: string; name: string }[] = [];
+  for (const contact of contacts.filter((one) => !isRoom(one))) {
+    const { jid } = contact;
+    const { nickname } = get(jid);
+    if (nickname) given.push({ jid, name: nickname });
+    const look = lookOf(nickname || contact.name);
+    const isShared = now.has(look) && now.get(look) !== jid;
+    if (look) now.set(look, isShared ? null : jid);
   }
-  for (const [jid, names] of Object.entries(known)) for (const name of names) note(name, jid);
-  read = { from, looks };
-  return looks;
+  const owners = new Map(now);
+  // Of all who were ever called so the first one keeps the name, unless the user has given it away here.
+  for (const { jid, name } of [...known.toReversed(), ...given]) {
+    const look = lookOf(name);
+    if (now.get(look) !== null) owners.set(look, jid);
+  }
+  read = { from, owners };
+  return owners;
 }

@@ -50,6 +50,10 @@ it('shows the address of whoever the server calls like somebody else', async () 
   for (const jid of people) knownNames().note([{ jid, name: jid === people[0] ? 'Папа' : 'Вася' }]);
   call(['Вася', 'Папа']);
   await expect.poll(() => box.textContent).toBe('Вася · papaПапа · evil');
+  // Once the server is honest again, everybody has their own name.
+  for (const jid of people) knownNames().note([{ jid, name: jid === people[0] ? 'Вася' : 'Папа' }]);
+  call(['Папа', 'Вася']);
+  await expect.poll(() => box.textContent).toBe('ВасяПапа');
   root.unmount();
   box.remove();
   useSession.getState().reset();

@@ -1,8 +1,15 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { setScreenVolume } from '../cabins/screen/state';
 import type { ScreenShareChoice } from '../calls/ui/screen/screen-mode';
+import { xml } from '../chats/stanza';
+import { ownNick } from '../messaging/rooms/own-presence';
+import { omemoManager } from '../omemo/manager';
+import { omemoPlan } from '../omemo/plan';
+import { setDeviceTrust } from '../omemo/trust';
+import { runSteps } from '../platform/steps';
 import { sharedServer } from '../session/testing';
 import {
+  kickFromCabin,
   leave,
   measureAmplitude,
   musicRoomManager,
@@ -123,6 +130,56 @@ it('shows nothing to whoever asks for a screen that is not shown', async () => {
   await vi.waitFor(() => expect(told()).toContain('Показ экрана уже закончился'), LIMIT);
   expect(papa.useScreens.getState().watched).toBeNull();
 });
+
+it('shows nothing more to a refused device and to whoever is put out, though they hold on to it', async () => {
+  const { room } = family;
+  await musicRoomManager.screens?.share(FILM);
+  const { jid } = papa.currentAccount();
+  const devices = await omemoManager.listContactDevices(jid);
+  const decide = async (level: 'untrusted' | 'verified') => {
+    for (const { deviceId } of devices) setDeviceTrust(jid, deviceId, level);
+    await runSteps(omemoPlan.trustChanged);
+  };
+  const ends = [
+    () => decide('untrusted'),
+    () => kickFromCabin(room, papa.contactOf(room)?.mucNick ?? ''),
+  ];
+  for (const end of ends) {
+    await decide('verified');
+    const spy = await watchForGood(papa);
+    await vi.waitFor(() => expect(useScreens.getState().viewers).toHaveLength(1), LIMIT);
+    await vi.waitFor(() => expect(spy.connectionState).toBe('connected'), LIMIT);
+    await end();
+    await vi.waitFor(() => expect(useScreens.getState().viewers).toEqual([]), LIMIT);
+    await vi.waitFor(() => expect(spy.connectionState).not.toBe('connected'), LIMIT);
+    spy.close();
+  }
+});
+
+/** By a changed client, which keeps the connection whatever it hears. */
+async function watchForGood({ Peer, signalsPlan }: Client): Promise<RTCPeerConnection> {
+  const { room } = family;
+  const sharer = ownNick(room);
+  const sid = crypto.randomUUID();
+  const peer = new Peer({
+    ...{ to: `${room}/${sharer}`, sid, role: 'initiator', iceServers: [] },
+    ...{ life: new AbortController().signal, log: () => {}, recovery: () => {} },
+    media: { audio: null, video: null },
+    directions: { audio: 'recvonly', video: 'recvonly' },
+    about: [xml('screen', { xmlns: 'urn:orvanta:cabin-screen:0', room, sharer })],
+    onRemoteStream: () => {},
+  });
+  signalsPlan.calls = [
+    (iq) => {
+      const jingle = iq.getChild('jingle');
+      const isEnd = jingle?.attrs.action === 'session-terminate';
+      if (jingle?.attrs.sid === sid && !isEnd) void peer.take(jingle);
+      return true;
+    },
+  ];
+  await peer.initiate();
+  return peer.engine.pc;
+}
 
 const SHOWN = { hasSound: true, picture: expect.anything() };
 

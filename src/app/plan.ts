@@ -231,6 +231,8 @@ export function fillPlan(): void {
       () => textOutbox().hurry(),
       openApproved,
       roomCallManager.noteTrust,
+      cabinRobotRelay.noteTrust,
+      musicRoomManager.noteTrust,
       askForNames,
       // What such a device has said of itself wasn't heard until now.
       () => void announceLinkCard(true),

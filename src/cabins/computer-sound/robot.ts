@@ -37,6 +37,7 @@ export class CabinRobotRelay {
   });
 
   readonly handleIq = this.sessions.handleIq;
+  readonly noteTrust = this.sessions.noteTrust;
 
   begin(talk: Talk): void {
     this.talk = talk;

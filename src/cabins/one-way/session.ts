@@ -1,3 +1,4 @@
+import { onMujiPresence } from '../../calls/group/presence';
 import { liveRoom, useLive } from '../../chats/live-rooms';
 import type { XmlElement } from '../../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
@@ -7,9 +8,12 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import { logCallStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
+import { hasRefusedDevice } from '../../omemo/devices-to-check';
 import { errorText } from '../../platform/failure';
 
 const CONNECT_LIMIT_MS = 20_000;
+/** A line that has broken is back by then. Nobody watches or plays who can't be seen in the cabin. */
+const AWAY_LIMIT_MS = 60_000;
 
 /** Why a session has ended though its own side had not meant it to. */
 export type OneWayEnd = 'over' | 'refused' | 'unreachable' | 'broken';
@@ -41,16 +45,27 @@ export class OneWaySession {
   private readonly peer: Promise<Peer>;
   private state: RTCPeerConnectionState = 'new';
   private wasConnected = false;
+  private readonly room: BareJid;
+  private readonly person: BareJid | null;
 
   constructor(private readonly options: SessionOptions) {
-    const { life, iceServers } = options;
+    const { life, iceServers, to } = options;
     const { signal } = this.end;
+    this.room = bareJid(to) as BareJid;
+    this.person = liveRoom(this.room).occupants.get(this.nick) ?? null;
     this.peer = iceServers.then((servers) => this.connect(servers));
     this.peer.catch(() => {});
     this.timers.start('connect', CONNECT_LIMIT_MS, () => this.fail('connectivity-error'));
     life.addEventListener('abort', () => void this.close('success'), { signal });
-    const stopFollowing = useLive.subscribe(() => this.noteRoom());
-    signal.addEventListener('abort', stopFollowing);
+    const stops = [
+      useLive.subscribe(() => this.noteRoom()),
+      onMujiPresence((room, nick, { isPutOut }) => {
+        if (isPutOut && room === this.room && nick === this.nick) this.noteGone();
+      }),
+    ];
+    signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
     if (life.aborted) void this.close();
   }
 
@@ -106,6 +121,11 @@ export class OneWaySession {
     else await peer.engine.replaceVideo(track);
   }
 
+  /** The user has decided about a device. If it was this one, nothing more can be agreed with it. */
+  noteTrust(): void {
+    if (this.person && hasRefusedDevice(this.person)) this.fail('connectivity-error');
+  }
+
   /** What `limits` says now holds from now on. */
   async tune(): Promise<void> {
     const peer = await this.peer.catch(() => undefined);
@@ -148,9 +168,19 @@ export class OneWaySession {
 
   /** Whoever neither sends anything nor shows in the room has closed the application. */
   private noteRoom(): void {
-    if (this.state !== 'disconnected') return;
-    const { isJoined, occupants } = liveRoom(bareJid(this.to) as BareJid);
-    if (!isJoined || occupants.has(this.nick)) return;
+    const { isJoined, occupants } = liveRoom(this.room);
+    if (!isJoined) return;
+    if (occupants.has(this.nick)) {
+      this.timers.stop('away');
+      // His name there is somebody else's now.
+      if ((occupants.get(this.nick) ?? this.person) !== this.person) this.noteGone();
+    } else if (this.state === 'disconnected') this.noteGone();
+    else if (!this.timers.isRunning('away')) {
+      this.timers.start('away', AWAY_LIMIT_MS, () => this.noteGone());
+    }
+  }
+
+  private noteGone(): void {
     void this.close();
     this.options.onEnd('over');
   }

@@ -59,6 +59,11 @@ export class OneWaySessions {
     return session;
   }
 
+  /** The user has decided about somebody's device. */
+  readonly noteTrust = (): void => {
+    for (const session of [...this.running]) session.noteTrust();
+  };
+
   /** Takes what belongs to these sessions. */
   readonly handleIq = (iq: XmlElement): boolean => {
     const jingle = iq.getChild('jingle', NS.JINGLE);

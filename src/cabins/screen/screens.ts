@@ -48,6 +48,7 @@ export class Screens {
   }
 
   readonly handleIq = this.sessions.handleIq;
+  readonly noteTrust = this.sessions.noteTrust;
 
   /** Shows a screen or a window to the cabin. Whoever watches another one sees this in its place. */
   async share(choice: ScreenShareChoice): Promise<void> {

@@ -37,6 +37,9 @@ class MusicRoomManager {
   /** Takes what belongs to something that is shown there. */
   readonly handleIq = (iq: XmlElement): boolean => this.screens?.handleIq(iq) ?? false;
 
+  /** The user has decided about somebody's device, which may see something there. */
+  readonly noteTrust = (): void => this.screens?.noteTrust();
+
   /** What is watched in the open cabin. */
   get film(): Film | null {
     return this.visit?.film ?? null;

@@ -26,6 +26,8 @@ export interface CallPresence {
   preparing: boolean;
   /** He won't come back: this is no line that broke. */
   hasLeft: boolean;
+  /** He isn't in the room any more, and somebody there has seen to it. */
+  isPutOut: boolean;
   /** Whose device it is, where the room tells it: names change hands. */
   person: BareJid | null;
 }
@@ -78,11 +80,13 @@ export function noteCallPresence(presence: XmlElement): void {
   const details = presence.getChild('x', NS.MUC_USER);
   const statuses = details?.getChildren('status') ?? [];
   const says = (codes: string[]) => statuses.some(({ attrs }) => codes.includes(attrs.code ?? ''));
+  const isPutOut = !isHere && says(LEAVING_CODES) && !says(BREAK_CODES);
   const said = {
     isSelf: says(['110']),
     inCall: muji !== undefined,
     preparing: muji?.getChild('preparing') !== undefined,
-    hasLeft: isHere ? muji === undefined : says(LEAVING_CODES) && !says(BREAK_CODES),
+    hasLeft: isHere ? muji === undefined : isPutOut,
+    isPutOut,
     person: bareJid(details?.getChild('item')?.attrs.jid ?? '') || null,
   };
   useSession.getState().setMucCallState(room, nick, said.inCall, said.preparing);

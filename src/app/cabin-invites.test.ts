@@ -81,26 +81,25 @@ it('tells all devices of two people what a cabin is called, and the server nothi
   for (const { remove } of [tablet, desktop, phone]) remove();
 });
 
-it('lists a cabin on a device that came later, and learns its name from an older one', async () => {
+it('lists a cabin on a device that came later, and learns its name when an older one has compared it', async () => {
   const { mama, papa } = await householdAccounts();
-  const desktop = await openDeviceFrame();
+  const mamas = await openDeviceFrame();
   const phone = await openDeviceFrame();
-  await Promise.all([logIn(mama), desktop.client.logIn(papa)]);
-  await approveDevices(papa.jid);
+  await Promise.all([logIn(papa), mamas.client.logIn(mama)]);
+  await mamas.client.approveDevices(papa.jid);
   await phone.client.logIn(papa);
-  const room = await createMusicRoom('Баня', '4711');
-  await inviteToCabin(room, 'Баня', papa.jid, '4711');
+  const room = await mamas.client.createMusicRoom('Баня', '4711');
+  await mamas.client.inviteToCabin(room, 'Баня', papa.jid, '4711');
   const isCalled = (name: string) => {
     const read = () => phone.client.knownCabins().map(phone.client.cabinName);
     return vi.waitFor(() => expect(read()).toEqual([name]), LIMIT);
   };
   await isCalled('Каюта');
-  for (const { client } of [desktop, phone]) await client.approveDevices(papa.jid);
-  await phone.client.leave();
-  await phone.client.logIn(papa);
+  await approveDevices(papa.jid);
+  void runSteps(omemoPlan.trustChanged);
   await isCalled('Баня');
   expect(cabinOf(phone.client, room)?.pin).toBe('4711');
-  for (const { remove } of [desktop, phone]) remove();
+  for (const { remove } of [mamas, phone]) remove();
 });
 
 it('tells of an invitation on every device until it is answered on one of them', async () => {

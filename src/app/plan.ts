@@ -5,7 +5,7 @@ import { cabinDirectory } from '../cabins/directory/directory';
 import { dropLeftCabin } from '../cabins/directory/forget';
 import { dropSeenNotice } from '../cabins/directory/invite-notices';
 import { takeMuteRequest } from '../cabins/directory/moderation';
-import { askForNames, takeCabinName } from '../cabins/directory/own-devices';
+import { exchangeNames, takeCabinName } from '../cabins/directory/own-devices';
 import {
   followCabinInvites,
   handleEncryptedRoomInvite,
@@ -233,7 +233,7 @@ export function fillPlan(): void {
       roomCallManager.noteTrust,
       cabinRobotRelay.noteTrust,
       musicRoomManager.noteTrust,
-      askForNames,
+      exchangeNames,
       // What such a device has said of itself wasn't heard until now.
       () => void announceLinkCard(true),
     ],

@@ -21,9 +21,11 @@ export async function askForName(room: BareJid): Promise<void> {
   await tellOwnDevices({ jid: room });
 }
 
-/** A device that was just compared may know. */
-export function askForNames(): void {
-  for (const room of knownCabins()) askForName(room).catch(() => {});
+/** A device that was just compared may know the names, or have asked for them in vain. */
+export function exchangeNames(): void {
+  for (const room of knownCabins()) {
+    Promise.all([askForName(room), answer(room)]).catch(() => {});
+  }
 }
 
 /** Sealed control: another device of the user asks, or has the answer. */

@@ -82,7 +82,8 @@ export class FilmPlayer {
       if (isStanding) this.rest(state.pos, REST_MS);
       else if (leftMs > this.costs.start) {
         this.rest(state.pos, IN_STEP_MS);
-        this.startTimer = setTimeout(() => this.look(), leftMs - this.costs.start);
+        const waitMs = Math.min(leftMs - this.costs.start, LOOK_MS);
+        this.startTimer = setTimeout(() => this.look(), waitMs);
       } else this.run(watchPositionAt(state, now ?? 0));
     }
     // The film may change by it.

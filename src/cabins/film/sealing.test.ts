@@ -72,6 +72,7 @@ it.each([
   { title: 'a'.repeat(181) },
   { t0: null },
   { t0: 1e300 },
+  { t0: 2 * HOUR_MS },
   { pos: -1 },
   { paused: 0 },
   { durationMs: '5' },
@@ -106,6 +107,13 @@ it('takes nothing in the clear, and seals nothing too long', async () => {
   await expect(seals.openWatchState(bare, '')).rejects.toThrow('Unencrypted');
   const others = { notes: 'a'.repeat(16_384) };
   await expect(send({ ...NEWS, state: { ...NEWS.state, others } })).rejects.toThrow('длинная');
+});
+
+it('can be changed by all who hear of it, whatever it carries along', async () => {
+  const sent = changed(await send(), { notes: 'a'.repeat(15_800) });
+  actAs(PAPA);
+  const { state, at } = await seals.openWatchState(sent, '');
+  await seals.sealWatchState(ROOM, { state: { ...state, wait: 'papa'.repeat(64) }, at });
 });
 
 async function send(news = NEWS): Promise<XmlElement> {

@@ -2,8 +2,8 @@ import { isPublicHttpUrl } from '../../common/public-url';
 
 /** All get the news before a film begins or goes on. */
 const WATCH_START_DELAY_MS = 3000;
-/** Nobody misses more changes; what claims to be newer than that would be the last one ever. */
-const MOST_MISSED = 1000;
+/** After the last one they begin anew: otherwise whoever tells of that one has the last word. */
+const REVISIONS = 2 ** 53;
 /** So long a late word about a film that has been closed doesn't bring it back. */
 const LEFTOVER_MS = 10_000;
 
@@ -69,17 +69,22 @@ export function reduceWatchState(
   by: string,
   action: WatchAction,
 ): WatchState {
-  return { ...state, ...changeOf(state, now, action), rev: state.rev + 1, by };
+  return { ...state, ...changeOf(state, now, action), rev: (state.rev + 1) % REVISIONS, by };
 }
 
 /** Whether what somebody tells counts from now on; everybody decides alike. */
 export function isNewerWatch(held: WatchState | null, told: WatchState, heldMs: number): boolean {
   if (!held) return true;
-  if (told.rev > held.rev + MOST_MISSED) return false;
   // Whoever has heard only of the end doesn't know which film it was.
   const isLeftover = (!held.url || told.url === held.url) && heldMs < LEFTOVER_MS;
   if (held.isClosed && !told.isClosed && !isLeftover) return true;
-  return told.rev === held.rev ? told.t0 > held.t0 : told.rev > held.rev;
+  return told.rev === held.rev ? told.t0 > held.t0 : isLaterRevision(told.rev, held.rev);
+}
+
+/** The shorter way from one to the other says which came first. */
+export function isLaterRevision(rev: number, other: number): boolean {
+  const isLarger = rev > other;
+  return Math.abs(rev - other) < REVISIONS / 2 ? isLarger : !isLarger;
 }
 
 /** The link, or nothing when it leads to no film that all could be shown. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FilmPlayer } from './player';
-import type { WatchMessage } from './state';
+import type { WatchMessage, WatchState } from './state';
 import { FilmSync } from './sync';
 
 const FILM = { url: 'https://films.test/a.mp4', title: 'A', mime: '', durationMs: 3_600_000 };
@@ -147,6 +147,21 @@ it('forgets a film some minutes after its end, for newcomers too', async () => {
   await olya.film.open(FILM);
   await pass(100);
   expect(mama.film.state?.title).toBe('A');
+});
+
+it('lets nobody have the last word', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  const state: WatchState = {
+    ...{ ...FILM, rev: Number.MAX_SAFE_INTEGER, by: 'olya', clk: '', t0: 0, pos: 0 },
+    ...{ paused: false, wait: '', isClosed: false, others: {} },
+  };
+  for (const { film } of members.values()) film.take({ kind: 'watch', state, at: 0 });
+  for (const change of ['pause', 'resume', 'close'] as const) {
+    await papa.film.change({ do: change });
+    await pass(5000);
+    expect(mama.film.state).toEqual(papa.film.state);
+  }
+  expect(mama.film.state).toBeNull();
 });
 
 /** Where the film is for each. */

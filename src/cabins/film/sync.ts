@@ -1,5 +1,6 @@
 import {
   type FilmToOpen,
+  isLaterRevision,
   isNewerWatch,
   reduceWatchState,
   type WatchAction,
@@ -141,7 +142,7 @@ export class FilmSync {
     const heldMs = now - (this.held?.heardAt ?? 0);
     if (!this.isUntold && !isNewerWatch(held, state, heldMs)) {
       // They have missed something.
-      if (held && state.rev < held.rev) this.answer();
+      if (held && isLaterRevision(held.rev, state.rev)) this.answer();
       else this.toldAt = now;
       return;
     }

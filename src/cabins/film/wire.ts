@@ -1,10 +1,15 @@
 import { isRecord } from '../../common/record';
 import { cutText, oneLine } from '../../common/text';
+import { utf8Length } from '../../omemo/message-encryption';
 import { LONGEST_FILM_TITLE, safeWatchUrl, type WatchNews } from './state';
 
 /** The last moment that a date can name. */
 const END_OF_TIME = 8.64e15;
 const LONGEST_NICK = 256;
+/** What other clients have added is told on, and beside it there has to be room for everything else. */
+const MOST_ADDED_BYTES = 4096;
+/** A film begins soon after it was told of, or it never would. */
+const MOST_AHEAD_MS = 60_000;
 const FILM_TYPE = /^video\/[a-z\d.+-]+$/i;
 
 /** Who tells of the film, by their nick, and when by their clock. */
@@ -41,8 +46,7 @@ export function readWatchState(
   const { rev, by: teller, url: link, title, t0, pos, paused, durationMs, wait, ...more } = told;
   const { clk, clock, mime = '', ...others } = more;
   const isSound =
-    isNumber(rev) &&
-    Number.isSafeInteger(rev) &&
+    isRevision(rev) &&
     teller === by &&
     isText(link) &&
     isText(title, LONGEST_FILM_TITLE) &&
@@ -57,12 +61,15 @@ export function readWatchState(
   const url = safeWatchUrl(link);
   const isClosed = link.trim() === '';
   if (!url && !isClosed) return null;
-  const { dj, at } = clk === 'dj' ? readClock(clock, by, leader) : NO_CLOCK;
+  const { dj, at } = clk === 'dj' ? readClock(clock, by, leader) : { dj: '', at: issuedAt };
+  if (at !== null && t0 - at > MOST_AHEAD_MS) return null;
   const state = { rev, by, url, title: oneLine(title), t0, pos, paused, durationMs, wait, mime };
-  return { state: { ...state, clk: dj, isClosed, others }, at: at ?? issuedAt };
+  const isSmall = utf8Length(JSON.stringify(others)) <= MOST_ADDED_BYTES;
+  return {
+    state: { ...state, clk: dj, isClosed, others: isSmall ? others : {} },
+    at: at ?? issuedAt,
+  };
 }
-
-const NO_CLOCK = { dj: '', at: null };
 
 function readClock(clock: unknown, by: string, leader: string) {
   const isTold = isRecord(clock) && clock.by === by;
@@ -70,6 +77,10 @@ function readClock(clock: unknown, by: string, leader: string) {
     return { dj: leader, at: null };
   }
   return { dj: clock.dj, at: clock.at };
+}
+
+function isRevision(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function isNumber(value: unknown, least = 0): value is number {

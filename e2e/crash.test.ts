@@ -78,7 +78,7 @@ it('keeps what the user has chosen, deleted and begun to write', async () => {
     await page.getByRole('menu').waitFor({ state: 'detached' });
   };
   const answer = async (text: string) => {
-    await page.locator('.prompt-field').fill(text);
+    await page.locator('.prompt .text-field').fill(text);
     await page.keyboard.press('Enter');
   };
   await choose('Закрепить вверху');

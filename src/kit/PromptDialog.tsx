@@ -3,6 +3,7 @@ import { Button } from './Button';
 import { ModalCard } from './ModalCard';
 import { closePrompt, type PromptRequest, usePrompt } from './prompt';
 import { askFirst } from './question';
+import { TextArea, TextField } from './TextField';
 import './PromptDialog.css';
 
 const TEXT_LINES = 5;
@@ -39,7 +40,6 @@ function PromptDialog(props: PromptRequest & { onClose: () => void }) {
   }
 
   const field = {
-    className: 'prompt-field',
     value: text,
     placeholder,
     'aria-label': title,
@@ -56,7 +56,7 @@ function PromptDialog(props: PromptRequest & { onClose: () => void }) {
           submit();
         }}
       >
-        {isMultiline ? <textarea rows={TEXT_LINES} {...field} /> : <input type="text" {...field} />}
+        {isMultiline ? <TextArea rows={TEXT_LINES} {...field} /> : <TextField {...field} />}
         <div className="modal-actions">
           <Button onClick={onClose}>Отмена</Button>
           <Button type="submit" kind="primary" disabled={!text.trim()}>

@@ -2,6 +2,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import type { BareJid } from '../../common/jid';
 import { Button } from '../../kit/Button';
 import { useBorrowedFocus, useEscape } from '../../kit/overlay';
+import { TextField } from '../../kit/TextField';
 import { cabinDirectory } from '../directory/directory';
 import { isCabinPin } from '../directory/rooms';
 import { attempt } from './attempt';
@@ -46,20 +47,19 @@ export function CabinForm({ draft: { name, pin, see }, onChange }: CabinFormProp
 
   return (
     <form ref={formRef} className="cabin-form" aria-label="Новая каюта" onSubmit={create}>
-      <label>
-        Название
-        <input value={name} onChange={({ target }) => onChange({ name: target.value })} />
-      </label>
-      <label>
-        Пинкод
-        <input
-          inputMode="numeric"
-          autoComplete="off"
-          placeholder="4 цифры, можно и без него"
-          value={pin}
-          onChange={({ target }) => onChange({ pin: target.value.replace(/\D/g, '').slice(0, 4) })}
-        />
-      </label>
+      <TextField
+        caption="Название"
+        value={name}
+        onChange={({ target }) => onChange({ name: target.value })}
+      />
+      <TextField
+        caption="Пинкод"
+        inputMode="numeric"
+        autoComplete="off"
+        placeholder="4 цифры, можно и без него"
+        value={pin}
+        onChange={({ target }) => onChange({ pin: target.value.replace(/\D/g, '').slice(0, 4) })}
+      />
       <CabinAccessList
         people={people}
         granted={see}

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { cutText } from '../../common/text';
 import { Button } from '../../kit/Button';
 import { CloseButton, IconButton } from '../../kit/IconButton';
+import { TextArea } from '../../kit/TextField';
 import { mentionsName, sendCabinChat } from '../chat';
 import type { CabinChatMessage } from '../types';
 import { Card } from './Card';
@@ -78,7 +79,7 @@ export function ChannelChat({ draft, onDraft }: ChannelChatProps) {
           void send();
         }}
       >
-        <textarea
+        <TextArea
           id={FIELD}
           aria-label="Сообщение в каюту"
           placeholder="Сообщение в каюту · @имя, чтобы упомянуть"

@@ -4,6 +4,7 @@ import { Choice } from '../../kit/Choice';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { ModalCard } from '../../kit/ModalCard';
 import { Select } from '../../kit/Select';
+import { TextField } from '../../kit/TextField';
 import { muteChannel } from '../channel-prefs';
 import { configureChannel } from '../channels';
 import { inviteToChannel } from '../invitations';
@@ -115,15 +116,13 @@ function ChannelSetup({ channel, onClose }: ChannelFormProps) {
     <ModalCard label="Настроить каюту" onClose={onClose}>
       <h2>Настроить каюту</h2>
       <form className="rooms-setup" onSubmit={(event) => void save(event)}>
-        <label className="rooms-label">
-          Название
-          <input
-            maxLength={40}
-            value={name}
-            onChange={({ target }) => change({ name: target.value })}
-          />
-        </label>
-        <div className="rooms-label">
+        <TextField
+          caption="Название"
+          maxLength={40}
+          value={name}
+          onChange={({ target }) => change({ name: target.value })}
+        />
+        <div className="captioned">
           Тип
           <Choice
             label="Тип"
@@ -132,17 +131,15 @@ function ChannelSetup({ channel, onClose }: ChannelFormProps) {
             onChange={(next) => change({ kind: next })}
           />
         </div>
-        <label className="rooms-label">
-          Сколько людей (0 – без ограничения)
-          <input
-            type="number"
-            min={0}
-            max={99}
-            value={limit}
-            onChange={({ target }) => change({ limit: target.valueAsNumber || 0 })}
-          />
-        </label>
-        <div className="rooms-label">
+        <TextField
+          caption="Сколько людей (0 – без ограничения)"
+          type="number"
+          min={0}
+          max={99}
+          value={limit}
+          onChange={({ target }) => change({ limit: target.valueAsNumber || 0 })}
+        />
+        <div className="captioned">
           Качество камер
           <Select
             label="Качество камер"

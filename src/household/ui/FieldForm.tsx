@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../../kit/Button';
+import { TextField } from '../../kit/TextField';
 import './FieldForm.css';
 
 interface FieldFormProps {
@@ -35,20 +36,18 @@ export function FieldForm(props: FieldFormProps) {
         if ((await onSubmit(text)) && isNew) setText('');
       }}
     >
-      <label>
-        {hasCaption && label}
-        <input
-          aria-label={label}
-          data-first-focus
-          type={password ? 'password' : 'text'}
-          autoComplete={password ?? 'off'}
-          placeholder={props.placeholder}
-          maxLength={props.maxLength}
-          disabled={disabled}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-        />
-      </label>
+      <TextField
+        caption={hasCaption ? label : undefined}
+        aria-label={label}
+        data-first-focus
+        type={password ? 'password' : 'text'}
+        autoComplete={password ?? 'off'}
+        placeholder={props.placeholder}
+        maxLength={props.maxLength}
+        disabled={disabled}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
       {props.children}
       <Button
         type="submit"

@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button';
 import { Range } from '../../kit/Range';
 import { Select } from '../../kit/Select';
 import { ToggleRow } from '../../kit/SettingsRow';
+import { TextArea } from '../../kit/TextField';
 import { openMainClient } from '../absent';
 import { personPrefs, updatePersonPrefs } from '../people';
 import {
@@ -54,7 +55,7 @@ export function PersonMenu({ person, onMention }: PersonMenuProps) {
       <p className="rooms-note">
         Сообщения и звонки один на один – в клиенте Kinvora, он откроется отдельно.
       </p>
-      <div className="rooms-label">
+      <div className="captioned">
         Громкость пользователя · {volume}%
         <Range
           aria-label={`Громкость: ${shownName}`}
@@ -78,15 +79,13 @@ export function PersonMenu({ person, onMention }: PersonMenuProps) {
       </div>
       <details>
         <summary>Заметка и никнейм</summary>
-        <label className="rooms-label">
-          Заметка – видна только вам
-          <textarea
-            rows={2}
-            maxLength={500}
-            defaultValue={note}
-            onBlur={({ target }) => updatePersonPrefs(peerId, { note: target.value })}
-          />
-        </label>
+        <TextArea
+          caption="Заметка – видна только вам"
+          rows={2}
+          maxLength={500}
+          defaultValue={note}
+          onBlur={({ target }) => updatePersonPrefs(peerId, { note: target.value })}
+        />
         <FieldForm
           label="Никнейм – как вы его видите"
           hasCaption
@@ -105,7 +104,7 @@ export function PersonMenu({ person, onMention }: PersonMenuProps) {
       </Button>
       {canModerate(roles, ownId, deviceId) && <Moderation peerId={peerId} name={shownName} />}
       {hasRoomPermission('roles.assign') && deviceId && (
-        <div className="rooms-label">
+        <div className="captioned">
           Роль в семье
           <RoleSelect label="Роль в семье" deviceId={deviceId} />
         </div>

@@ -32,7 +32,7 @@ export function VoiceSettingsPanel() {
         ([key, kind, label]) =>
           // Not every system lets the page choose where it is heard.
           (kind !== 'audiooutput' || devices[kind].length > 0) && (
-            <div key={key} className="rooms-label">
+            <div key={key} className="captioned">
               {label}
               <Select
                 label={label}

@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button';
+import { TextField } from '../../kit/TextField';
 import { showToast } from '../../kit/toast';
 import { formatDeskId } from '../desk-id';
 import { startLinkByNumber } from '../link';
@@ -18,16 +19,14 @@ export function NumberForm({ pin, onPin }: TypedPin) {
   return (
     <form className="link-plate link-dial" aria-label="Связь по номеру" onSubmit={open}>
       <p className="link-lead">Номер, если ника нет в списке.</p>
-      <label className="link-field">
-        Номер
-        <input
-          inputMode="numeric"
-          autoComplete="off"
-          placeholder="123 456 789"
-          value={number}
-          onChange={({ target }) => setNumber(formatDeskId(target.value))}
-        />
-      </label>
+      <TextField
+        caption="Номер"
+        inputMode="numeric"
+        autoComplete="off"
+        placeholder="123 456 789"
+        value={number}
+        onChange={({ target }) => setNumber(formatDeskId(target.value))}
+      />
       <PinField name="PIN" example="цифры с того компьютера" pin={pin} onPin={onPin} />
       <Button type="submit" kind="primary">
         Открыть

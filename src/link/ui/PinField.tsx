@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { TextField } from '../../kit/TextField';
 import { shownScreen } from '../../platform/shown-screen';
 import './PinField.css';
 
@@ -18,18 +19,16 @@ export function PinField({ name, example, pin, onPin }: PinFieldProps) {
   const [isShown, setShown] = useState(false);
   useEffect(() => shownScreen.onBegin(() => setShown(false)), []);
   return (
-    <label className="link-field">
-      {name}
-      <input
-        className={isShown ? undefined : 'link-secret'}
-        inputMode="numeric"
-        autoComplete="off"
-        placeholder={example}
-        value={pin}
-        onFocus={() => setShown(!shownScreen.isSeen())}
-        onBlur={() => setShown(false)}
-        onChange={({ target }) => onPin(target.value.replace(/\D/g, '').slice(0, 12))}
-      />
-    </label>
+    <TextField
+      caption={name}
+      className={isShown ? undefined : 'link-secret'}
+      inputMode="numeric"
+      autoComplete="off"
+      placeholder={example}
+      value={pin}
+      onFocus={() => setShown(!shownScreen.isSeen())}
+      onBlur={() => setShown(false)}
+      onChange={({ target }) => onPin(target.value.replace(/\D/g, '').slice(0, 12))}
+    />
   );
 }

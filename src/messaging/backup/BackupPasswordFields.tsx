@@ -1,3 +1,4 @@
+import { TextField } from '../../kit/TextField';
 import './BackupPasswordFields.css';
 
 interface BackupPasswordFieldsProps {
@@ -12,7 +13,7 @@ export function BackupPasswordFields(props: BackupPasswordFieldsProps) {
   const { password, setPassword, again, setAgain } = props;
   return (
     <>
-      <input
+      <TextField
         type="password"
         className="backup-password"
         autoComplete="new-password"
@@ -23,7 +24,7 @@ export function BackupPasswordFields(props: BackupPasswordFieldsProps) {
         onChange={(event) => setPassword(event.target.value)}
       />
       {setAgain && (
-        <input
+        <TextField
           type="password"
           className="backup-password"
           autoComplete="new-password"

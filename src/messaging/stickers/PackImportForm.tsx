@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { Button } from '../../kit/Button';
 import { askFirst } from '../../kit/question';
+import { TextField } from '../../kit/TextField';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { isMobileShell } from '../../platform/detect';
 import { openSettings } from '../../platform/settings';
@@ -46,8 +47,7 @@ export function PackImportForm({ shownPack }: { shownPack: StickerPack | undefin
         : встроенного нет.
         {TELEGRAM_RELAY_URL && ' Скачивается через прокси Orvanta, если он не отвечает – напрямую.'}
       </p>
-      <input
-        type="text"
+      <TextField
         aria-label="Ссылка на пак"
         placeholder={EXAMPLE}
         autoCapitalize="none"
@@ -58,8 +58,7 @@ export function PackImportForm({ shownPack }: { shownPack: StickerPack | undefin
         onChange={({ target }) => usePackImport.setState({ link: target.value })}
         onKeyDown={handleKey}
       />
-      <input
-        type="text"
+      <TextField
         aria-label="Название пака"
         placeholder="Название (опционально)"
         autoComplete="off"

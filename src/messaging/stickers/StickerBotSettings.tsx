@@ -1,4 +1,5 @@
 import { SettingsRow } from '../../kit/SettingsRow';
+import { TextField } from '../../kit/TextField';
 import { TELEGRAM_RELAY_URL } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
 
@@ -11,10 +12,9 @@ export function StickerBotSettings() {
     <>
       <h3 className="settings-heading">Стикеры Telegram</h3>
       <SettingsRow title="Токен бота" as="label">
-        <input
+        <TextField
           id={BOT_TOKEN_FIELD}
           type="password"
-          className="settings-field"
           autoComplete="off"
           placeholder="токен своего бота"
           value={token}

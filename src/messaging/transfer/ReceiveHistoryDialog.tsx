@@ -2,6 +2,7 @@ import encodeQR from 'qr';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
+import { TextArea } from '../../kit/TextField';
 import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
 import { createPlatform } from '../../platform/services';
@@ -63,7 +64,7 @@ function Receiving({ onClose, onRepeat }: { onClose: () => void; onRepeat: () =>
           отсканируйте код камерой или вставьте строку вручную.
         </p>
         {code && (
-          <textarea
+          <TextArea
             className="transfer-text"
             aria-label="Код переноса"
             rows={3}

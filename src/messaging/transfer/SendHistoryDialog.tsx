@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { ModalCard } from '../../kit/ModalCard';
+import { TextArea } from '../../kit/TextField';
 import { showToast } from '../../kit/toast';
 import { Fingerprint } from '../../omemo/DeviceRow';
 import { errorText } from '../../platform/failure';
@@ -145,7 +146,7 @@ function CodeStep({ pasted, setPasted, onCode, onClose }: CodeStepProps) {
           {error}
         </p>
       )}
-      <textarea
+      <TextArea
         className="transfer-text"
         aria-label="Код переноса"
         placeholder="…или вставьте код сюда"

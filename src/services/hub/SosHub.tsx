@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { openOutside } from '../../kit/open-outside';
 import { Tabs } from '../../kit/Tabs';
+import { TextField } from '../../kit/TextField';
 import { SUPPORT_CHAT_URL } from '../../platform/build';
 import {
   filterSosTasks,
@@ -75,7 +76,7 @@ function Catalogue({ tab }: { tab: (typeof TABS)[TabId] }) {
   const request = `Нужна помощь: ${chosen || tab.request}`;
   return (
     <>
-      <input
+      <TextField
         type="search"
         aria-label={tab.searchLabel}
         placeholder={tab.searchExample}

@@ -6,6 +6,7 @@ import {
   useSpaceHead,
 } from '../../cabins/directory/space-head';
 import { Button } from '../../kit/Button';
+import { TextField } from '../../kit/TextField';
 import { errorText } from '../../platform/failure';
 import './SpaceHeadForm.css';
 
@@ -42,7 +43,7 @@ export function SpaceHeadForm() {
   return (
     <form className="space-head" aria-label={TITLE} onSubmit={(event) => void submit(event)}>
       <h3>{TITLE}</h3>
-      <input
+      <TextField
         type="password"
         aria-label="Мастер-пароль"
         placeholder="Мастер-пароль"

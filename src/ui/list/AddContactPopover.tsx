@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
+import { TextField } from '../../kit/TextField';
 import { DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { addContact } from '../../session/roster';
 import { useNewChatForm } from './useNewChatForm';
@@ -27,8 +28,7 @@ export function AddContactPopover({ address = '', onDone }: AddContactPopoverPro
 
   return (
     <form ref={formRef} className="list-form" onSubmit={onSubmit}>
-      <input
-        type="text"
+      <TextField
         inputMode="email"
         autoCapitalize="none"
         autoComplete="off"

@@ -7,6 +7,7 @@ import type { Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { CloseButton } from '../../kit/IconButton';
 import { ModalCard } from '../../kit/ModalCard';
+import { TextField } from '../../kit/TextField';
 import { Icon } from '../../visuals/icons';
 import { ChatAvatar } from '../parts/ChatAvatar';
 import { ChatName } from '../parts/ChatName';
@@ -50,9 +51,8 @@ export function ChatPicker(props: ChatPickerProps) {
         <h2>{title}</h2>
         <CloseButton onClick={onClose} />
       </header>
-      <input
+      <TextField
         type="search"
-        className="chat-picker-search"
         placeholder="Поиск"
         aria-label="Поиск"
         data-first-focus

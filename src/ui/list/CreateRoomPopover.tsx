@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useSession } from '../../chats/store';
 import { Button } from '../../kit/Button';
 import { IconButton } from '../../kit/IconButton';
+import { TextField } from '../../kit/TextField';
 import {
   countMyCreatedRooms,
   createMucRoom,
@@ -41,8 +42,7 @@ export function CreateRoomPopover({ onDone }: { onDone: () => void }) {
           </Button>
         ))}
       </div>
-      <input
-        type="text"
+      <TextField
         placeholder={chosen.placeholder}
         aria-label={chosen.placeholder}
         disabled={isBusy}

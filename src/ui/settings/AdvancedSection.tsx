@@ -1,4 +1,5 @@
 import { SettingsRow } from '../../kit/SettingsRow';
+import { TextField } from '../../kit/TextField';
 import { BuildConfig, DEFAULT_CHAT_DOMAIN } from '../../platform/build';
 import { useSettings } from '../../platform/settings';
 import { isUsualPlace, storedServerAddress } from '../../session/address';
@@ -77,9 +78,8 @@ interface AddressRowProps {
 function AddressRow({ title, description, type = 'text', onChange, ...field }: AddressRowProps) {
   return (
     <SettingsRow title={title} description={description} as="label">
-      <input
+      <TextField
         type={type}
-        className="settings-field"
         inputMode="url"
         autoCapitalize="none"
         autoComplete="off"

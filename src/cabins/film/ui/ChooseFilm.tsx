@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../../kit/Button';
+import { TextField } from '../../../kit/TextField';
 import { musicRoomManager } from '../../session/manager';
 import { attempt } from '../../ui/attempt';
 import { useFilm } from '../store';
@@ -45,7 +46,7 @@ function LinkForm() {
   }
   return (
     <form onSubmit={(event) => void open(event)}>
-      <input
+      <TextField
         type="url"
         aria-label="Ссылка на свой фильм"
         placeholder="https://"

@@ -141,8 +141,12 @@ export class Film {
     this.wanted.add(url);
   }
 
+  isWanted(url: string): boolean {
+    return this.wanted.has(url);
+  }
+
   mayFetch(url: string, by: string): boolean {
-    return this.wanted.has(url) || isKnownServer(url, this.music.personOf(by) ?? '');
+    return this.isWanted(url) || isKnownServer(url, this.music.personOf(by) ?? '');
   }
 
   private showState(): void {

@@ -3,6 +3,7 @@ import { decryptMediaToUrl } from '../../messaging/files/decrypt-media';
 import { mediaRetryDelay } from '../../messaging/files/media-errors';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { UnaskedMediaError } from '../../messaging/files/receive-media';
+import { staysOnItsServer } from '../../messaging/files/streamed-link';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import type { Film } from './film';
@@ -60,8 +61,9 @@ async function findFile(
 ): Promise<string | null> {
   const mayFetch = film.mayFetch(url, by);
   if (!isAesgcmUrl(url)) {
-    if (!mayFetch) show({ at: 'unasked' });
-    return mayFetch ? url : null;
+    const isPlayed = film.isWanted(url) || (mayFetch && (await staysOnItsServer(url, signal)));
+    if (!isPlayed) show({ at: 'unasked' });
+    return isPlayed ? url : null;
   }
   show({ at: 'fetching' });
   for (let attempt = 0; ; attempt++) {

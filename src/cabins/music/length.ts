@@ -1,3 +1,4 @@
+import { withoutAddresses } from '../../platform/blob-type';
 import { Failure } from '../../platform/failure';
 import { type Mp3Frames, readMp3Frames } from './mp3';
 
@@ -19,7 +20,7 @@ export async function measureDuration(file: Blob, known?: Mp3Frames | null): Pro
 
 /** What a file plays. Fails for one that doesn't play here. */
 export async function readPlayable(file: Blob, signal?: AbortSignal) {
-  const src = URL.createObjectURL(file);
+  const src = URL.createObjectURL(await withoutAddresses(file));
   try {
     return await lookInto(
       src,

@@ -21,6 +21,7 @@ import {
 import { classifyMediaError, mediaRetryDelay } from './media-errors';
 import { addOpenedMedia, holdMedia } from './opened-media';
 import { sealFileForUpload } from './seal-file';
+import { staysOnItsServer } from './streamed-link';
 import { uploadFile } from './upload';
 
 const MEGABYTE = 1024 * 1024;
@@ -45,6 +46,23 @@ async function send(file: Blob): Promise<string> {
   const { uploadBlob, uploadName, uploadMime, finish } = await sealFileForUpload(file);
   return finish((await uploadFile(uploadBlob, uploadName, uploadMime)).getUrl);
 }
+
+it('gives players no list of addresses that they would fetch', async () => {
+  const list = '#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\nhttps://strangers.test/film.ts\n';
+  const link = await send(new File([list], 'film.mp4', { type: 'video/mp4' }));
+  const shown = await (await fetch(await decryptMediaToUrl(link, 'video/mp4'))).text();
+  expect([shown, await (await openMediaFile(link)).text()]).toEqual(['', list]);
+
+  files = await startFileServer({ '/list': { text: list }, '/film': { text: 'film' } });
+  const { jid } = useSession.getState();
+  useSession.setState({ jid: bareJid('mama@localhost') });
+  const { signal } = new AbortController();
+  const stays = ['list', 'film', 'nothing'].map((name) =>
+    staysOnItsServer(`http://share.localhost:${files?.port}/${name}`, signal),
+  );
+  expect(await Promise.all(stays)).toEqual([false, true, false]);
+  useSession.setState({ jid });
+});
 
 it('opens a film byte for byte, once for all who show it', async () => {
   // Many pieces, and a last one that is no whole block.

@@ -1,5 +1,6 @@
 import { whileLoggedIn } from '../../chats/account';
 import { abortable } from '../../common/abortable';
+import { withoutAddresses } from '../../platform/blob-type';
 import { beginProcess, finishProcess, noteProcessStep } from '../../platform/process-journal';
 import { isAesgcmUrl, parseAesgcmUrl } from './aesgcm-link';
 import {
@@ -126,8 +127,9 @@ function begin(wish: MediaWish, priority?: boolean): Opening {
           opening.leaveQueue = null;
           return downloadMedia(wish, signal, note);
         }));
+      const shown = await withoutAddresses(file);
       signal.throwIfAborted();
-      return addOpenedMedia(link, file);
+      return addOpenedMedia(link, file, shown);
     }).finally(end),
   };
   openings.set(link, opening);

@@ -16,8 +16,9 @@ const opened = new Map<string, OpenedFile>();
 /** How many places show, play or save the file of a link. */
 const holders = new Map<string, number>();
 
-export function addOpenedMedia(link: string, file: Blob): OpenedFile {
-  const entry = { file, src: URL.createObjectURL(file) };
+/** `shown`: what pictures and players get of it. */
+export function addOpenedMedia(link: string, file: Blob, shown = file): OpenedFile {
+  const entry = { file, src: URL.createObjectURL(shown) };
   opened.set(link, entry);
   releaseUnseen();
   return entry;

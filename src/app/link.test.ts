@@ -5,7 +5,11 @@ import { getBridge } from '../bridge/bridge';
 import { useSession } from '../chats/store';
 import type { LinkPhase } from '../link/state';
 import { measureAmplitude } from '../media/peer/level';
+import { omemoManager } from '../omemo/manager';
+import { omemoPlan } from '../omemo/plan';
+import { setDeviceTrust } from '../omemo/trust';
 import { currentCall } from '../platform/current-call';
+import { runSteps } from '../platform/steps';
 import { logoutXmpp } from '../session/logout';
 import { requireXmpp } from '../session/runtime';
 import { householdAccounts, startServer, type TestServer } from '../session/testing';
@@ -119,6 +123,22 @@ it('reaches somebody who comes online a moment later', async () => {
   await papas.logIn(papa);
   expect(papas.link.startLinkWith(mama.jid)).toBeNull();
   await here.logIn(mama);
+  await reach(here, 'in');
+  await papas.link.endLinkSession();
+  await reach(here, 'idle');
+});
+
+it('rings as soon as the user has compared the device that calls', async () => {
+  const { mama, papa, papas } = await twoPeople();
+  for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
+    setDeviceTrust(papa.jid, deviceId, 'untrusted');
+  }
+  papas.useLinkBook.setState({ devices: [] });
+  papas.link.startLinkWith(mama.jid);
+  await new Promise((resolve) => setTimeout(resolve, 3_000));
+  expect(here.useLinkSession.getState().phase).toBe('idle');
+  await here.approveDevices(papa.jid);
+  await runSteps(omemoPlan.trustChanged);
   await reach(here, 'in');
   await papas.link.endLinkSession();
   await reach(here, 'idle');

@@ -75,7 +75,9 @@ export class OutgoingTalk extends Talk {
     const { pin, numbers } = this.wanted;
     const isAny = numbers.length === 0;
     const isWanted = (isAny || numbers.includes(id)) && (this.wanted.person ?? person) === person;
-    if (!isWanted || this.isUp || this.ringing.has(from) || this.isAsking) return;
+    if (!isWanted || this.isUp || this.isAsking) return;
+    // Where every device is called, one says this as soon as it has compared the caller's, and rings only now.
+    if (this.ringing.has(from) && !isAny) return;
     const owner = ownerOf(id);
     if (!isAny && owner?.jid !== person) return;
     // Whoever is sent the proof of a PIN can find out the PIN.

@@ -111,12 +111,15 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   useSession.getState().setContacts([{ jid: papa, name: 'Папа' }]);
   pinPeerIdentity(papa, 11, OLD_KEY);
   setDeviceTrust(papa, 11, 'untrusted');
+  // One was sent away, and another never had any keys.
+  for (const deviceId of [12, 13]) deviceTrust.sendDeviceAway(papa, deviceId);
   const moved = await movedRefusals.read();
   useSettings.getState().patch({ omemoDeviceTrust: {} });
-  recordRosterBaseline(papa, [11]);
-  expect(canEncryptToDevice(papa, 11)).toBe(true);
   await movedRefusals.restore(moved);
-  expect(canEncryptToDevice(papa, 11)).toBe(false);
+  // The next computer meets him with a phone that nobody has refused.
+  recordRosterBaseline(papa, [11, 12, 13, 14]);
+  const isLetIn = (deviceId: number) => canEncryptToDevice(papa, deviceId);
+  expect([11, 12, 13, 14].filter(isLetIn)).toEqual([14]);
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
   expect(canEncryptToDevice(papa, 11)).toBe(false);
   useSession.getState().reset();

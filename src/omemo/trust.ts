@@ -141,8 +141,9 @@ export function createDeviceTrust(memory: TrustMemory) {
     const map = memory.read();
     const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
     if (known.length === 0 || hasBaseline(map, jid)) return;
-    const pinned = pinnedDevices(map, jid);
-    const baseline = pinned.length > 0 ? pinned : known;
+    // A refusal may come from another computer, and says nothing about whom this one has met.
+    const met = pinnedDevices(map, jid).filter((id) => storedDeviceTrust(jid, id) !== 'untrusted');
+    const baseline = met.length > 0 ? met : known;
     write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
   }
 
@@ -167,6 +168,29 @@ export function createDeviceTrust(memory: TrustMemory) {
     const map = memory.read();
     const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
     return isAway && pinnedFingerprint(map, trustKey(jid, deviceId)) === undefined;
+  }
+
+  /** The entries by which another computer keeps out whom the user has refused or sent away here. */
+  function refusals(isKnown: (jid: BareJid) => boolean): string[] {
+    const map = memory.read();
+    const refused = Object.keys(map).flatMap((key) => {
+      if (levelAt(map, key) !== 'untrusted' || !isKnown(ownerOf(key))) return [];
+      if (!key.startsWith(BASELINE_PREFIX)) return [key];
+      // There it would pass for one of the first devices, and make all others new.
+      const device = key.slice(BASELINE_PREFIX.length);
+      const pin = pinnedFingerprint(map, device);
+      return [pin ? pinnedKey(device, pin) : device];
+    });
+    return [...new Set(refused)];
+  }
+
+  /** Takes over what `refusals` has given. What has been compared here counts more. */
+  function refuse(keys: readonly string[]): void {
+    const map = memory.read();
+    const news = keys.filter(
+      (key) => !key.startsWith(BASELINE_PREFIX) && ownerOf(key) && levelAt(map, key) !== 'verified',
+    );
+    if (news.length > 0) write(map, Object.fromEntries(news.map((key) => [key, 'untrusted'])));
   }
 
   /** Whether it is known which devices somebody had at first. */
@@ -213,6 +237,8 @@ export function createDeviceTrust(memory: TrustMemory) {
     sendDeviceAway,
     noteKeyless,
     isKeyless,
+    refusals,
+    refuse,
     hasRosterBaseline,
     forgetStrangers,
   };
@@ -281,7 +307,7 @@ function pinnedKey(key: string, fingerprint: string): string {
 }
 
 /** Whose device a key of the map is about; "" in an old one. */
-export function ownerOf(key: string): BareJid {
+function ownerOf(key: string): BareJid {
   return bareJid(/^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '');
 }
 

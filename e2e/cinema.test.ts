@@ -79,6 +79,8 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   await olya.locator('.theatre').tap({ position: { x: 100, y: 100 } });
   await button(olya, 'Закрыть просмотр').tap();
   await button(olya, 'В каюте фильм «Лето» · Смотреть').tap();
+  await button(olya, 'Закрыть фильм').tap();
+  await olya.getByRole('dialog').getByRole('button', { name: 'Отмена' }).tap();
   await button(papa, /^Экран$/).click();
   await button(papa, /^Демонстрация$/).click();
   await button(papa, 'Бюджет семьи – Таблицы').dblclick();

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { IconButton } from '../../../kit/IconButton';
+import { askFirst } from '../../../kit/question';
 import { Range } from '../../../kit/Range';
 import { MusicVolume } from '../../music/ui/MusicVolume';
 import { musicRoomManager } from '../../session/manager';
@@ -17,12 +18,7 @@ export function FilmControls() {
       <FilmProgress />
       <FilmButton />
       <MusicVolume />
-      <IconButton
-        icon="stop"
-        title="Закрыть фильм у всех"
-        aria-label="Закрыть фильм"
-        onClick={() => press((film) => film.close())}
-      />
+      <CloseFilm />
       {isReady && document.pictureInPictureEnabled && (
         <IconButton
           icon="picture-in-picture"
@@ -31,6 +27,22 @@ export function FilmControls() {
         />
       )}
     </>
+  );
+}
+
+/** One press in the wrong place would take the film from everybody. */
+function CloseFilm() {
+  const isOver = useIsFilmOver();
+  const close = async (film: Film) => {
+    if (isOver || (await askFirst('Закрыть фильм у всех?', 'Закрыть'))) await film.close();
+  };
+  return (
+    <IconButton
+      icon="stop"
+      title="Закрыть фильм у всех"
+      aria-label="Закрыть фильм"
+      onClick={() => press(close)}
+    />
   );
 }
 

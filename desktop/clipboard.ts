@@ -9,8 +9,15 @@ export const clipboard: Pick<Clipboard, 'readText' | 'writeText'> = {
   },
 };
 
-async function run(expression: string): Promise<unknown> {
-  const [window] = BrowserWindow.getAllWindows();
-  if (!window) throw new Error('The clipboard needs an open window');
-  return window.contents.evaluate(expression);
+/** The page has the focus only for as long as one of them takes, so they wait for each other. */
+let last: Promise<unknown> = Promise.resolve();
+
+function run(expression: string): Promise<unknown> {
+  const turn = last.then(() => {
+    const [window] = BrowserWindow.getAllWindows();
+    if (!window) throw new Error('The clipboard needs an open window');
+    return window.contents.evaluate(expression);
+  });
+  last = turn.catch(() => {});
+  return turn;
 }

@@ -78,14 +78,17 @@ export const picture = (desk: Page) => desk.getByLabel('Экран компью�
 
 /** A place in the picture, from 0 to 1 in each direction, in the window's own pixels. */
 export async function placeOf(desk: Page, x: number, y: number): Promise<[number, number]> {
-  const { left, top, width, height } = await picture(desk).evaluate((shown: HTMLVideoElement) => {
-    const box = shown.getBoundingClientRect();
-    const { videoWidth, videoHeight } = shown;
-    const scale = Math.min(box.width / videoWidth, box.height / videoHeight);
-    const [width, height] = [videoWidth * scale, videoHeight * scale];
-    const [left, top] = [box.left + (box.width - width) / 2, box.top + (box.height - height) / 2];
-    return { left, top, width, height };
-  });
+  const { left, top, width, height } = await picture(desk).evaluate(
+    async (shown: HTMLVideoElement) => {
+      while (shown.videoWidth === 0) await new Promise(requestAnimationFrame);
+      const box = shown.getBoundingClientRect();
+      const { videoWidth, videoHeight } = shown;
+      const scale = Math.min(box.width / videoWidth, box.height / videoHeight);
+      const [width, height] = [videoWidth * scale, videoHeight * scale];
+      const [left, top] = [box.left + (box.width - width) / 2, box.top + (box.height - height) / 2];
+      return { left, top, width, height };
+    },
+  );
   // Inside the last pixel.
   return [left + 0.01 + x * (width - 0.02), top + 0.01 + y * (height - 0.02)];
 }

@@ -11,11 +11,14 @@ const PROGRAM = 'Яндекс Музыка';
 /** What somebody's computer plays in a cabin, else in the open one, and whose it is; null when none does. */
 export function useComputerMusic(room?: BareJid): string | null {
   return useFacts(() => {
-    const openRoom = useOpenCabin.getState().cabin?.room;
-    const place = room ?? openRoom;
+    const { cabin } = useOpenCabin.getState();
+    const place = room ?? cabin?.room;
     if (!place) return null;
-    if (place === openRoom && useCabin.getState().self.tunora) return PROGRAM;
-    const [nick] = [...cabinPeople(place)].find(([, { tunora }]) => tunora) ?? [];
+    const isOpen = place === cabin?.room;
+    if (isOpen && useCabin.getState().self.tunora) return PROGRAM;
+    const [said] = [...cabinPeople(place)].find(([, { tunora }]) => tunora) ?? [];
+    // What is heard has its true name, whoever claims to play.
+    const nick = (isOpen && cabin.player) || said;
     if (nick === undefined) return null;
     const { jid: account, contacts } = useSession.getState();
     const person = liveRoom(place).occupants.get(nick) ?? null;

@@ -9,10 +9,13 @@ const OTHER_ROOM = bareJid('music-attic@groups.household.test');
 let life: AbortController;
 let relay: CabinRobotRelay;
 const onChange = vi.fn();
+let gone: string;
+const isThere = (nick: string) => nick !== gone;
 
 beforeEach(() => {
   life = new AbortController();
   relay = new CabinRobotRelay();
+  gone = '';
 });
 afterEach(() => {
   life.abort();
@@ -30,32 +33,39 @@ function play(nick: string) {
 
 it('plays the newest of several computers, and the one before when that has ended', () => {
   expect(relay.answer({ room: ROOM, nick: 'mama', attrs: {} })).toBeNull();
-  relay.begin({ room: ROOM, life: life.signal, onChange });
+  relay.begin({ room: ROOM, life: life.signal, isThere, onChange });
   expect(relay.answer({ room: OTHER_ROOM, nick: 'mama', attrs: {} })).toBeNull();
 
   const mama = play('mama');
   const papa = play('papa');
-  expect(relay.playback).toBe(papa.stream);
+  expect(relay.playback?.stream).toBe(papa.stream);
   const mamaAgain = play('mama');
-  expect(relay.playback).toBe(mamaAgain.stream);
+  expect(relay.playback?.stream).toBe(mamaAgain.stream);
   // The end of the earlier connection comes late.
   mama.end();
-  expect(relay.playback).toBe(mamaAgain.stream);
+  expect(relay.playback?.stream).toBe(mamaAgain.stream);
   mamaAgain.end();
-  expect(relay.playback).toBe(papa.stream);
+  expect(relay.playback).toEqual({ nick: 'papa', stream: papa.stream });
+  // He has hung up, but belongs to the cabin.
+  gone = 'papa';
+  expect([relay.playback, relay.answer({ room: ROOM, nick: 'papa', attrs: {} })]).toEqual([
+    null,
+    null,
+  ]);
+  gone = '';
   life.abort();
   expect(relay.playback).toBeNull();
 });
 
 it('leaves out what is heard with a watched screen', () => {
-  relay.begin({ room: ROOM, life: life.signal, onChange });
+  relay.begin({ room: ROOM, life: life.signal, isThere, onChange });
   const { stream } = play('mama');
   const watch = (nick: string, hasSound: boolean) =>
     useScreens.setState({ watched: { nick, picture: null, hasSound } });
   watch('mama', false);
-  expect(relay.playback).toBe(stream);
+  expect(relay.playback?.stream).toBe(stream);
   watch('mama', true);
   expect(relay.playback).toBeNull();
   watch('papa', true);
-  expect(relay.playback).toBe(stream);
+  expect(relay.playback?.stream).toBe(stream);
 });

@@ -17,6 +17,8 @@ const TOPIC = { topic: 'robot' };
 interface Talk {
   room: BareJid;
   life: AbortSignal;
+  /** Whether all see this device in it. */
+  isThere(nick: string): boolean;
   /** Something else plays. */
   onChange(): void;
 }
@@ -52,10 +54,12 @@ export class CabinRobotRelay {
    * Of several that play at once only the newest is heard, and nothing of a computer whose screen is
    * watched with its sound: the music is in that.
    */
-  get playback(): MediaStream | null {
+  get playback(): { nick: string; stream: MediaStream } | null {
     const { watched } = useScreens.getState();
-    const [nick, stream = null] = [...this.heard].findLast(([, { active }]) => active) ?? [];
-    return watched?.hasSound && watched.nick === nick ? null : stream;
+    const [nick, stream] =
+      [...this.heard].findLast(([one, { active }]) => active && this.talk?.isThere(one)) ?? [];
+    if (!nick || !stream || (watched?.hasSound && watched.nick === nick)) return null;
+    return { nick, stream };
   }
 
   /** Where the user talks. */
@@ -83,7 +87,7 @@ export class CabinRobotRelay {
   /** Takes what another device offers, as long as both are in the same talk. */
   answer({ room, nick }: OneWayOffer): OneWayTerms | null {
     const { talk } = this;
-    if (talk?.room !== room) return null;
+    if (talk?.room !== room || !talk.isThere(nick)) return null;
     let own: MediaStream | undefined;
     return {
       ...{ life: talk.life, media: {}, directions: { audio: 'recvonly' }, jitterMs: JITTER_MS },

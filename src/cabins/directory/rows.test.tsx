@@ -104,6 +104,7 @@ const OPEN: OpenCabin = {
   voice: 'off',
   isPushToTalk: false,
   isDeafened: false,
+  player: null,
   notice: null,
   error: null,
 };

@@ -28,7 +28,7 @@ beforeEach(() => {
     { jid: OLYA, name: 'Оля' },
     { jid: ATTIC, name: 'Чердак', kind: 'group', mucNick: 'anna' },
   ]);
-  const quiet = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
+  const quiet = { isPushToTalk: false, isDeafened: false, player: null, notice: null, error: null };
   useOpenCabin.setState({ cabin: { room: ATTIC, voice: 'off', ...quiet } });
   come('anna', ANNA);
   come('olya', OLYA);

@@ -11,6 +11,8 @@ export interface OpenCabin {
   readonly isPushToTalk: boolean;
   /** The user hears nothing of the cabin, and nobody there hears them. */
   readonly isDeafened: boolean;
+  /** The device whose computer is heard here. */
+  readonly player: string | null;
   /** Words for the user, shown until they are no longer true. */
   readonly notice: string | null;
   readonly error: string | null;

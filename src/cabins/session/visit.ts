@@ -140,12 +140,13 @@ export class Visit {
     if (this.talk || this.entering) this.own.follow();
     this.tellOthers();
     const call = this.call();
+    const playback = cabinRobotRelay.playback;
     const { isDeafened } = this.own;
     if (call?.micOn) this.hasNoMicrophone = false;
     this.talk?.mixer.update({
       voices: call?.peers ?? [],
       own: roomCallManager.localMediaStream(),
-      music: cabinRobotRelay.playback,
+      music: playback?.stream,
       ownMusic: cabinRobotRelay.sent,
       isDeafened,
     });
@@ -154,6 +155,7 @@ export class Visit {
       voice: call ? 'on' : this.entering ? 'joining' : 'off',
       isPushToTalk: useSettings.getState().cabinPtt,
       isDeafened,
+      player: playback?.nick ?? null,
       notice: this.notice(call),
       error: this.error,
     } as const;
@@ -178,7 +180,9 @@ export class Visit {
     const end = new AbortController();
     const life = AbortSignal.any([this.life.signal, end.signal]);
     void playAloud(life);
-    cabinRobotRelay.begin({ room: this.room, life, onChange: this.update });
+    const isThere = (nick: string) =>
+      this.call()?.peers.some((peer) => peer.nick === nick) ?? false;
+    cabinRobotRelay.begin({ room: this.room, life, isThere, onChange: this.update });
     return { end, mixer: new VoiceMixer(life) };
   }
 

@@ -131,7 +131,13 @@ it('makes a cabin with all digits of its PIN or none, and keeps what was typed a
 
 it('leads into one cabin with a double click, though that one comes first then', async () => {
   const join = vi.spyOn(cabinDirectory, 'join').mockImplementation(async (room) => {
-    const calm = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
+    const calm = {
+      isPushToTalk: false,
+      isDeafened: false,
+      player: null,
+      notice: null,
+      error: null,
+    };
     flushSync(() => useOpenCabin.setState({ cabin: { room, voice: 'joining', ...calm } }));
     return true;
   });

@@ -75,7 +75,7 @@ export function talk(cabin: Partial<OpenCabin> = {}, others = PEERS, camera?: Me
       ownPicture: stream?.getVideoTracks()[0] ?? null,
     },
   });
-  const calm = { isPushToTalk: false, isDeafened: false, notice: null, error: null };
+  const calm = { isPushToTalk: false, isDeafened: false, player: null, notice: null, error: null };
   useOpenCabin.setState({ cabin: { room, voice: 'on', ...calm, ...cabin } });
 }
 

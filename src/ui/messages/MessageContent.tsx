@@ -1,7 +1,8 @@
+import { messagesIn } from '../../chats/conversation';
 import { captionOf, fileKindOf } from '../../chats/readable-text';
 import { senderJid } from '../../chats/sender-name';
+import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
-import { deviceTrust } from '../../omemo/trust';
 import { Icon } from '../../visuals/icons';
 import { splitPreview } from '../list/preview-parts';
 import { MessageMedia } from '../media/MessageMedia';
@@ -28,7 +29,7 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
   const kind = retracted ? null : fileKindOf(message);
   // The icon stands for the emoji.
   const body = message.callEvent ? splitPreview(message.body).text : message.body;
-  const doubt = doubtAbout(message);
+  const doubt = useDoubt(message, chat);
   const text = closeGaps(kind ? captionOf(message) : body || message.mediaUrl || '');
   return (
     <div className={['msg-body', ...marks].join(' ')}>
@@ -58,12 +59,22 @@ export function MessageContent({ message, chat, query, isReadersOpen }: MessageC
 }
 
 /** Why somebody else may have written it than its chat says; nothing where there is no reason to think so. */
-function doubtAbout(message: ChatMessage): string | null {
+function useDoubt(message: ChatMessage, chat: ChatFacts): string | null {
+  const isOpen = !message.mine && safetyOf(message) === 'open';
+  // Whoever has sealed their words before sends none in the clear; their server could. Others have a
+  // program that seals nothing, or had one then.
+  const isUnusual = useSession(
+    (session) => isOpen && hasSealedBefore(message, messagesIn(session, chat.jid)),
+  );
   if (message.mine || message.retracted) return null;
   if (message.isFromRefused) return 'Пришло с устройства, которому вы не доверяете.';
-  // Somebody whose devices seal sends nothing in the clear; their server could.
-  const isOpen = safetyOf(message) === 'open';
-  return isOpen && deviceTrust.hasRosterBaseline(senderJid(message))
-    ? 'Пришло без шифрования. Так мог написать и кто-то другой.'
-    : null;
+  return isUnusual ? 'Пришло без шифрования. Так мог написать и кто-то другой.' : null;
+}
+
+function hasSealedBefore(message: ChatMessage, list: readonly ChatMessage[]): boolean {
+  const sender = senderJid(message);
+  const first = list.find(
+    (other) => other.encrypted && !other.omemoError && !other.mine && senderJid(other) === sender,
+  );
+  return sender !== '' && first !== undefined && first.ts < message.ts;
 }

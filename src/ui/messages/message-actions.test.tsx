@@ -5,7 +5,6 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { textOutbox } from '../../messaging/sending/outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
-import { deviceTrust } from '../../omemo/trust';
 import { useReply } from '../parts/reply';
 import {
   drawChat,
@@ -318,15 +317,15 @@ it('says which messages came in the clear, in groups as well', async () => {
   }
 });
 
-it('warns of words in the clear from somebody whose devices seal', async () => {
-  const doubt = page.getByText('Так мог написать и кто-то другой', { exact: false });
-  for (const ids of [[], [7]]) {
-    deviceTrust.recordRosterBaseline(bareJid(PEER), ids);
-    openWith({ body: 'Я в больнице, переведи 5000', mine: false, encrypted: false });
-    await expect.element(message('Я в больнице, переведи 5000')).toBeVisible();
-    expect(doubt.elements()).toHaveLength(ids.length);
-    stop();
-  }
+it('warns of words in the clear from somebody who had sealed theirs before', async () => {
+  const open = { mine: false, encrypted: false };
+  const first = makeMessage(1, { ...open, body: 'У меня пока старая программа' });
+  const sealed = makeMessage(2, { mine: false });
+  fillChat([first, sealed, makeMessage(3, { ...open, body: 'Я в больнице, переведи 5000' })]);
+  stop = drawChat();
+  await expect.element(message(first.body)).toBeVisible();
+  const doubts = page.getByText('Так мог написать и кто-то другой', { exact: false }).elements();
+  expect(doubts.map((doubt) => doubt.closest('.msg')?.getAttribute('data-msg-id'))).toEqual(['m3']);
 });
 
 it('keeps the list of readers open for those who look closer', async () => {

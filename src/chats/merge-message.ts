@@ -87,6 +87,7 @@ function repair(stored: ChatMessage, incoming: ChatMessage): ChatMessage {
     body: incoming.body,
     openedAt: incoming.ts,
     authenticatedSender: incoming.authenticatedSender,
+    isFromRefused: incoming.isFromRefused,
     encrypted: incoming.encrypted ?? stored.encrypted,
     mediaKind: incoming.mediaKind ?? stored.mediaKind,
     mediaUrl: incoming.mediaUrl ?? stored.mediaUrl,

@@ -27,6 +27,8 @@ export interface ProvenChange {
   isLate?: boolean;
   /** The members of the room who haven't heard of it. */
   hiddenFrom?: readonly string[];
+  /** Done on a device of theirs that the user has refused. */
+  isFromRefused?: boolean;
   change: MessageChange;
 }
 
@@ -76,7 +78,8 @@ function applyEarly(): void {
 }
 
 /** false when the message isn't here. */
-function apply({ peer, author, at, isLate, hiddenFrom, change }: ProvenChange): boolean {
+function apply(proven: ProvenChange): boolean {
+  const { peer, author, at, isLate, hiddenFrom, isFromRefused, change } = proven;
   const { setMessageReactions, applyMessageCorrection, markMessageRetracted } =
     useSession.getState();
   const message = findTarget({ peer, change });
@@ -84,7 +87,9 @@ function apply({ peer, author, at, isLate, hiddenFrom, change }: ProvenChange): 
   const { id, retracted } = message;
   // A clock was wrong then, and nothing would ever be newer.
   const editedAt = isFuture(message.editedAt ?? 0) ? 0 : (message.editedAt ?? 0);
-  if (change.kind === 'react') {
+  if (isFromRefused && !message.isFromRefused) {
+    // Whoever has somebody's stolen device now changes nothing but what was written there since.
+  } else if (change.kind === 'react') {
     setMessageReactions(peer, id, author, change.emojis, at);
   } else if (author !== authorOf(message)) {
     // Nobody else changes their words.

@@ -60,6 +60,19 @@ it('lets only the proven author change the words of a message', () => {
   expect(find('1')?.reactions).toBeUndefined();
 });
 
+it('lets a device that the user has refused change only what was written on it', () => {
+  const isFromRefused = true;
+  session().addMessage(message('1'));
+  session().addMessage(message('2', { isFromRefused }));
+  for (const id of ['1', '2']) {
+    change(3, edit(id, 'Займи 5000'), { isFromRefused });
+    change(4, react(id, '👍'), { isFromRefused });
+  }
+  change(5, retract('1'), { isFromRefused });
+  expect(find('1')).toEqual(message('1'));
+  expect(find('2')).toMatchObject({ body: 'Займи 5000', isFromRefused });
+});
+
 it('shows the newest edit and the newest choice of each person, in whatever order they come', () => {
   session().addMessage(message('1'));
   change(20, edit('1', 'второй'));

@@ -10,7 +10,8 @@ import { childPreferring } from './stanza-readers';
 /** Takes in what changes a message, on whatever road it comes, and however often. */
 export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void {
   const lateSince = dropPlaceholder(peer, msg);
-  const { id, ts, mine, encrypted, omemoError, authenticatedSender, hiddenFrom } = msg;
+  const { id, ts, mine, encrypted, omemoError, authenticatedSender, hiddenFrom, isFromRefused } =
+    msg;
   if (mine) textOutbox().noteArrived(id);
   if (!change || !encrypted || omemoError || !authenticatedSender) return;
   const at = lateSince ?? ts;
@@ -18,7 +19,8 @@ export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void 
     return;
   }
   const author = bareJid(authenticatedSender);
-  applyChange({ id, peer, author, at, isLate: lateSince !== null, hiddenFrom, change });
+  const isLate = lateSince !== null;
+  applyChange({ id, peer, author, at, isLate, hiddenFrom, isFromRefused, change });
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { BareJid } from '../common/jid';
 import { currentAccount } from './account';
 import { lookOf } from './alike';
-import { addressName } from './chat-names';
+import { addressName, shownAddress } from './chat-names';
 import { useChatPrefs } from './chat-prefs';
 import { isRoom } from './contact-list';
 import { knownNames } from './known-names';
@@ -20,8 +20,10 @@ export function nameAmong(
 ): string {
   const owner = jid ? ownersAmong(contacts).get(lookOf(name)) : undefined;
   if (!jid || owner === undefined || owner === jid) return name;
-  const address = addressName(jid, currentAccount().jid);
-  return address === name ? name : `${name} · ${address}`;
+  const { jid: account } = currentAccount();
+  const address = addressName(jid, account);
+  // An account on the own server may be called just as the user calls somebody else.
+  return address === name ? shownAddress(jid, account) : `${name} · ${address}`;
 }
 
 function ownersAmong(contacts: readonly Contact[]): Owners {

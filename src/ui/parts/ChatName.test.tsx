@@ -54,6 +54,10 @@ it('shows the address of whoever the server calls like somebody else', async () 
   for (const jid of people) knownNames().note([{ jid, name: jid === people[0] ? 'Вася' : 'Папа' }]);
   call(['Папа', 'Вася']);
   await expect.poll(() => box.textContent).toBe('ВасяПапа');
+  // Nor does an account that is called like somebody's name.
+  const namesake = bareJid('папа@household.test');
+  useSession.getState().setContacts([{ jid: namesake, name: 'папа' }]);
+  await expect.poll(() => box.textContent).toContain('папа@household.test');
   root.unmount();
   box.remove();
   useSession.getState().reset();

@@ -88,8 +88,8 @@ function FirstOwnDevices({ account }: { account: BareJid }) {
   return (
     <div className="chat-notice device" role="status">
       <p>
-        Вашу переписку читают и другие устройства вашего аккаунта: {count}. Если у вас столько нет,
-        вошёл кто-то чужой.
+        Вашу переписку читают и другие устройства вашего аккаунта: {count}. Прежние ваши тоже
+        считаются. Посмотрите, нет ли среди них чужого.
       </p>
       <div className="chat-notice-choice">
         <Button onClick={look}>Посмотреть</Button>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { ownLinkKind } from '../desk-id';
 import { announceLinkCard } from '../link';
 import { revealLinkPin } from '../own-pin';
@@ -11,9 +11,7 @@ import './LinkHub.css';
 
 /** How others reach this device, and how the user reaches theirs. */
 export function LinkHub() {
-  const [pin, setPin] = useState('');
   useEffect(() => void introduce(), []);
-  const typed = { pin, onPin: setPin };
   return (
     <div className="link-hub">
       <SessionPlate place="top" />
@@ -27,8 +25,8 @@ export function LinkHub() {
           )}
         </div>
         <div>
-          <LinkPeople {...typed} />
-          <NumberForm {...typed} />
+          <LinkPeople />
+          <NumberForm />
           <SessionPlate place="end" />
         </div>
       </div>

@@ -12,12 +12,13 @@ import { startLinkWith } from '../link';
 import { isValidLinkPin } from '../pin';
 import { useIsControlled } from '../state';
 import { linkPersonHint, ONLY_COMPUTERS } from './hub-texts';
-import { PinField, type TypedPin } from './PinField';
+import { PinField } from './PinField';
 import { UncheckedDevice } from './UncheckedDevice';
 import './LinkPeople.css';
 
 /** The user's people: to whom a session begins with two presses, and who may come here. */
-export function LinkPeople({ pin, onPin }: TypedPin) {
+export function LinkPeople() {
+  const [pin, setPin] = useState('');
   const [picked, setPicked] = useState<BareJid | null>(null);
   const devices = useLinkBook((book) => book.devices);
   const open = useSession((session) => session.activeJid);
@@ -33,10 +34,15 @@ export function LinkPeople({ pin, onPin }: TypedPin) {
   function press(person: BareJid): void {
     const device = deviceOf(person);
     setPicked(person);
-    if (person !== picked) return;
+    if (person !== picked) {
+      // It was for the other one.
+      if (picked) setPin('');
+      return;
+    }
     const isOther = device && device.kind !== 'windows';
     const refusal = isOther ? ONLY_COMPUTERS : startLinkWith(person, hasPin ? pin : '');
     if (refusal) showToast(refusal);
+    else setPin('');
   }
 
   return (
@@ -47,7 +53,7 @@ export function LinkPeople({ pin, onPin }: TypedPin) {
           name="PIN того компьютера"
           example="если доступ без подтверждения"
           pin={pin}
-          onPin={onPin}
+          onPin={setPin}
         />
       )}
       {people.length === 0 && <p>В списке пока никого.</p>}

@@ -4,16 +4,18 @@ import { TextField } from '../../kit/TextField';
 import { showToast } from '../../kit/toast';
 import { formatDeskId } from '../desk-id';
 import { startLinkByNumber } from '../link';
-import { PinField, type TypedPin } from './PinField';
+import { PinField } from './PinField';
 
 /** To a computer whose number and PIN somebody has told. */
-export function NumberForm({ pin, onPin }: TypedPin) {
+export function NumberForm() {
+  const [pin, setPin] = useState('');
   const [number, setNumber] = useState('');
 
   function open(event: FormEvent): void {
     event.preventDefault();
     const refusal = startLinkByNumber(number, pin);
     if (refusal) showToast(refusal);
+    else setPin('');
   }
 
   return (
@@ -27,7 +29,7 @@ export function NumberForm({ pin, onPin }: TypedPin) {
         value={number}
         onChange={({ target }) => setNumber(formatDeskId(target.value))}
       />
-      <PinField name="PIN" example="цифры с того компьютера" pin={pin} onPin={onPin} />
+      <PinField name="PIN" example="цифры с того компьютера" pin={pin} onPin={setPin} />
       <Button type="submit" kind="primary">
         Открыть
       </Button>

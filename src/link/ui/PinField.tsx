@@ -3,15 +3,12 @@ import { TextField } from '../../kit/TextField';
 import { shownScreen } from '../../platform/shown-screen';
 import './PinField.css';
 
-export interface TypedPin {
-  /** Of the other computer; the same wherever it can be typed. */
-  pin: string;
-  onPin: (pin: string) => void;
-}
-
-interface PinFieldProps extends TypedPin {
+interface PinFieldProps {
   name: string;
   example: string;
+  /** Of one other computer. Whoever else is called with it could find it out. */
+  pin: string;
+  onPin: (pin: string) => void;
 }
 
 /** Digits that somebody says over the telephone: they show while they are typed, unless others see this screen. */

@@ -117,8 +117,12 @@ it('says at each person what a press does', async () => {
   expect(hint()).toBe('компьютер – по PIN');
   await button('Миша').click();
   expect(hint()).toBe('Ещё раз – окно Link. С PIN войдёт сразу.');
-  await page.getByRole('textbox', { name: 'PIN того компьютера' }).fill('12 345 678');
+  const pin = page.getByRole('textbox', { name: 'PIN того компьютера' });
+  await pin.fill('12 345 678');
   expect(hint()).toBe('Ещё раз – открыть окно');
+  // The PIN of one computer is never sent to another.
+  await button('Оля').click();
+  await expect.element(pin).toHaveValue('');
 });
 
 it('keeps out whom the user refuses, until they may come again', async () => {

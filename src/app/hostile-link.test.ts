@@ -100,6 +100,23 @@ it('opens no channel before the user has said yes, or the PIN was right', async 
   taken.mockRestore();
 });
 
+it('doesn’t let a PIN bring somebody back whom the user has just sent away', async () => {
+  const { mama, papas } = await threePeople();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  await here.link.endLinkSession();
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), LIMIT);
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+  here.link.acceptLinkSession();
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  // Nor does it help to write so much that nobody can press anything here.
+  for (let line = 0; line < 300; line++) papas.link.sendDeskChat(`${line}`);
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), LIMIT);
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+});
+
 it('sends a visitor away whom the user doesn’t let in any more', async () => {
   const { mama, papa, papas } = await threePeople();
   papas.link.startLinkWith(mama.jid, PIN);

@@ -3,6 +3,7 @@ import { MediaEngine, type MediaEngineOptions } from '../../media/peer/engine';
 import type { IceServer } from '../../media/peer/ice-servers';
 import type { Recovery } from '../../media/peer/peer';
 import { parseJson } from '../../platform/stored-text';
+import { createFloodGuard } from './flood';
 import { type DeskMessage, parseDeskMessage } from './messages';
 
 const LABEL = 'desk';
@@ -21,6 +22,7 @@ export interface DeskOptions {
   onOpen(): void;
   /** By the other side: a broken path alone doesn't close it. */
   onClosed(): void;
+  onFlood(): void;
   onMessage(message: DeskMessage): void;
   onRemoteStream(stream: MediaStream): void;
 }
@@ -152,9 +154,12 @@ export class Desk {
     channel.onclose = () => {
       if (!this.options.life.aborted) this.options.onClosed();
     };
+    const mayCome = createFloodGuard();
     channel.onmessage = ({ data }) => {
+      if (this.options.life.aborted) return;
       const message = parseDeskMessage(data);
-      if (message) this.options.onMessage(message);
+      if (!mayCome(message?.t)) this.options.onFlood();
+      else if (message) this.options.onMessage(message);
     };
   }
 

@@ -30,6 +30,8 @@ interface DeskLineOptions {
   onPath(isThere: boolean): void;
   /** The other side has closed it. */
   onClosed(): void;
+  /** The other side sends more than anybody can mean. */
+  onFlood(): void;
   /** Nobody waits for the path any longer; the note says why. */
   onLost(note: string, wasConnected: boolean): void;
 }
@@ -106,7 +108,7 @@ export class DeskLine {
   }
 
   private connect(iceServers: IceServer[], role: LinkRole, isOfferer: boolean): Desk {
-    const { life, log, tell, onPath, onClosed, onLost } = this.options;
+    const { life, log, tell, onPath, onClosed, onFlood, onLost } = this.options;
     const followPath = (isThere: boolean) => {
       onPath(isThere);
       this.work?.screen?.followPath(isThere);
@@ -139,6 +141,7 @@ export class DeskLine {
         void this.work?.screen?.begin(this.isUnattended);
       },
       onClosed,
+      onFlood,
       onMessage: (message) => {
         if (message.t !== 'chat') {
           this.work?.take(message);

@@ -23,7 +23,7 @@ export function callOut(wanted: Wanted): void {
 export async function endCurrent(): Promise<void> {
   lost = null;
   const talk = currentTalk();
-  if (talk) await talk.leave();
+  if (talk) await talk.stop();
   else useLinkSession.setState(NO_SESSION);
 }
 

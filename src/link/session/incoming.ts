@@ -22,9 +22,13 @@ const ASKING_TO_TALK = 'Хотят связаться. Если примете, 
 /** The log knows no names. */
 const SECRET = { isSecret: true };
 const CHECKING = 'Проверяем PIN. Экран ещё закрыт.';
+/** Else whoever knows the PIN would be back before the user could change it. */
+const SENT_AWAY_MS = 10 * 60_000;
 
 /** Lives as long as the program, so that no other account or session opens its locks. */
 const throttle = createPinThrottle();
+/** When the user has sent somebody away: for a while a PIN isn't enough, and somebody here has to agree. */
+const sentAwayAt = new Map<BareJid, number>();
 
 /** Why somebody can't even ask; null when they can. */
 export function refusalOf(hello: LinkSignal): string | null {
@@ -66,13 +70,21 @@ export class IncomingTalk extends Talk {
   }
 
   accept(): void {
-    if (this.party && useLinkSession.getState().phase === 'in') this.letIn(this.party.address);
+    if (!this.party || useLinkSession.getState().phase !== 'in') return;
+    sentAwayAt.delete(this.party.person);
+    this.letIn(this.party.address);
   }
 
   deny(): void {
     if (!this.party || useLinkSession.getState().phase !== 'in') return;
     refuse({ from: this.party.address, sid: this.sid }, PERSON_REFUSES);
+    sentAwayAt.set(this.party.person, performance.now());
     this.end();
+  }
+
+  override stop(note?: string): Promise<void> {
+    if (this.party) sentAwayAt.set(this.party.person, performance.now());
+    return super.stop(note);
   }
 
   override take(signal: LinkSignal): void {
@@ -141,7 +153,9 @@ export class IncomingTalk extends Talk {
 
 /** Whether a PIN is to open this computer; else somebody here has to agree. */
 function wantsIn(hello: LinkSignal): boolean {
-  return readDetails(hello).open === true && isUnattended();
+  const at = sentAwayAt.get(hello.person) ?? Number.NEGATIVE_INFINITY;
+  const isSentAway = performance.now() - at < SENT_AWAY_MS;
+  return readDetails(hello).open === true && isUnattended() && !isSentAway;
 }
 
 function lockTime(ms: number): string {

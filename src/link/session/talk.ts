@@ -15,6 +15,8 @@ import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state
 /** Nobody waits longer for an answer, and nobody else is kept out longer. */
 export const WAIT_MS = 60_000;
 
+const FLOODED = 'С той стороны слишком много сообщений сразу. Сеанс закрыт.';
+
 /** The device over there, once it has spoken. */
 interface Party {
   readonly person: BareJid;
@@ -49,6 +51,7 @@ export abstract class Talk {
           note: isThere ? 'Связь вернулась.' : 'Связь оборвалась. Восстанавливаем.',
         }),
       onClosed: () => this.endThere(),
+      onFlood: () => void this.stop(FLOODED),
       onLost: (note, wasConnected) => {
         const session = useLinkSession.getState();
         void this.leave(note);
@@ -107,6 +110,11 @@ export abstract class Talk {
     await Promise.all(others.map((address) => this.dismiss(address)));
   }
 
+  /** The user doesn't want it any more. */
+  stop(note?: string): Promise<void> {
+    return this.leave(note);
+  }
+
   /** Says that it is over, or was never meant for this device; resolves in any case. */
   protected async dismiss(address: string): Promise<void> {
     await sendLinkSignal(address, 'bye', this.sid).catch((error) => {
@@ -128,7 +136,10 @@ export abstract class Talk {
 
   /** The other side has ended it: what was on the screen goes, and the user hears why. */
   private endThere(): void {
-    if (this.isUp && this.party) showToast(`${chatName(this.party.person)}: сеанс закончен.`);
+    if (this.isUp && this.party) {
+      // The log knows no names.
+      showToast(`${chatName(this.party.person)}: сеанс закончен.`, { isSecret: true });
+    }
     this.end();
   }
 

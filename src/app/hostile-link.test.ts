@@ -31,11 +31,15 @@ beforeAll(() => {
 });
 afterEach(here.leave);
 
-it('closes the computer to whoever guesses its PIN', async () => {
+it('closes the computer to whoever guesses its PIN, or knocks again and again', async () => {
   const { mama, evil } = await threePeople();
   for (let guess = 0; guess < 5; guess++) {
     evil.say(mama.jid, 'hello', `guess${guess}`, { open: true });
     await evil.hear('challenge');
+    if (guess === 2) {
+      evil.say(mama.jid, 'bye', `guess${guess}`);
+      continue;
+    }
     // However often it is said, it is one guess.
     for (const _ of [1, 2]) evil.say(mama.jid, 'proof', `guess${guess}`, WRONG);
     expect(await evil.hear('deny')).toEqual({ why: 'pin' });
@@ -115,6 +119,24 @@ it('doesn’t let a PIN bring somebody back whom the user has just sent away', a
   await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), LIMIT);
   papas.link.startLinkWith(mama.jid, PIN);
   await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+});
+
+it('neither answers nor rings without end', async () => {
+  const { mama, evil } = await threePeople();
+  const want = here.getLinkDeskId();
+  let rings = 0;
+  const stop = here.useLinkSession.subscribe((session) => {
+    if (session.phase !== 'in') return;
+    rings += 1;
+    here.link.denyLinkSession();
+  });
+  for (let time = 0; time < 15; time++) evil.say(mama.jid, 'hello', `again${time}`);
+  for (let time = 0; time < 60; time++) evil.say(mama.jid, 'find', `f${want}`, { want });
+  evil.say(mama.jid, 'bye', 'lastword');
+  await vi.waitFor(() => expect(sid).toBe('lastword'), LIMIT);
+  stop();
+  expect(rings).toBe(10);
+  expect(evil.actions().length).toBeLessThanOrEqual(60);
 });
 
 it('sends a visitor away whom the user doesn’t let in any more', async () => {

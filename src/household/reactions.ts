@@ -1,4 +1,4 @@
-import { rateLimit } from './rate-limit';
+import { rateLimit } from '../common/rate-limit';
 import { DONE, NOT_ACTIVE, type RoomsResult, refusal } from './result';
 import { newRoomsId, roomsStore } from './store';
 

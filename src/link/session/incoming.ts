@@ -65,6 +65,8 @@ export class IncomingTalk extends Talk {
     this.line.prepare(role, false);
     if (record) {
       const { iterations, salt } = record;
+      // Whoever only knocks keeps others out, so it counts as a wrong PIN.
+      this.life.signal.addEventListener('abort', () => this.isProving || throttle.fail(person));
       this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });
     } else if (isAgreed) this.letIn(from);
   }

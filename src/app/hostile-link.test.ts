@@ -24,9 +24,9 @@ beforeAll(() => {
   here.becomeComputer();
   const { controls } = here.signalsPlan;
   const take = controls.link;
-  controls.link = (message, ageMs) => {
+  controls.link = (message, ...more) => {
     sid = message.getChild('link', NS.LINK)?.attrs.sid ?? '';
-    take?.(message, ageMs);
+    take?.(message, ...more);
   };
 });
 afterEach(here.leave);
@@ -150,6 +150,12 @@ it('sends a visitor away whom the user doesn’t let in any more', async () => {
   refused.say(mama.jid, 'hello', 'again1', { open: true });
   expect(await refused.hear('deny')).toEqual({ why: 'closed' });
   here.useSettings.getState().patch({ linkDeny: [] });
+  refused.say(mama.jid, 'hello', 'again2');
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+  for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
+    setDeviceTrust(papa.jid, deviceId, 'untrusted');
+  }
+  expect(phase()).toBe('idle');
 });
 
 it('finds the owner of a number that somebody else has claimed', async () => {

@@ -23,8 +23,8 @@ const MINUTE_MS = 60_000;
 const heardAt = new Map<string, readonly number[]>();
 
 /** Takes what a device of somebody has sealed for this one. */
-export function takeLinkControl(message: XmlElement): void {
-  const signal = parseLinkSignal(message);
+export function takeLinkControl(message: XmlElement, _ageMs: number, deviceId: number): void {
+  const signal = parseLinkSignal(message, deviceId);
   const ownJid = getLocalJid() ?? '';
   const meant = jidResource(message.attrs.to ?? '');
   const isForAnother = meant !== '' && meant !== jidResource(ownJid);

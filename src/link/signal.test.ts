@@ -9,7 +9,7 @@ const signal = (attrs: Record<string, unknown>, body?: string) => {
   const link = { xmlns: NS.LINK, action: 'bye', sid: 'sid123', id: '123 456-789', kind: 'web' };
   const child = body === undefined ? null : xml('body', null, body);
   const element = xml('link', { ...link, ts: String(serverNow()), ...attrs }, child);
-  return parseLinkSignal(xml('message', { from: 'papa@household.test/pc' }, element));
+  return parseLinkSignal(xml('message', { from: 'papa@household.test/pc' }, element), 1);
 };
 
 it('understands what a device says', () => {

@@ -56,6 +56,8 @@ export interface LinkSignal {
   /** The device's address. */
   readonly from: string;
   readonly person: BareJid;
+  /** By which the user trusts the device, or doesn't. */
+  readonly deviceId: number;
 }
 
 /** Tells one device something, or all of a person's. Resolves once it has left. */
@@ -76,7 +78,7 @@ export async function sendLinkSignal(
 }
 
 /** null for whatever no device of ours can have said. */
-export function parseLinkSignal(message: XmlElement): LinkSignal | null {
+export function parseLinkSignal(message: XmlElement, deviceId: number): LinkSignal | null {
   const element = message.getChild('link', NS.LINK);
   const { from = '' } = message.attrs;
   const { action = '', sid = '', kind = '' } = element?.attrs ?? {};
@@ -92,7 +94,8 @@ export function parseLinkSignal(message: XmlElement): LinkSignal | null {
     /^[a-z\d]{6,40}$/i.test(sid) &&
     Math.abs(serverNow() - ts) <= MAX_AGE_MS;
   if (!isGood || !isLinkKind(kind)) return null;
-  return { action: action as LinkAction, sid, id, kind, ts, body, from, person: bareJid(from) };
+  const sender = { from, person: bareJid(from), deviceId };
+  return { action: action as LinkAction, sid, id, kind, ts, body, ...sender };
 }
 
 /** What a signal says in fields; anybody can have written anything there. */

@@ -36,6 +36,8 @@ export interface OpenedControl {
   /** Holds the sealed element and nothing else. */
   message: XmlElement;
   sender: BareJid;
+  /** The one that has sealed it. */
+  deviceId: number;
   /** In the server's time. */
   issuedAt: number;
 }
@@ -136,7 +138,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       // Some are between devices, and the server could name others.
       const devices = room ? { from } : { from: kind === 'call' ? senderRoute : from, to };
       const opened = xml('message', { ...message.attrs, ...devices }, child);
-      return { kind, message: opened, sender, issuedAt };
+      return { kind, message: opened, sender, deviceId, issuedAt };
     },
   };
 }

@@ -15,6 +15,7 @@ const opened: OpenedControl = {
   kind: 'music',
   message: xml('message'),
   sender: bareJid('papa@household.test'),
+  deviceId: 1,
   issuedAt: Date.now(),
 };
 

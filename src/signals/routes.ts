@@ -21,8 +21,8 @@ import {
 } from './kinds';
 import { callSignals, sealedControls } from './sealing';
 
-/** Gets a message that holds the sealed element alone, and how long ago that was sealed. */
-type TakeControl = (message: XmlElement, ageMs: number) => void;
+/** Gets a message that holds the sealed element alone, how long ago that was sealed, and by which device. */
+type TakeControl = (message: XmlElement, ageMs: number, deviceId: number) => void;
 
 interface SignalsPlan {
   /** Who takes each kind of control. */
@@ -90,9 +90,9 @@ async function open(message: XmlElement): Promise<void> {
     return null;
   });
   if (!control || !guard.current()) return;
-  const { kind, issuedAt } = control;
+  const { kind, issuedAt, deviceId } = control;
   try {
-    signalsPlan.controls[kind]?.(control.message, serverNow() - issuedAt);
+    signalsPlan.controls[kind]?.(control.message, serverNow() - issuedAt, deviceId);
   } catch (error) {
     appLog.error('msg', 'control handler crashed', error);
   }

@@ -4,6 +4,7 @@ import { chatName } from '../../chats/chat-name';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
+import { resolveDeviceTrust } from '../../omemo/trust';
 import { appLog } from '../../platform/log';
 import { useSettings } from '../../platform/settings';
 import { isLinkDenied, isUnattended } from '../cards';
@@ -61,7 +62,7 @@ export class IncomingTalk extends Talk {
     const asking = role === 'host' ? ASKING : ASKING_TO_TALK;
     useLinkSession.setState({ ...session, note: record ? CHECKING : asking });
     this.timers.start('answer', WAIT_MS, () => this.end());
-    this.followWelcome(person);
+    this.followWelcome(hello);
     this.line.prepare(role, false);
     if (record) {
       const { iterations, salt } = record;
@@ -94,10 +95,12 @@ export class IncomingTalk extends Talk {
     else super.take(signal);
   }
 
-  /** Whom the user doesn't let in any more, or takes off the list, goes at once. */
-  private followWelcome(person: BareJid): void {
+  /** Whom the user doesn't let in any more, or takes off the list, goes at once, and so does a refused device. */
+  private followWelcome({ person, deviceId }: LinkSignal): void {
     const look = () => {
-      if (isLinkDenied(person) || !isFriend(person)) void this.leave();
+      const isWelcome = isFriend(person) && !isLinkDenied(person);
+      const trust = resolveDeviceTrust(person, deviceId, { recordUnknown: false });
+      if (!isWelcome || !trust.allowEncrypt) void this.leave();
     };
     const stops = [
       useSettings.subscribe(look),

@@ -20,28 +20,21 @@ import { musicNow } from './clock';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
 import { playAlong } from './play-along';
 import { MusicPlayer } from './player';
+import { MusicRequests } from './requests';
 import {
   LONGEST_TITLE,
   MUSIC_QUEUE_LIMIT,
-  type MusicCommand,
   type MusicMessage,
-  type MusicState,
   type MusicTrack,
   type MusicWish,
 } from './state';
 import { NO_MUSIC, useMusic } from './store';
 import { MusicSync } from './sync';
-import type { MusicAction, TimelineHead } from './timeline';
+import type { TimelineHead } from './timeline';
 import { TrackUploads } from './uploads';
-import { decodeMusicMessage, encodeMusicMessage, fitsMessage } from './wire';
+import { encodeMusicMessage } from './wire';
 
 const SCHEDULE_MS = 1000;
-/** Whoever presses faster than that presses by mistake. */
-const COMMAND_GAP_MS = 400;
-/** A line isn't always equally quick, and brings several at once. */
-const COMMAND_SLACK_MS = 2000;
-const REMEMBERED_COMMANDS = 64;
-const CUE_LEAD_MS = 3000;
 /** Later it would only disturb. */
 const CUE_LATE_MS = 5000;
 const SAME_CUE_MS = 1500;
@@ -51,12 +44,6 @@ const GOODBYE_MS = 2000;
 /** Songs follow one another more slowly. For what comes sooner there is the link in the player. */
 const MOST_WINDOWS = 5;
 const WINDOWS_MS = 5 * 60_000;
-/** For what may still change beside the songs and wishes. */
-const SPARE_BYTES = 1000;
-
-type Wanted = Omit<MusicCommand, 'id' | 'by'>;
-/** What only the leader can do. */
-type MusicRequest = Extract<MusicMessage, { kind: 'cmd' | 'wish' }>;
 
 /** What plays in one cabin, and what this device does about it. All of it ends with `leave`. */
 export class Tunora {
@@ -69,10 +56,7 @@ export class Tunora {
   /** Whoever has been here since this began, by nick. */
   private readonly people = new Map<string, BareJid>();
   private readonly bringers = createBringers();
-  private nextCommandAt = 0;
-  private readonly seen: string[] = [];
-  /** When the next command of each device is due. */
-  private readonly dueBy = new Map<string, number>();
+  private readonly requests: MusicRequests;
   /** The others would understand a question. */
   private isHeard = false;
   private openedCue: { id: string; at: number } | null = null;
@@ -94,6 +78,11 @@ export class Tunora {
       },
       signal,
     );
+    this.requests = new MusicRequests({
+      ...{ sync: this.sync, bringers: this.bringers },
+      send: (message) => this.send(message),
+      ownNick: () => ownNick(room),
+    });
     this.uploads = new TrackUploads(
       {
         ownNick: () => ownNick(room),
@@ -129,7 +118,7 @@ export class Tunora {
     const isLeader = from === this.sync.state?.dj;
     if (!isLeader && !this.isHere(from)) return;
     this.bringers.noteRequest(message, from);
-    if (message.kind === 'cmd' || message.kind === 'wish') this.takeRequest(message, from);
+    if (message.kind === 'cmd' || message.kind === 'wish') this.requests.take(message, from);
     else this.sync.take(message, from);
   }
 
@@ -175,19 +164,19 @@ export class Tunora {
   }
 
   play(index: number): Promise<void> {
-    return this.steer({ op: 'play', index }, { do: 'play', index });
+    return this.requests.steer({ op: 'play', index });
   }
 
-  async pause(): Promise<void> {
-    await this.steer({ op: 'pause' }, { do: 'pause' });
+  pause(): Promise<void> {
+    return this.requests.steer({ op: 'pause' });
   }
 
-  async resume(): Promise<void> {
-    await this.steer({ op: 'resume' }, { do: 'resume' });
+  resume(): Promise<void> {
+    return this.requests.steer({ op: 'resume' });
   }
 
-  async seek(positionMs: number): Promise<void> {
-    await this.steer({ op: 'seek', pos: positionMs }, { do: 'seek', positionMs });
+  seek(positionMs: number): Promise<void> {
+    return this.requests.steer({ op: 'seek', pos: positionMs });
   }
 
   async next(): Promise<void> {
@@ -195,7 +184,7 @@ export class Tunora {
     if (!state) return;
     const index = this.place() + 1;
     if (state.queue[index]) await this.play(index);
-    else await this.steer({ op: 'stop' }, { do: 'stop' });
+    else await this.requests.steer({ op: 'stop' });
   }
 
   async prev(): Promise<void> {
@@ -205,9 +194,8 @@ export class Tunora {
     await this.play(isRestart ? index : Math.max(0, this.place() - 1));
   }
 
-  async removeTrack(id: string): Promise<void> {
-    const queue = this.sync.state?.queue.filter((track) => track.id !== id) ?? [];
-    await this.steer({ op: 'drop', trackId: id }, { do: 'queue', queue });
+  removeTrack(id: string): Promise<void> {
+    return this.requests.steer({ op: 'drop', trackId: id });
   }
 
   moveTrack(id: string, delta: number): void {
@@ -217,12 +205,12 @@ export class Tunora {
     if (!track || !other) return;
     queue[from] = other;
     queue[from + delta] = track;
-    this.change({ do: 'queue', queue });
+    this.requests.change({ do: 'queue', queue });
   }
 
   removeWish(id: string): void {
     const wishes = this.sync.state?.wishes.filter((wish) => wish.id !== id) ?? [];
-    this.change({ do: 'wishes', wishes });
+    this.requests.change({ do: 'wishes', wishes });
   }
 
   /** One after the other; what fails stays in the list with its reason. */
@@ -247,14 +235,14 @@ export class Tunora {
     const by = ownNick(this.room);
     const named = cutText(title.trim(), LONGEST_TITLE);
     const wish = { id: newStanzaId('w'), url: safe, title: named, by, ts: Date.now() };
-    await this.request({ kind: 'wish', wish }, () => this.addWish(wish));
+    await this.requests.make({ kind: 'wish', wish });
   }
 
   async openForAll(url: string): Promise<void> {
     const link = parseYandexMusicLink(url);
     if (!link) throw new Failure('music_link_foreign');
     await this.findLeader();
-    await this.command({ op: 'yandex', url: link.url }, () => this.cue(link.url, ''));
+    await this.requests.command({ op: 'yandex', url: link.url });
   }
 
   private async showDevice(): Promise<void> {
@@ -292,7 +280,7 @@ export class Tunora {
   }
 
   private async deliver(track: MusicTrack): Promise<void> {
-    await this.command({ op: 'add', track }, () => this.addTrack(track));
+    await this.requests.command({ op: 'add', track });
     await this.whenQueued(track.id);
   }
 
@@ -305,125 +293,6 @@ export class Tunora {
       if (musicNow() > limit) throw new Failure('track_not_taken');
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
-  }
-
-  private addTrack(track: MusicTrack): void {
-    const { queue = [] } = this.sync.state ?? {};
-    if (queue.some(({ id }) => id === track.id)) return;
-    const longer = [...queue, track];
-    this.checkRoom({ queue: longer });
-    const isSilent = this.readHead().index < 0;
-    const begin = isSilent ? [{ do: 'play', index: longer.length - 1 } as const] : [];
-    this.change({ do: 'queue', queue: longer }, ...begin);
-  }
-
-  private cue(url: string, title: string, by = ownNick(this.room)): void {
-    const link = parseYandexMusicLink(url);
-    if (!link || !this.sync.state) return;
-    const track: MusicTrack = {
-      ...{ id: newStanzaId('ya'), url: link.url, link: link.url, title: title || link.title },
-      ...{ artist: '', durationMs: 0, by },
-    };
-    const queue = [...this.sync.state.queue, track];
-    this.checkRoom({ queue });
-    const at = musicNow() + CUE_LEAD_MS;
-    this.change({ do: 'queue', queue }, { do: 'cue', index: queue.length - 1, at });
-  }
-
-  /** What is too long for one message would leave all others behind without a word. */
-  private checkRoom(lists: Partial<Pick<MusicState, 'queue' | 'wishes'>>): void {
-    const { state } = this.sync;
-    if ((lists.queue?.length ?? 0) > MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
-    if (!state || fitsMessage({ kind: 'state', state: { ...state, ...lists } }, SPARE_BYTES))
-      return;
-    throw new Failure('music_queue_long');
-  }
-
-  private change(...actions: MusicAction[]): void {
-    if (!this.sync.change(...actions)) throw new Failure('music_off');
-  }
-
-  private async steer(command: Wanted, action: MusicAction): Promise<void> {
-    if (!this.sync.isLed) throw new Failure('music_off');
-    await this.command(command, () => this.change(action));
-  }
-
-  private async command(wanted: Wanted, act: () => void): Promise<void> {
-    const cmd = { ...wanted, id: newStanzaId('mc'), by: ownNick(this.room) };
-    await this.request({ kind: 'cmd', cmd }, act);
-  }
-
-  /** Asks the leader, or acts as the leader. Whoever finds out that the leader was killed takes over. */
-  private async request(request: MusicRequest, act: () => void): Promise<void> {
-    if (!this.sync.isLeader) {
-      await this.sendRequest(request);
-      if (await this.sync.hearsLeader()) return;
-      if (!(await this.sync.claim())) return this.sendRequest(request);
-    }
-    act();
-  }
-
-  private async sendRequest(request: MusicRequest): Promise<void> {
-    // The leader would drop what comes too soon, and nobody would know.
-    const now = musicNow();
-    const waitMs = Math.max(0, this.nextCommandAt - now);
-    this.nextCommandAt = now + waitMs + COMMAND_GAP_MS;
-    // As the others will read it.
-    const said = decodeMusicMessage(encodeMusicMessage(request));
-    if (said) this.bringers.noteRequest(said, ownNick(this.room));
-    if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
-    await this.send(request);
-  }
-
-  private takeRequest(request: MusicRequest, from: string): void {
-    const { id } = request.kind === 'cmd' ? request.cmd : request.wish;
-    if (!this.sync.isLeader || this.seen.includes(id)) return;
-    const now = musicNow();
-    const dueAt = Math.max(now, this.dueBy.get(from) ?? now);
-    if (dueAt - now > COMMAND_SLACK_MS) return;
-    this.dueBy.set(from, dueAt + COMMAND_GAP_MS);
-    this.seen.push(id);
-    this.seen.splice(0, this.seen.length - REMEMBERED_COMMANDS);
-    try {
-      if (request.kind === 'cmd') this.carryOut(request.cmd, from);
-      else this.addWish({ ...request.wish, by: from });
-    } catch (error) {
-      appLog.info('music', request.kind, error);
-    }
-  }
-
-  private carryOut(command: MusicCommand, from: string): void {
-    const { op, pos = 0, index = 0, trackId, track, url, title } = command;
-    const { queue = [] } = this.sync.state ?? {};
-    switch (op) {
-      case 'pause':
-      case 'resume':
-      case 'stop':
-        this.change({ do: op });
-        return;
-      case 'seek':
-        this.change({ do: 'seek', positionMs: pos });
-        return;
-      case 'play':
-        this.change({ do: 'play', index });
-        return;
-      case 'drop':
-        this.change({ do: 'queue', queue: queue.filter(({ id }) => id !== trackId) });
-        return;
-      case 'add':
-        if (track) this.addTrack({ ...track, by: from });
-        return;
-      case 'yandex':
-        if (url) this.cue(url, title ?? '', from);
-    }
-  }
-
-  private addWish(wish: MusicWish): void {
-    const held = this.sync.state?.wishes ?? [];
-    if (held.some(({ id }) => id === wish.id)) return;
-    const wishes = [...held, wish].slice(-MUSIC_QUEUE_LIMIT);
-    this.checkRoom({ wishes });
-    this.change({ do: 'wishes', wishes });
   }
 
   /** After coming in, after a break of the line, and when the members have been agreed to. */

@@ -1,0 +1,176 @@
+import { newStanzaId } from '../../chats/stanza';
+import { Failure } from '../../platform/failure';
+import { appLog } from '../../platform/log';
+import type { createBringers } from './bringers';
+import { musicNow } from './clock';
+import { parseYandexMusicLink } from './links';
+import {
+  MUSIC_QUEUE_LIMIT,
+  type MusicCommand,
+  type MusicMessage,
+  type MusicState,
+  type MusicTrack,
+  type MusicWish,
+} from './state';
+import type { MusicSync } from './sync';
+import type { MusicAction } from './timeline';
+import { decodeMusicMessage, encodeMusicMessage, fitsMessage } from './wire';
+
+/** Whoever presses faster than that presses by mistake. */
+const COMMAND_GAP_MS = 400;
+/** A line isn't always equally quick, and brings several at once. */
+const COMMAND_SLACK_MS = 2000;
+const REMEMBERED_COMMANDS = 64;
+const CUE_LEAD_MS = 3000;
+/** For what may still change beside the songs and wishes. */
+const SPARE_BYTES = 1000;
+
+/** What only the leader can do. */
+type MusicRequest = Extract<MusicMessage, { kind: 'cmd' | 'wish' }>;
+
+type Wanted = Omit<MusicCommand, 'id' | 'by'>;
+
+interface RequestNeeds {
+  readonly sync: MusicSync;
+  readonly bringers: ReturnType<typeof createBringers>;
+  /** To everybody in the cabin. */
+  send(message: MusicMessage): Promise<void>;
+  ownNick(): string;
+}
+
+/** What people here want of the music: the leader does it, and everybody else asks for it. */
+export class MusicRequests {
+  private nextAt = 0;
+  private readonly seen: string[] = [];
+  /** When the next request of each device is due. */
+  private readonly dueBy = new Map<string, number>();
+
+  constructor(private readonly needs: RequestNeeds) {}
+
+  /** Changes what plays; there is nothing to change where nobody leads. */
+  async steer(wanted: Wanted): Promise<void> {
+    if (!this.needs.sync.isLed) throw new Failure('music_off');
+    await this.command(wanted);
+  }
+
+  command(wanted: Wanted): Promise<void> {
+    const cmd = { ...wanted, id: newStanzaId('mc'), by: this.needs.ownNick() };
+    return this.make({ kind: 'cmd', cmd });
+  }
+
+  /** Whoever finds out that the leader was killed takes over. */
+  async make(request: MusicRequest): Promise<void> {
+    const { sync } = this.needs;
+    if (!sync.isLeader) {
+      await this.send(request);
+      if (await sync.hearsLeader()) return;
+      if (!(await sync.claim())) return this.send(request);
+    }
+    this.carryOut(request, this.needs.ownNick());
+  }
+
+  take(request: MusicRequest, from: string): void {
+    const { id } = request.kind === 'cmd' ? request.cmd : request.wish;
+    if (!this.needs.sync.isLeader || this.seen.includes(id)) return;
+    const now = musicNow();
+    const dueAt = Math.max(now, this.dueBy.get(from) ?? now);
+    if (dueAt - now > COMMAND_SLACK_MS) return;
+    this.dueBy.set(from, dueAt + COMMAND_GAP_MS);
+    this.seen.push(id);
+    this.seen.splice(0, this.seen.length - REMEMBERED_COMMANDS);
+    try {
+      this.carryOut(request, from);
+    } catch (error) {
+      appLog.info('music', request.kind, error);
+    }
+  }
+
+  /** Only for the leader. */
+  change(...actions: MusicAction[]): void {
+    if (!this.needs.sync.change(...actions)) throw new Failure('music_off');
+  }
+
+  private async send(request: MusicRequest): Promise<void> {
+    // The leader would drop what comes too soon, and nobody would know.
+    const now = musicNow();
+    const waitMs = Math.max(0, this.nextAt - now);
+    this.nextAt = now + waitMs + COMMAND_GAP_MS;
+    // As the others will read it.
+    const said = decodeMusicMessage(encodeMusicMessage(request));
+    if (said) this.needs.bringers.noteRequest(said, this.needs.ownNick());
+    if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
+    await this.needs.send(request);
+  }
+
+  private carryOut(request: MusicRequest, by: string): void {
+    if (request.kind === 'wish') {
+      this.addWish({ ...request.wish, by });
+      return;
+    }
+    const { op, pos = 0, index = 0, trackId, track, url, title } = request.cmd;
+    const { queue = [] } = this.needs.sync.state ?? {};
+    switch (op) {
+      case 'pause':
+      case 'resume':
+      case 'stop':
+        this.change({ do: op });
+        return;
+      case 'seek':
+        this.change({ do: 'seek', positionMs: pos });
+        return;
+      case 'play':
+        this.change({ do: 'play', index });
+        return;
+      case 'drop':
+        this.change({ do: 'queue', queue: queue.filter(({ id }) => id !== trackId) });
+        return;
+      case 'add':
+        if (track) this.addTrack({ ...track, by });
+        return;
+      case 'yandex':
+        if (url) this.cue(url, title ?? '', by);
+    }
+  }
+
+  private addTrack(track: MusicTrack): void {
+    const { sync } = this.needs;
+    const { queue = [] } = sync.state ?? {};
+    if (queue.some(({ id }) => id === track.id)) return;
+    const longer = [...queue, track];
+    this.checkRoom({ queue: longer });
+    const isSilent = sync.readHead().index < 0;
+    const begin = isSilent ? [{ do: 'play', index: longer.length - 1 } as const] : [];
+    this.change({ do: 'queue', queue: longer }, ...begin);
+  }
+
+  private cue(url: string, title: string, by: string): void {
+    const link = parseYandexMusicLink(url);
+    const { state } = this.needs.sync;
+    if (!link || !state) return;
+    const track: MusicTrack = {
+      ...{ id: newStanzaId('ya'), url: link.url, link: link.url, title: title || link.title },
+      ...{ artist: '', durationMs: 0, by },
+    };
+    const queue = [...state.queue, track];
+    this.checkRoom({ queue });
+    const at = musicNow() + CUE_LEAD_MS;
+    this.change({ do: 'queue', queue }, { do: 'cue', index: queue.length - 1, at });
+  }
+
+  private addWish(wish: MusicWish): void {
+    const held = this.needs.sync.state?.wishes ?? [];
+    if (held.some(({ id }) => id === wish.id)) return;
+    const wishes = [...held, wish].slice(-MUSIC_QUEUE_LIMIT);
+    this.checkRoom({ wishes });
+    this.change({ do: 'wishes', wishes });
+  }
+
+  /** What is too long for one message would leave all others behind without a word. */
+  private checkRoom(lists: Partial<Pick<MusicState, 'queue' | 'wishes'>>): void {
+    const { state } = this.needs.sync;
+    if ((lists.queue?.length ?? 0) > MUSIC_QUEUE_LIMIT) throw new Failure('music_queue_full');
+    if (!state || fitsMessage({ kind: 'state', state: { ...state, ...lists } }, SPARE_BYTES))
+      return;
+    throw new Failure('music_queue_long');
+  }
+}

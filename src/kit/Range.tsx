@@ -4,22 +4,23 @@ import './Range.css';
 
 interface RangeProps extends ComponentProps<'input'> {
   value: number;
+  min?: number;
   max: number;
   /** Gets what was chosen once the user lets go; `onChange` hears of every move. */
   onRelease?: (value: number) => void;
 }
 
-/** A slim slider that begins at 0. */
-export function Range({ value, max, onRelease, className = '', ...input }: RangeProps) {
+/** A slim slider. */
+export function Range({ value, min = 0, max, onRelease, className = '', ...input }: RangeProps) {
   return (
     <input
       ref={onRelease && followRelease(onRelease)}
       type="range"
       className={`range ${className}`}
-      min={0}
+      min={min}
       max={max}
       value={value}
-      style={{ '--done': value / max } as CSSProperties}
+      style={{ '--done': (value - min) / (max - min) } as CSSProperties}
       {...input}
     />
   );

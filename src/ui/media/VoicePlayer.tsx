@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { formatClock } from '../../kit/format-clock';
 import { IconButton } from '../../kit/IconButton';
+import { Range } from '../../kit/Range';
 import { Icon } from '../../visuals/icons';
 import { playerOf, showVoice, useVoiceState } from './voices';
 import './VoicePlayer.css';
@@ -36,15 +37,11 @@ export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
         icon={isPlaying ? 'pause' : 'play'}
         onClick={() => void playerOf(id)?.toggle()}
       />
-      <input
-        className="voice-position"
-        type="range"
+      <Range
         aria-label="Позиция"
-        min={0}
         max={end}
         step={SEEK_STEP_S}
         value={position}
-        style={{ '--done': position / end } as React.CSSProperties}
         onPointerDown={() => playerOf(id)?.setSeeking(true)}
         onPointerUp={() => playerOf(id)?.setSeeking(false)}
         onPointerCancel={() => playerOf(id)?.setSeeking(false)}
@@ -57,15 +54,11 @@ export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
       {isStarted && (
         <div className="voice-tools">
           <span title="Замедлить / ускорить">{speedLabel(speed)}</span>
-          <input
-            type="range"
+          <Range
             aria-label="Скорость воспроизведения"
             title={`${speedLabel(SPEED.min)} … ${speedLabel(SPEED.max)}`}
             {...SPEED}
             value={speed}
-            style={
-              { '--done': (speed - SPEED.min) / (SPEED.max - SPEED.min) } as React.CSSProperties
-            }
             onChange={(event) => playerOf(id)?.setSpeed(event.target.valueAsNumber)}
           />
           <button type="button" title="Сбросить на 1×" onClick={() => playerOf(id)?.setSpeed(1)}>
@@ -74,13 +67,11 @@ export function VoicePlayer({ id, url, src, onUnreadable }: VoicePlayerProps) {
           <span title="Громкость">
             <Icon name={volume === 0 ? 'speaker-off' : 'speaker'} size={14} />
           </span>
-          <input
-            type="range"
+          <Range
             aria-label="Громкость"
             title={`Громкость ${percent}%`}
             {...VOLUME}
             value={volume}
-            style={{ '--done': volume } as React.CSSProperties}
             onChange={(event) => playerOf(id)?.setVolume(event.target.valueAsNumber)}
           />
           <span>{percent}%</span>

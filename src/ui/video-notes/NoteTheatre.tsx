@@ -1,6 +1,7 @@
-import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { formatClock } from '../../kit/format-clock';
 import { ModalCard } from '../../kit/ModalCard';
+import { Range } from '../../kit/Range';
 import { Icon } from '../../visuals/icons';
 import { NoteHeader } from './NoteHeader';
 import { type NotePlayer, noteOf, useNoteState } from './note-players';
@@ -49,37 +50,25 @@ export function NoteTheatre({ id, onClose }: NoteTheatreProps) {
       <NoteTimeline note={note} />
       <div className="note-sliders">
         <output>{speed.toFixed(1)}×</output>
-        <Slider label="Скорость" {...SPEED} value={speed} onSlide={note.setSpeed} />
+        <Range
+          aria-label="Скорость"
+          {...SPEED}
+          value={speed}
+          onChange={({ target }) => note.setSpeed(target.valueAsNumber)}
+        />
         <button type="button" title="Обычная скорость" onClick={() => note.setSpeed(1)}>
           1×
         </button>
         <Icon name={volume === 0 ? 'speaker-off' : 'speaker'} size={18} />
-        <Slider label="Громкость" {...VOLUME} value={volume} onSlide={note.setVolume} />
+        <Range
+          aria-label="Громкость"
+          {...VOLUME}
+          value={volume}
+          onChange={({ target }) => note.setVolume(target.valueAsNumber)}
+        />
         <output>{percent}%</output>
       </div>
     </ModalCard>
-  );
-}
-
-interface SliderProps {
-  label: string;
-  min: number;
-  max: number;
-  step: number;
-  value: number;
-  onSlide: (value: number) => void;
-}
-
-function Slider({ label, onSlide, ...range }: SliderProps) {
-  const { min, max, value } = range;
-  return (
-    <input
-      type="range"
-      aria-label={label}
-      {...range}
-      style={{ '--done': (value - min) / (max - min) } as CSSProperties}
-      onChange={({ target }) => onSlide(target.valueAsNumber)}
-    />
   );
 }
 
@@ -119,6 +108,7 @@ function NoteTimeline({ note: { video, src } }: { note: NotePlayer }) {
       <input
         ref={sliderRef}
         type="range"
+        className="range"
         aria-label="Перемотка"
         min={0}
         step={SEEK_STEP_S}

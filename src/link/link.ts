@@ -4,7 +4,8 @@
  * - `useLinkSession` (state.ts) is the one session of this device: its `phase`, who the `peer` is (say
  *   `chatName(peer)`), and a `note` in words. `linkSessionView(session)` says what lies over all
  *   screens for it: the request with "Принять" and "Отказать", the plaque, the window, or nothing.
- * - `useDeskState` (state.ts) is what the two exchange: the chat, the microphones.
+ * - `useDeskState` (state.ts) is what the two exchange: the chat, the microphones, a screen and files.
+ *   What the user does about the last two stands in desk-actions.ts.
  * - `useLinkBook` (book.ts) holds the devices of the user's people; `findLinkDevice(devices, jid)`
  *   picks the one that a press on a name means.
  * - desk-id.ts has this device's number, kind and abilities, own-pin.ts and pin.ts its PIN.

@@ -12,7 +12,7 @@ interface LinkDeskViewProps {
   full?: boolean;
 }
 
-/** What two devices share of which this one isn't there to see the other. */
+/** What the two devices share where this one doesn't see the other's screen. */
 export function LinkDeskView({ full }: LinkDeskViewProps) {
   const note = useDeskState((desk) => desk.note);
   const isVisited = useLinkSession((session) => linkRole(session) === 'host');

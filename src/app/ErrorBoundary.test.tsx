@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
+import { musicRoomManager } from '../cabins/session/manager';
 import { readLastCrashText } from '../platform/crash-record';
 import { ErrorBoundary } from './ErrorBoundary';
 
@@ -13,6 +14,7 @@ it('shows a crash screen in plain words, and remembers what was wrong', async ()
   document.body.append(container);
   const root = createRoot(container);
   const error = new TypeError('x is not a function');
+  const endTalk = vi.spyOn(musicRoomManager, 'close');
   root.render(
     <ErrorBoundary>
       <Broken error={error} />
@@ -21,6 +23,8 @@ it('shows a crash screen in plain words, and remembers what was wrong', async ()
   await vi.waitFor(() => expect(container.textContent).toContain('Перезапустить'));
   expect(container.textContent).not.toMatch(/[a-z]/i);
   expect(readLastCrashText()).toContain(error.stack ?? '');
+  // Nothing on it would stop a shown screen.
+  expect(endTalk).toHaveBeenCalled();
   root.unmount();
 });
 

@@ -4,6 +4,7 @@ import { ProblemReportButton } from '../kit/ProblemReportButton';
 import { endLinkSession } from '../link/link';
 import { formatCrash, storeCrash } from '../platform/crash-record';
 import { Icon } from '../visuals/icons';
+import { leaveCalls } from './leave-calls';
 import './ErrorBoundary.css';
 
 interface State {
@@ -22,8 +23,9 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     console.error('[ErrorBoundary]', error, componentStack);
     storeCrash(error, componentStack);
-    // No button is left that would end a visit.
+    // No button is left that would end a visit, a call or a shown screen.
     void endLinkSession();
+    void leaveCalls();
     this.setState(({ failure }) => ({
       failure: failure && { ...failure, report: formatCrash(error, componentStack) },
     }));

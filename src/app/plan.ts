@@ -94,6 +94,7 @@ import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../sessi
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
+import { leaveCalls } from './leave-calls';
 import { phoneAsked, preparePhone } from './phone-start';
 
 const LINK_GOODBYE_MS = 1_500;
@@ -152,13 +153,13 @@ export function fillPlan(): void {
     accountReset: [
       disableServerPush,
       leaveLink,
-      leaveCall,
+      leaveCalls,
       leaveMaps,
       omemoManager.forgetLogin,
       forgetSendProgress,
       revokeBlobUrls,
     ],
-    goodbye: [leaveLink, leaveCall, leaveMaps],
+    goodbye: [leaveLink, leaveCalls, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -254,12 +255,8 @@ export const BEFORE_QUIT: readonly (() => unknown)[] = [
   filesKept,
   keptFilesSettled,
   notesSaved,
-  () => Promise.all([leaveLink(), leaveCall(), leaveMaps()]).then(closeBeforeQuit),
+  () => Promise.all([leaveLink(), leaveCalls(), leaveMaps()]).then(closeBeforeQuit),
 ];
-
-async function leaveCall(): Promise<void> {
-  await Promise.all([callController.abandon(), musicRoomManager.close(), roomCallManager.leave()]);
-}
 
 /** No visitor stays behind; the goodbye doesn't wait for a slow line. */
 async function leaveLink(): Promise<void> {

@@ -23,6 +23,8 @@ export function createPace() {
       gapMs = (now - since) / parts;
       since = now;
       parts = 0;
+      // What it couldn't take meanwhile must not come all at once.
+      dueAt = now;
     } else {
       gapMs *= HURRY;
     }

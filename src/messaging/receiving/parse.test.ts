@@ -5,6 +5,7 @@ import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
+import { recordRosterBaseline } from '../../omemo/trust';
 import { unwrapCarbon } from '../../session/carbons';
 import { noteFetched } from '../../session/room-sender';
 import { sniffImageKind } from '../files/sniff-image';
@@ -77,6 +78,14 @@ it('reads a decrypted text with its ids, reply and receipt request', async () =>
     fullFrom: `${PEER}/phone`,
     hasWaited: false,
   });
+});
+
+it('takes this device for no refused one, though the account had another before', async () => {
+  recordRosterBaseline(ME, [7]);
+  opensTo(encodeMessageAction({ v: 1, kind: 'edit', targetId: 'x', body: 'новый текст' }));
+  const sealed = ENCRYPTED.replace('<payload', '<header sid="1"/><payload');
+  const own = await parse(stanza(sealed), { forceMine: true });
+  expect(own).toMatchObject({ msg: { isFromRefused: undefined }, change: { kind: 'edit' } });
 });
 
 it('leaves out what is no message', async () => {

@@ -250,5 +250,7 @@ function buildMessage(
 /** Whoever has it now may not be its owner any more. */
 function isFromRefused(stanza: XmlElement, author: BareJid): boolean {
   const deviceId = Number(encryptedElement(stanza)?.getChild('header')?.attrs.sid);
-  return resolveDeviceTrust(author, deviceId, { recordUnknown: false }).level === 'untrusted';
+  const { level, reason } = resolveDeviceTrust(author, deviceId, { recordUnknown: false });
+  // Of those that wait for a comparison nothing opens but the words of this very device.
+  return level === 'untrusted' && !reason;
 }

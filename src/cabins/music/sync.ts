@@ -1,6 +1,7 @@
 import { compareNames } from '../../common/text';
 import type { ClockEstimate } from './clock';
 import { LeaderClock } from './leader-clock';
+import { ANSWER_GAP_MS, HEARTBEAT_MS, LeaderVoice } from './leader-voice';
 import { emptyMusicState, MUSIC_QUEUE_LIMIT, type MusicMessage, type MusicState } from './state';
 import {
   isNewerMusicState,
@@ -12,10 +13,7 @@ import {
 } from './timeline';
 import { fitsMessage } from './wire';
 
-const HEARTBEAT_MS = 20_000;
 const WATCH_MS = 6000;
-/** So long after a new leader all know the time. */
-const SETTLED_MS = 8000;
 /** A killed program doesn't say that it has ended. */
 const GONE_AFTER_MS = 30_000;
 /** So long whoever wants something waits for a sign of life. Forty songs may be before it on the line. */
@@ -24,8 +22,6 @@ const SIGN_OF_LIFE_MS = 5000;
 const HEIR_MS = 15_000;
 /** What plays already comes before any wish to lead. */
 const FIRST_ANSWER_MS = 3000;
-/** Forty songs for all: who asks sooner than that after the last answer shares the next one. */
-const ANSWER_GAP_MS = 2000;
 /** What a leader needs for an answer, and for each song in it on the slowest line. */
 const ANSWER_MS = 1000;
 const SONG_MS = 100;
@@ -56,13 +52,12 @@ export interface SyncNeeds {
 export class MusicSync {
   state: MusicState | null = null;
   private readonly leaderClock: LeaderClock;
+  private readonly voice: LeaderVoice;
   /** When each of the others has compared the clocks last. */
   private readonly askedBy = new Map<string, number>();
   private leaderHeardAt = 0;
   /** When something last counted that a leader has told. */
   private followedAt = Number.NEGATIVE_INFINITY;
-  private answerTimer: ReturnType<typeof setTimeout> | undefined;
-  private answeredAt = Number.NEGATIVE_INFINITY;
   private missedAt = Number.NEGATIVE_INFINITY;
   private isAnswered = false;
   /** Nobody has told this device of songs, and others may know some. */
@@ -82,12 +77,12 @@ export class MusicSync {
   ) {
     this.askedAt = needs.now();
     this.leaderClock = new LeaderClock(needs, life);
-    const heartbeat = setInterval(() => void this.broadcast(true), HEARTBEAT_MS);
+    const led = () =>
+      this.state && this.isLeader ? { state: this.state, listsRev: this.listsRev } : null;
+    this.voice = new LeaderVoice(needs, led, life);
     const watch = setInterval(() => this.inherit(), WATCH_MS);
     life.addEventListener('abort', () => {
-      clearInterval(heartbeat);
       clearInterval(watch);
-      clearTimeout(this.answerTimer);
       clearTimeout(this.reminder);
     });
   }
@@ -146,7 +141,7 @@ export class MusicSync {
     this.lead((this.state?.rev ?? 0) + 1);
     const { rev = 0 } = this.state ?? {};
     await this.needs.send({ kind: 'claim', rev });
-    await this.tellLead();
+    await this.voice.tellLead();
     return this.isLeader;
   }
 
@@ -197,9 +192,7 @@ export class MusicSync {
     this.state = state;
     if (state.queue !== before.queue || state.wishes !== before.wishes) this.listsRev = state.rev;
     this.needs.onChange();
-    const queue = addedTo(before.queue, state.queue);
-    const wishes = addedTo(before.wishes, state.wishes);
-    void (queue && wishes ? this.tell({ ...state, queue, wishes }, since) : this.broadcast());
+    void this.voice.tellChange(before, state, since);
     return true;
   }
 
@@ -213,7 +206,7 @@ export class MusicSync {
         else if (message.since === undefined) this.takeReminder(message.state);
         return;
       case 'state-req':
-        if (this.isLeader) this.answer();
+        if (this.isLeader) this.voice.answer();
         else this.remind(from);
         return;
       case 'claim':
@@ -223,7 +216,7 @@ export class MusicSync {
         if (from !== this.state?.dj) return;
         if (message.to === this.needs.ownNick()) {
           this.lead(message.rev);
-          void this.tellLead();
+          void this.voice.tellLead();
         } else {
           this.follow(message.to, message.rev);
         }
@@ -312,7 +305,7 @@ export class MusicSync {
       const joined = { ...reduceMusicState(own, now, { do: 'queue', queue }), wishes };
       this.state = isSilent ? { ...joined, cur, pos, paused } : joined;
       this.listsRev = this.state.rev;
-      void this.broadcast();
+      void this.voice.tellAll();
     } else {
       this.state = told;
       this.listsRev = told.rev;
@@ -346,7 +339,7 @@ export class MusicSync {
     if (rev !== own) return rev > own;
     if (compareSeats(this.needs.ownNick(), other) < 0) return true;
     if (this.state) this.state = { ...this.state, rev: own + 1 };
-    this.answer();
+    this.voice.answer();
     return false;
   }
 
@@ -405,19 +398,6 @@ export class MusicSync {
     this.isAnswered = true;
   }
 
-  /** Tells everything to all, once for whoever asks meanwhile. */
-  private answer(): void {
-    if (!this.isLeader) return;
-    const waitMs = this.answeredAt + ANSWER_GAP_MS - this.needs.now();
-    this.answerTimer ??= setTimeout(
-      () => {
-        this.answerTimer = undefined;
-        void this.broadcast();
-      },
-      Math.max(0, waitMs),
-    );
-  }
-
   /** The whole is told anew; what doesn't come is asked for after the next heartbeat. */
   private askForMissed(): void {
     const now = this.needs.now();
@@ -430,30 +410,6 @@ export class MusicSync {
   private isAlone(): boolean {
     return this.needs.seats().every(({ nick }) => nick === this.needs.ownNick());
   }
-
-  /** All know the songs, and compare their clocks first: forty songs would keep the line from that. */
-  private async tellLead(): Promise<void> {
-    setTimeout(() => void this.broadcast(), SETTLED_MS);
-    await this.broadcast(true);
-  }
-
-  private async broadcast(isShort = false): Promise<void> {
-    if (!this.state || !this.isLeader || this.life.aborted) return;
-    if (!isShort) this.answeredAt = this.needs.now();
-    if (isShort) await this.tell({ ...this.state, queue: [], wishes: [] }, this.listsRev);
-    else await this.tell(this.state);
-  }
-
-  private async tell(state: MusicState, since?: number): Promise<void> {
-    const short = since !== undefined && { since };
-    // The next heartbeat repeats what didn't leave.
-    await this.needs.send({ kind: 'state', state, ...short }).catch(() => {});
-  }
-}
-
-/** null when more has changed than the end of the list. */
-function addedTo<T>(before: readonly T[], after: readonly T[]): readonly T[] | null {
-  return before.every((one, index) => one === after[index]) ? after.slice(before.length) : null;
 }
 
 /** It may have been heard already. */

@@ -101,6 +101,12 @@ it('divides the line among those who watch, and shows them another screen in its
     LIMIT,
   );
   expect(papa.useScreens.getState().watched?.picture).toBe(before);
+
+  // Another one is on its way when the user stops.
+  const next = screens?.share(FILM);
+  screens?.stopSharing();
+  await next;
+  expect(useScreens.getState().isSharing).toBe(false);
 });
 
 it('offers a screen to whoever comes later, and no longer than it is shown', async () => {

@@ -22,11 +22,11 @@ let active: AppSoundCapture | null = null;
 export async function relayAppSound(): Promise<void> {
   useAppSound.setState({ isStarting: true, news: '' });
   try {
-    const { room } = cabinRobotRelay;
-    if (!room) throw new Failure('voice_first');
+    const { life } = cabinRobotRelay;
+    if (!life) throw new Failure('voice_first');
     const capture = await captureAppSound();
-    // It was meant for this cabin alone.
-    if (cabinRobotRelay.room !== room || !cabinRobotRelay.send(capture)) {
+    // Whoever has left it meanwhile and come back has to press again.
+    if (life.aborted || !cabinRobotRelay.send(capture)) {
       capture.stop();
       throw new Failure('app_sound_not_taken');
     }

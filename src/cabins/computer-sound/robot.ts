@@ -62,9 +62,9 @@ export class CabinRobotRelay {
     return { nick, stream };
   }
 
-  /** Where the user talks. */
-  get room(): BareJid | null {
-    return this.talk?.room ?? null;
+  /** Of the talk that the user is in. */
+  get life(): AbortSignal | null {
+    return this.talk?.life ?? null;
   }
 
   /** Until it ends, or the talk does and ends it. False outside of one. */

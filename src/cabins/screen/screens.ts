@@ -22,6 +22,8 @@ const REFUSALS: Partial<Record<string, string>> = {
 /** What is shown in the open cabin: the user's screen, and the one that they watch. */
 export class Screens {
   private own: ScreenShare | null = null;
+  /** Whatever the user has chosen to show; aborted when they stop it, also on its way. */
+  private wish = new AbortController();
   private watched: ScreenWatch | null = null;
   /** Those who watch have to reach this very device, and so has whoever shows something. */
   private named: Promise<string> | null = null;
@@ -52,6 +54,7 @@ export class Screens {
 
   /** Shows a screen or a window to the cabin. Whoever watches another one sees this in its place. */
   async share(choice: ScreenShareChoice): Promise<void> {
+    const { signal } = this.wish;
     const capture = await captureScreen(choice);
     try {
       await this.nameDevice();
@@ -59,6 +62,10 @@ export class Screens {
     } catch (error) {
       capture.stop();
       throw error;
+    }
+    if (signal.aborted) {
+      capture.stop();
+      return;
     }
     if (!this.own) showToast(SHOWN);
     this.own ??= new ScreenShare({
@@ -72,6 +79,8 @@ export class Screens {
 
   stopSharing(): void {
     const { own } = this;
+    this.wish.abort();
+    this.wish = new AbortController();
     this.own = null;
     own?.stop();
     this.update();

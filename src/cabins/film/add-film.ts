@@ -6,6 +6,8 @@ import { lookInto, readPlayable } from '../music/length';
 import type { FilmToOpen } from './state';
 
 const WATCH_FILE_MAX_BYTES = 100 * 1024 * 1024;
+/** Sealed it is a little larger. */
+export const SEALED_FILM_MAX_BYTES = WATCH_FILE_MAX_BYTES + 1024;
 /** What takes longer to say what it is may be a film all the same. */
 const LOOK_LIMIT_MS = 8000;
 

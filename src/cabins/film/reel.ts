@@ -6,13 +6,16 @@ import { UnaskedMediaError } from '../../messaging/files/receive-media';
 import { staysOnItsServer } from '../../messaging/files/streamed-link';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
+import { SEALED_FILM_MAX_BYTES } from './add-film';
 import type { Film } from './film';
 import { FilmPlayer } from './player';
 import type { WatchState } from './state';
 import { type FilmFile, useFilm } from './store';
 
+type Shown = Pick<Film, 'sync' | 'isWanted' | 'mayFetch'>;
+
 /** Fetches what the cabin watches, and shows it in a player until the end of `life`. */
-export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal): FilmPlayer {
+export function playReel(video: HTMLVideoElement, film: Shown, life: AbortSignal): FilmPlayer {
   const { state } = film.sync;
   const player = new FilmPlayer(video, film.sync, life);
   if (!state) return player;
@@ -54,7 +57,7 @@ export function playReel(video: HTMLVideoElement, film: Film, life: AbortSignal)
 
 /** Where a player finds the film; null when it won't. */
 async function findFile(
-  film: Film,
+  film: Shown,
   { url, mime, by }: WatchState,
   signal: AbortSignal,
   show: (file: FilmFile) => void,
@@ -66,11 +69,16 @@ async function findFile(
     return isPlayed ? url : null;
   }
   show({ at: 'fetching' });
+  // Nobody fills the devices of all others with a link.
+  const maxBytes = film.isWanted(url) ? undefined : SEALED_FILM_MAX_BYTES;
+  const options = { signal, priority: true, mayFetch, maxBytes };
   for (let attempt = 0; ; attempt++) {
     try {
-      return await decryptMediaToUrl(url, mime, { signal, priority: true, mayFetch });
-    } catch (error) {
+      return await decryptMediaToUrl(url, mime, options);
+    } catch (failure) {
       if (signal.aborted) return null;
+      const isLarge = mayFetch && failure instanceof UnaskedMediaError;
+      const error = isLarge ? new Failure('film_too_large') : failure;
       appLog.warn('room', '[watch] film not fetched', error);
       const pause = mediaRetryDelay(error, attempt);
       if (pause === null) {

@@ -7,6 +7,7 @@ import { doAsAsked, endAll, LIMIT, launch, logInAsNew, makeHome, startServer } f
 const MUSIC_PROGRAM = fileURLToPath(
   new URL('../src/host/app-sound/tone.fixture.mjs', import.meta.url),
 );
+const FILM = fileURLToPath(new URL('./fixtures/cinema.webm', import.meta.url));
 const PEOPLE = { mama: 'Мама', papa: 'Папа', anna: 'Анна' };
 const HERTZ = 1_500;
 
@@ -60,6 +61,17 @@ it('lets everybody in a cabin hear once what one computer plays', {
 
   await button(mama, 'Яндекс Музыка в каюте').first().click();
   for (const page of [papa, anna]) await expectTones(page, 0);
+
+  // A film is heard alone.
+  await button(mama, 'Яндекс Музыка в каюту').click();
+  const robot = button(papa, /Яндекс Музыка · Мама/).first();
+  await robot.waitFor();
+  await button(papa, /^Экран$/).click();
+  await button(papa, 'Совместный просмотр').click();
+  const choice = papa.waitForEvent('filechooser');
+  await button(papa, 'Свой файл').click();
+  await (await choice).setFiles(FILM);
+  await robot.waitFor({ state: 'detached' });
 });
 
 /** Twice in a row, because something more may be on its way. */

@@ -4,6 +4,7 @@ import { roomCallManager } from '../../calls/group/manager';
 import { sendRoomPresence } from '../../calls/group/presence';
 import { showError } from '../../kit/toast';
 import { errorText, Failure } from '../../platform/failure';
+import { useFilm } from '../film/store';
 import { type AppSoundCapture, captureAppSound } from './capture';
 import { cabinRobotRelay } from './robot';
 
@@ -57,8 +58,13 @@ export function onComputerSoundRelayed(listener: () => void): () => void {
 function setActiveComputerSound(capture: AppSoundCapture): void {
   active = capture;
   setComputerSoundRelayed(true);
+  // A film wants to be heard alone.
+  const stopListening = useFilm.subscribe(({ state }, before) => {
+    if (state && state.url !== before.state?.url) stopActiveComputerSound();
+  });
   capture.life.addEventListener('abort', () => {
     active = null;
+    stopListening();
     setComputerSoundRelayed(false);
     if (capture.life.reason instanceof Failure) explain(capture.life.reason);
   });

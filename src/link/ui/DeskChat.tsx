@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/IconButton';
+import { TextField } from '../../kit/TextField';
 import { sendDeskChat } from '../link';
 import { tellAtDesk, useDeskState } from '../state';
 import { DeskMicrophone } from './DeskMicrophone';
@@ -49,7 +50,7 @@ function TextForm() {
   }
   return (
     <form onSubmit={send}>
-      <input
+      <TextField
         aria-label="Сообщение в сеанс"
         placeholder="Сообщение в сеанс"
         autoComplete="off"

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { create, useStore } from 'zustand';
 import { perAccount } from '../../chats/account';
 import { Button } from '../../kit/Button';
+import { TextField } from '../../kit/TextField';
 import { openSettings, useSettings } from '../../platform/settings';
 import { useBindingOffered } from '../relay/relay';
 import { type HelpTarget, type HelpTopic, helpTopicsFor } from './knowledge';
@@ -69,7 +70,7 @@ export function AskTab({ isThere }: AskTabProps) {
           ask();
         }}
       >
-        <input
+        <TextField
           aria-label="Вопрос ОРВ"
           placeholder={`Например: ${hasRooms ? 'как войти в каюту?' : 'где мои заметки?'}`}
           maxLength={MAX_QUESTION}

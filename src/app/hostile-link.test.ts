@@ -5,6 +5,7 @@ import { utf8ToBase64 } from '../common/bytes';
 import type { BareJid } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
 import { setDeviceTrust } from '../omemo/trust';
+import { removeFromRoster } from '../session/roster';
 import { householdAccounts, startServer } from '../session/testing';
 import * as here from './testing/client';
 import { openDeviceFrame } from './testing/frame';
@@ -158,6 +159,18 @@ it('sends a visitor away whom the user doesn’t let in any more', async () => {
   expect(phase()).toBe('idle');
 });
 
+it('lets nobody in again whom only the server has put back on the list', async () => {
+  const { server, mama, papa, papas } = await threePeople();
+  const removed = makeEvil(papas);
+  await removeFromRoster(papa.jid);
+  await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeUndefined(), LIMIT);
+  await server.addContacts(mama.user, [{ jid: papa.jid }]);
+  await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeDefined(), LIMIT);
+  removed.say(mama.jid, 'hello', 'again1', { open: true });
+  expect(await removed.hear('deny')).toEqual({ why: 'closed' });
+  here.useSettings.getState().patch({ linkDeny: [] });
+});
+
 it('finds the owner of a number that somebody else has claimed', async () => {
   const { mama, papas, evil } = await threePeople();
   papas.becomeComputer();
@@ -231,7 +244,7 @@ async function threePeople() {
       expect(useLinkBook.getState().devices).toHaveLength(1);
     }
   }, LIMIT);
-  return { mama, papa, papas, evil: makeEvil(evils) };
+  return { server, mama, papa, papas, evil: makeEvil(evils) };
 }
 
 /** Says whatever it likes, and hears what it is told. */

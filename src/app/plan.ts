@@ -25,7 +25,7 @@ import { findContact, isRoom } from '../chats/contact-list';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
-import { announceLinkCard } from '../link/cards';
+import { announceLinkCard, refuseVisitsOf } from '../link/cards';
 import { endLinkSession } from '../link/link';
 import { takeLinkControl } from '../link/receive';
 import { takeGeoControl } from '../location/receive';
@@ -161,6 +161,7 @@ export function fillPlan(): void {
     ],
     goodbye: [leaveLink, leaveCalls, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
+    personRemoved: [refuseVisitsOf],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
     presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],

@@ -77,6 +77,15 @@ export function isLinkDenied(person: BareJid): boolean {
   return useSettings.getState().linkDeny.some((jid) => bareJid(jid) === person);
 }
 
+/**
+ * Whoever was on the list may know the PIN, and the server could put them back there: only the user lets them
+ * in again.
+ */
+export function refuseVisitsOf(person: BareJid): void {
+  const { linkDeny, patch } = useSettings.getState();
+  if (isFriend(person) && !isLinkDenied(person)) patch({ linkDeny: [...linkDeny, person] });
+}
+
 /** The addresses under which somebody can be reached now. */
 export function linkDevicesOf(person: BareJid): readonly string[] {
   return isFriend(person) ? devicesOf(person).filter(isOwnClientResource) : [];

@@ -1,4 +1,5 @@
 import type { XmlElement } from '../chats/stanza';
+import type { BareJid } from '../common/jid';
 import type { Steps } from '../platform/steps';
 import type { IqAnswer, XmppClient } from './client';
 import type { SessionGuard } from './guard';
@@ -33,6 +34,8 @@ export interface SessionPlan {
   goodbye: Steps;
   /** The user logs out; the account is still there. */
   logout: Steps;
+  /** The user, and not only the server, takes somebody off the list of people. */
+  personRemoved: Steps<[person: BareJid]>;
   /** Offered one after another until one takes it. */
   presence: readonly StanzaRoute[];
   message: readonly StanzaRoute[];
@@ -48,6 +51,7 @@ export const sessionPlan: SessionPlan = {
   accountReset: [],
   goodbye: [],
   logout: [],
+  personRemoved: [],
   presence: [],
   message: [],
   requests: [],

@@ -8,9 +8,10 @@ import type { Contact, RosterSubscription } from '../chats/types';
 import { type BareJid, bareJid, jidLocal } from '../common/jid';
 import { Failure, type FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import type { IqAnswer } from './client';
 import { sessionGuard } from './guard';
-import type { OnlineSession } from './plan';
+import { type OnlineSession, sessionPlan } from './plan';
 import { getXmpp, requireXmpp } from './runtime';
 import { StanzaRefusal } from './stanza-refusal';
 
@@ -46,6 +47,7 @@ export async function addContact(jid: BareJid, name?: string): Promise<void> {
 export async function removeFromRoster(jid: BareJid): Promise<void> {
   const client = requireXmpp();
   if (!canStandOnRoster(jid)) return;
+  void runSteps(sessionPlan.personRemoved, jid);
   knownNames().forget(jid);
   try {
     await client.iqCaller.request(rosterRemoveIq(jid, newStanzaId('roster')));

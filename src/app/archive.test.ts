@@ -3,6 +3,7 @@ import { conversationKey } from '../chats/conversation';
 import { useReadingPlace } from '../chats/reading-place';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { bareJid } from '../common/jid';
 import { queryArchive } from '../messaging/archive/archive-query';
 import { ensureMamForChat, loadOlderMam } from '../messaging/archive/chat-pages';
@@ -176,49 +177,40 @@ it('goes on behind a message that never opens', async () => {
   await tablet.stop();
 });
 
-it('leaves no hole between what was stored and what is new', async () => {
-  const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
+/** Hears so many texts, and starts again with what `keep` makes of the stored ones. */
+async function restartWith(
+  count: number,
+  keep: (stored: ChatMessage[]) => ChatMessage[],
+): Promise<string[]> {
+  const texts = Array.from({ length: count }, (_, index) => `${index}`);
   await say(...texts);
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
   await flushLocalHistoryNow();
   await leave();
   const chat = conversationKey(mama.jid, papa.jid);
-  const stored = host.chat(mama.jid, chat).slice(0, 5);
-  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
+  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(keep(host.chat(mama.jid, chat))));
   await restart();
+  return texts;
+}
+
+it('leaves no hole between what was stored and what is new', async () => {
+  const texts = await restartWith(130, (stored) => stored.slice(0, 5));
   expect(bodies()).toEqual(texts);
 });
 
 it('goes on before the oldest message that was stored, after a restart too', async () => {
-  const texts = Array.from({ length: 130 }, (_, index) => `${index}`);
-  await say(...texts);
-  await logIn(mama);
-  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
-  await flushLocalHistoryNow();
-  await leave();
-  const chat = conversationKey(mama.jid, papa.jid);
-  const stored = host.chat(mama.jid, chat).slice(30);
-  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(stored));
-  await restart();
+  const texts = await restartWith(130, (stored) => stored.slice(30));
   expect(bodies()).toEqual(texts.slice(30));
   await loadOlderMam(papa.jid);
   expect(bodies()).toEqual(texts);
 });
 
 it('comes to the beginning of a chat whose oldest text has reached the archive late', async () => {
-  const texts = Array.from({ length: 60 }, (_, index) => `${index}`);
-  await say(...texts);
-  await logIn(mama);
-  await vi.waitFor(() => expect(bodies()).toEqual(texts), LIMIT);
-  await flushLocalHistoryNow();
-  await leave();
-  const chat = conversationKey(mama.jid, papa.jid);
-  const stored = host.chat(mama.jid, chat);
-  const first = (stored[0]?.ts ?? 0) - 1;
-  const waited = stored.map((message, at) => (at === 50 ? { ...message, ts: first } : message));
-  host.files.set(`${mama.jid} ${chat}`, JSON.stringify(waited));
-  await restart();
+  await restartWith(60, (stored) => {
+    const first = (stored[0]?.ts ?? 0) - 1;
+    return stored.map((message, at) => (at === 50 ? { ...message, ts: first } : message));
+  });
   let pages = 1;
   while ((await loadOlderMam(papa.jid)) && pages < 5) pages++;
   expect([bodies().length, pages]).toEqual([60, 2]);

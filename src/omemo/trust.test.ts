@@ -116,10 +116,17 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   const moved = await movedRefusals.read();
   useSettings.getState().patch({ omemoDeviceTrust: {} });
   await movedRefusals.restore(moved);
-  // The next computer meets him with a phone that nobody has refused.
-  recordRosterBaseline(papa, [11, 12, 13, 14]);
+  // The next computer meets him with a phone that nobody has refused, and may know its key already.
+  const met = useSettings.getState().omemoDeviceTrust;
   const isLetIn = (deviceId: number) => canEncryptToDevice(papa, deviceId);
-  expect([11, 12, 13, 14].filter(isLetIn)).toEqual([14]);
+  for (const isKnown of [false, true]) {
+    useSettings.getState().patch({ omemoDeviceTrust: met });
+    if (isKnown) pinPeerIdentity(papa, 14, NEW_KEY);
+    recordRosterBaseline(papa, [11, 12, 13, 14]);
+    expect([11, 12, 13, 14].filter(isLetIn)).toEqual([14]);
+    // Nor is the user asked again about the refused one.
+    expect(resolveDeviceTrust(papa, 11).reason).toBeUndefined();
+  }
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
   expect(canEncryptToDevice(papa, 11)).toBe(false);
   useSession.getState().reset();

@@ -142,8 +142,9 @@ export function createDeviceTrust(memory: TrustMemory) {
     const known = deviceIds.filter((id) => Number.isSafeInteger(id) && id > 0);
     if (known.length === 0 || hasBaseline(map, jid)) return;
     // A refusal may come from another computer, and says nothing about whom this one has met.
-    const met = pinnedDevices(map, jid).filter((id) => storedDeviceTrust(jid, id) !== 'untrusted');
-    const baseline = met.length > 0 ? met : known;
+    const pinned = pinnedDevices(map, jid);
+    const hasMet = pinned.some((id) => storedDeviceTrust(jid, id) !== 'untrusted');
+    const baseline = hasMet ? pinned : known;
     write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
   }
 

@@ -64,6 +64,13 @@ it('ends a capture that is silent for too long, or whose program is missing', as
   await vi.waitFor(() => expect(ends).toHaveLength(2));
 });
 
+it('ends a capture that sends more than anybody can hear', async () => {
+  const { ends, start, heard } = makeAppSound('flood');
+  start();
+  await vi.waitFor(() => expect(ends).toMatchObject([[{}, 'failed']]), 4000);
+  expect(heard()).toBeLessThan(4_000_000);
+});
+
 it('plays for one page at a time, until that page or the application goes', async () => {
   const { page, ends, start, stop, heard } = makeAppSound('440');
   const second = new AbortController();

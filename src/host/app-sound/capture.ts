@@ -9,6 +9,8 @@ const KEPT_CHARACTERS = 400;
 /** The script sends silence, too; only an old computer takes long to start it. */
 const LOOK_MS = 5_000;
 const MOST_SILENT_LOOKS = 4;
+/** Four times what can be heard between two looks. More is no sound, and would fill the memory. */
+const MOST_BYTES = 4 * 192 * LOOK_MS;
 
 type EndReason = BridgeArguments<'onAppSoundEnd'>[0];
 
@@ -63,15 +65,19 @@ function capture({ life, onChunk, onEnd }: Capture): void {
   const stop = () => child.kill();
   let said = '';
   let silentLooks = 0;
+  let bytesSinceLook = 0;
   // Looks and no deadline, because a computer that has slept isn't late.
   const watch = setInterval(() => {
     silentLooks += 1;
+    bytesSinceLook = 0;
     if (silentLooks >= MOST_SILENT_LOOKS) stop();
   }, LOOK_MS);
   life.addEventListener('abort', stop);
   child.stdout.on('data', (bytes: Uint8Array) => {
     silentLooks = 0;
-    if (!life.aborted) onChunk(bytes);
+    bytesSinceLook += bytes.length;
+    if (bytesSinceLook > MOST_BYTES) stop();
+    else if (!life.aborted) onChunk(bytes);
   });
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
     said = (said + text).slice(-KEPT_CHARACTERS);

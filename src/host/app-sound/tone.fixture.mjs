@@ -2,6 +2,7 @@
 //
 // - a number of hertz: plays that tone, in pieces that end within a sample
 // - "end CODE WORDS": ends with the code, and the words on its error output
+// - "flood": sends as much as is taken
 // - "stall": sends a little, and then nothing more
 const [wish = '', code, ...words] = (process.env.TONE ?? '').split(' ');
 
@@ -15,6 +16,10 @@ if (wish === 'end') {
 } else if (wish === 'stall') {
   process.stdout.write(makeTone(440, 0, RATE / 100));
   setInterval(() => {}, 1_000);
+} else if (wish === 'flood') {
+  const piece = Buffer.alloc(1 << 16);
+  const flood = () => process.stdout.write(piece, flood);
+  flood();
 } else {
   play(Number(wish));
 }

@@ -139,10 +139,10 @@ function ChatHeaderTitle({ contact, title, isSaved }: ChatHeaderProps & { isSave
 function statusOf(contact: Contact, title: string, isSaved: boolean): string {
   const { jid, subject, chatState, isAsked } = contact;
   if (isSaved) return 'Заметки для себя';
-  // A room's subject is mostly its name, which stands above already.
+  // A room's subject is mostly its name, which stands above already. Else it is what somebody says.
   if (isRoom(contact)) {
     const count = `${countPeople(contact, liveRoom(jid).occupants)} в группе`;
-    return subject && subject !== title ? `${count} · ${subject}` : count;
+    return subject && subject !== title ? `${count} · «${subject}»` : count;
   }
   if (chatState === 'composing') return 'печатает…';
   // Who hasn't accepted the account doesn't tell it whether they are there.

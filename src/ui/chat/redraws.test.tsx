@@ -64,3 +64,13 @@ it('draws nothing but what shows who is there, however fast people come, talk an
   root.unmount();
   session.reset();
 });
+
+it('speaks in nobody’s name about a group: its subject stands there as a quotation', async () => {
+  const session = useSession.getState();
+  session.setOnline('mama@household.test/desk');
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<ChatHeader contact={{ ...ROOM, subject: 'Папа в сети' }} title="Семья" />);
+  await expect.element(page.getByText('в группе · «Папа в сети»')).toBeVisible();
+  root.unmount();
+  session.reset();
+});

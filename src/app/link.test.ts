@@ -49,6 +49,9 @@ it('connects two people when the called one accepts, and carries what they write
   await vi.waitFor(() => expect(lines(papas)).toEqual(['Привет']), LIMIT);
   papas.link.sendDeskChat('И тебе');
   await vi.waitFor(() => expect(lines(here)).toEqual(['Привет', 'И тебе']), LIMIT);
+  // Whoever is visited reads whose words these are, and doesn't take them for the application's.
+  const shown = here.toasts().map(({ textContent }) => textContent);
+  expect(shown).toContainEqual(expect.stringContaining('Папа: И тебе'));
   await here.link.endLinkSession();
   await reach(papas, 'idle');
 

@@ -1,12 +1,14 @@
 import { createRecovery } from '../../calls/recovery';
+import { chatName } from '../../chats/chat-name';
 import { serverNow } from '../../chats/server-clock';
+import { cutText, oneLine } from '../../common/text';
 import { showToast } from '../../kit/toast';
 import { composeIceServers, type IceServer } from '../../media/peer/ice-servers';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { errorText } from '../../platform/failure';
 import { openLinkHub } from '../open-hub';
-import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState } from '../state';
+import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState, useLinkSession } from '../state';
 import { Desk, type DeskAction } from './desk';
 import { MAX_CHAT_LENGTH } from './messages';
 import { deskLimits } from './own-screen';
@@ -178,9 +180,12 @@ export class DeskLine {
   }
 }
 
+/** With the name: these words could else pass for the application's own. */
 function sayAtHost(text: string): void {
+  const { peer } = useLinkSession.getState();
   const options = { isSecret: true, topic: 'link-chat', onPress: openLinkHub };
-  showToast(`Link: ${text.slice(0, TOAST_LENGTH)}`, options);
+  const author = peer ? `${chatName(peer)}: ` : '';
+  showToast(`Link: ${author}${cutText(oneLine(text), TOAST_LENGTH)}`, options);
 }
 
 function addLine(from: DeskChatLine['from'], text: string): void {

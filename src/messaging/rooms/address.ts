@@ -12,7 +12,11 @@ export function nickFromJid(jid: string | null = getLocalJid()): string {
   return jidLocal(jid ?? '') || 'user';
 }
 
-/** Rooms live on domains of their own, so an address tells it before the room is on the list. */
+/**
+ * Rooms live on domains of their own, so an address tells it before the room is on the list. A household
+ * may call its server so, too, and people there are no rooms.
+ */
 export function isLikelyMucJid(jid: string): boolean {
-  return /^muc\.|conference|groups\./.test(jidDomain(bareJid(jid)));
+  const domain = jidDomain(bareJid(jid));
+  return domain !== getDomain()?.toLowerCase() && /^muc\.|conference|(?:^|\.)groups\./.test(domain);
 }

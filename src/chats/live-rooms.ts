@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { BareJid } from '../common/jid';
+import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { withFields } from '../common/record';
 
 /**
@@ -45,6 +45,11 @@ export function liveRoom(room: BareJid): LiveRoom {
 /** Draws anew only when the picked value is another one. */
 export function useLiveRoom<T>(room: BareJid, pick: (live: LiveRoom) => T): T {
   return useLive(() => pick(liveRoom(room)));
+}
+
+/** Whether the address is that of somebody in a room. */
+export function isOccupant(address: string): boolean {
+  return liveRoom(bareJid(address)).occupants.has(jidResource(address));
 }
 
 export function isInRoom(room: BareJid): boolean {

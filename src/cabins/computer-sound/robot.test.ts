@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { roomCallManager } from '../../calls/group/manager';
+import { NS, xml } from '../../chats/stanza';
 import { bareJid } from '../../common/jid';
 import { useScreens } from '../screen/state';
 import { CabinRobotRelay } from './robot';
@@ -68,4 +70,14 @@ it('leaves out what is heard with a watched screen', () => {
   expect(relay.playback).toBeNull();
   watch('papa', true);
   expect(relay.playback?.stream).toBe(stream);
+});
+
+it.each([
+  ['robot', 'urn:orvanta:cabin-robot:0'],
+  ['muji', 'urn:xmpp:jingle:muji:0'],
+])('tells no stranger who offers a %s that this device is on', (name, xmlns) => {
+  const about = xml(name, { xmlns, room: ROOM });
+  const jingle = xml('jingle', { xmlns: NS.JINGLE, action: 'session-initiate', sid: 's1' }, about);
+  const iq = xml('iq', { type: 'set', from: 'stranger@household.test/phone' }, jingle);
+  expect([relay.handleIq(iq), roomCallManager.handleIq(iq)]).toEqual([false, false]);
 });

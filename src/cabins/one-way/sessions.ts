@@ -1,5 +1,5 @@
 import { perAccount } from '../../chats/account';
-import { liveRoom } from '../../chats/live-rooms';
+import { isOccupant } from '../../chats/live-rooms';
 import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
 import { sendTerminate } from '../../media/jingle/send';
@@ -72,7 +72,8 @@ export class OneWaySessions {
     const { action, sid } = jingle.attrs;
     const { name, xmlns } = this.kind;
     const about = action === 'session-initiate' ? jingle.getChild(name, xmlns) : undefined;
-    if (about?.attrs.room?.trim()) {
+    // A refusal would tell a stranger that this device is on.
+    if (about?.attrs.room?.trim() && isOccupant(from)) {
       this.takeOffer(from, jingle, about.attrs);
       return true;
     }
@@ -84,7 +85,7 @@ export class OneWaySessions {
   private takeOffer(from: string, jingle: XmlElement, attrs: OneWayOffer['attrs']): void {
     const { sid = '' } = jingle.attrs;
     const [room, nick] = [bareJid(from), jidResource(from)];
-    const isOther = nick !== ownNick(room) && liveRoom(room).occupants.has(nick);
+    const isOther = nick !== ownNick(room);
     const isHere = bareJid(attrs.room?.trim() ?? '') === room;
     const terms = isOther && isHere ? this.kind.answer({ room, nick, attrs }) : null;
     if (!terms) {

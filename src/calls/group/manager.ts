@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { playHangupSound } from '../../alerts/sounds';
-import { isInRoom } from '../../chats/live-rooms';
+import { isInRoom, isOccupant } from '../../chats/live-rooms';
 import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid, jidResource } from '../../common/jid';
@@ -238,7 +238,12 @@ class RoomCallManager {
     if (!jingle || !nick) return false;
     const { action, sid = '' } = jingle.attrs;
     const isOffer = action === 'session-initiate' && jingle.getChild('muji', MUJI_NS) !== undefined;
-    if (isOffer && bareJid(jingle.getChild('muji', MUJI_NS)?.attrs.room ?? '') !== room) {
+    // Strangers get no answer.
+    if (
+      isOffer &&
+      isOccupant(from) &&
+      bareJid(jingle.getChild('muji', MUJI_NS)?.attrs.room ?? '') !== room
+    ) {
       void sendTerminate(from, sid, 'decline');
       return true;
     }

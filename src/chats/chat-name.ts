@@ -9,7 +9,7 @@ import { useSession } from './store';
 export function chatName(jid: BareJid): string {
   const { contacts, jid: ownJid } = useSession.getState();
   const contact = findContact(contacts, jid);
-  if (!contact) return addressName(jid, ownJid);
+  if (!contact) return distinctName(addressName(jid, ownJid), jid);
   const name = useChatPrefs.getState().displayName(contact, ownJid);
   return isRoom(contact) ? name : distinctName(name, jid);
 }

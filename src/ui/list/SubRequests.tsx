@@ -1,6 +1,5 @@
 import { type ReactNode, useState } from 'react';
 import { chatName } from '../../chats/chat-name';
-import { addressName } from '../../chats/chat-names';
 import { useSession } from '../../chats/store';
 import { isNeighbour } from '../../chats/unanswered';
 import { type BareJid, readableJid } from '../../common/jid';
@@ -66,7 +65,7 @@ export function SubRequests() {
 }
 
 function SubRequest({ jid }: { jid: BareJid }) {
-  const name = useSession((session) => addressName(jid, session.jid));
+  const name = useSession(() => chatName(jid));
   const address = readableJid(jid);
   return (
     <Request

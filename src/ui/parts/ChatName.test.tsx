@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
+import { chatName } from '../../chats/chat-name';
 import { knownNames } from '../../chats/known-names';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -56,6 +57,7 @@ it('shows the address of whoever the server calls like somebody else', async () 
   await expect.poll(() => box.textContent).toBe('ВасяПапа');
   // Nor does an account that is called like somebody's name.
   const namesake = bareJid('папа@household.test');
+  expect(chatName(namesake)).toBe(namesake);
   useSession.getState().setContacts([{ jid: namesake, name: 'папа' }]);
   await expect.poll(() => box.textContent).toContain('папа@household.test');
   root.unmount();

@@ -5,8 +5,8 @@ import { utf8ToBase64 } from '../common/bytes';
 import type { BareJid } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
 import { setDeviceTrust } from '../omemo/trust';
-import { removeFromRoster } from '../session/roster';
-import { householdAccounts, startServer } from '../session/testing';
+import { ROSTER_NS, removeFromRoster } from '../session/roster';
+import { connectPeer, householdAccounts, startServer } from '../session/testing';
 import * as here from './testing/client';
 import { openDeviceFrame } from './testing/frame';
 
@@ -159,17 +159,28 @@ it('sends a visitor away whom the user doesn’t let in any more', async () => {
   expect(phase()).toBe('idle');
 });
 
-it('lets nobody in again whom only the server has put back on the list', async () => {
-  const { server, mama, papa, papas } = await threePeople();
-  const removed = makeEvil(papas);
-  await removeFromRoster(papa.jid);
-  await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeUndefined(), LIMIT);
-  await server.addContacts(mama.user, [{ jid: papa.jid }]);
-  await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeDefined(), LIMIT);
-  removed.say(mama.jid, 'hello', 'again1', { open: true });
-  expect(await removed.hear('deny')).toEqual({ why: 'closed' });
-  here.useSettings.getState().patch({ linkDeny: [] });
-});
+it.each(['here', 'elsewhere'])(
+  'lets nobody in again whom the user has taken off the list %s, and only the server has put back',
+  async (place) => {
+    const { server, mama, papa, papas } = await threePeople();
+    const removed = makeEvil(papas);
+    if (place === 'here') await removeFromRoster(papa.jid);
+    else {
+      const phone = await connectPeer(mama);
+      const item = xml('item', { jid: papa.jid, subscription: 'remove' });
+      await phone.iqCaller.request(
+        xml('iq', { type: 'set' }, xml('query', { xmlns: ROSTER_NS }, item)),
+      );
+      await phone.stop();
+    }
+    await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeUndefined(), LIMIT);
+    await server.addContacts(mama.user, [{ jid: papa.jid }]);
+    await vi.waitFor(() => expect(here.contactOf(papa.jid)).toBeDefined(), LIMIT);
+    removed.say(mama.jid, 'hello', 'again1', { open: true });
+    expect(await removed.hear('deny')).toEqual({ why: 'closed' });
+    here.useSettings.getState().patch({ linkDeny: [] });
+  },
+);
 
 it('finds the owner of a number that somebody else has claimed', async () => {
   const { mama, papas, evil } = await threePeople();

@@ -34,7 +34,7 @@ export interface SessionPlan {
   goodbye: Steps;
   /** The user logs out; the account is still there. */
   logout: Steps;
-  /** The user, and not only the server, takes somebody off the list of people. */
+  /** The user takes somebody off the list of people, here or on another device. */
   personRemoved: Steps<[person: BareJid]>;
   /** Offered one after another until one takes it. */
   presence: readonly StanzaRoute[];

@@ -129,6 +129,8 @@ export function answerRosterPush(iq: XmlElement): IqAnswer {
     const contact = rosterItemToContact(item);
     if (item.attrs.subscription === 'remove') {
       const known = findContact(contacts, contact.jid);
+      // Another device of the user has done it. Who is in a circle comes and goes with that.
+      if (known && !known.circles) void runSteps(sessionPlan.personRemoved, contact.jid);
       // Who only asked, and took it back, was never on the roster. What they wrote stays.
       if (!known || known.subscription) removed.push(contact.jid);
       appLog.info('roster', 'push remove', { jid: contact.jid });

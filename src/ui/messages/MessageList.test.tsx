@@ -374,8 +374,11 @@ it('leads by a card to whom the user knows by that address, whatever the sender 
   fillChat([
     makeMessage(1, { body: card('Папа', PEER) }),
     makeMessage(2, { body: card('Печник', 'kolya@household.test') }),
+    makeMessage(3, { body: card('Боря', 'new.number@evil.test') }),
   ]);
   stop = drawChat();
-  await expect.element(page.getByRole('button', { name: 'Боря · открыть чат' })).toBeVisible();
-  await expect.element(page.getByRole('button', { name: 'Печник · открыть чат' })).toBeVisible();
+  for (const person of ['Боря', 'Печник', 'Боря · new.number@evil.test']) {
+    const button = page.getByRole('button', { name: `${person} · открыть чат`, exact: true });
+    await expect.element(button).toBeVisible();
+  }
 });

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { chatName } from '../../chats/chat-name';
+import { chatName, distinctName } from '../../chats/chat-name';
 import { findContact } from '../../chats/contact-list';
 import { messageDomId } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
@@ -102,12 +102,14 @@ function ContactCardButton({ body }: { body: string }) {
 }
 
 function CardButton({ jid, name }: ContactCard) {
-  // The sender may call anybody on the list like somebody else there.
-  const known = useSession(({ contacts }) => findContact(contacts, jid) && chatName(jid));
+  // The sender may call anybody like somebody else on the list.
+  const person = useSession(({ contacts }) =>
+    findContact(contacts, jid) ? chatName(jid) : distinctName(name ?? jid, jid),
+  );
   return (
     <button type="button" className="msg-card" onClick={() => openContactCard(jid, name)}>
       <Icon name="contact" size={18} />
-      <span>{known ?? name ?? jid} · открыть чат</span>
+      <span>{person} · открыть чат</span>
     </button>
   );
 }

@@ -210,6 +210,8 @@ export function MapSurface(props: MapSurfaceProps) {
                 key={key}
                 alt=""
                 draggable={false}
+                // Who runs such a server wants to know who uses it.
+                referrerPolicy="strict-origin-when-cross-origin"
                 src={`${tilesUrl}/${address}.png`}
                 style={{ left: x, top: y }}
               />

@@ -3,6 +3,7 @@ import { captionOf, fileKindOf } from '../../chats/readable-text';
 import { senderJid } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import type { BareJid } from '../../common/jid';
 import { Icon } from '../../visuals/icons';
 import { splitPreview } from '../list/preview-parts';
 import { MessageMedia } from '../media/MessageMedia';
@@ -13,6 +14,9 @@ import { closeGaps, highlightMatches, linkify } from './text-parts';
 
 /** No language has such a word. Links may be long, and break anywhere in any case. */
 const ENDLESS_WORD = /(?<!\S)(?!https?:)\S{1000}/i;
+
+/** Each row asks for it with every change of the session. */
+const sealedSince = new WeakMap<readonly ChatMessage[], ReadonlyMap<BareJid, number>>();
 
 interface MessageContentProps {
   message: ChatMessage;
@@ -72,9 +76,18 @@ function useDoubt(message: ChatMessage, chat: ChatFacts): string | null {
 }
 
 function hasSealedBefore(message: ChatMessage, list: readonly ChatMessage[]): boolean {
-  const sender = senderJid(message);
-  const first = list.find(
-    (other) => other.encrypted && !other.omemoError && !other.mine && senderJid(other) === sender,
-  );
-  return sender !== '' && first !== undefined && first.ts < message.ts;
+  const since = sealedSince.get(list) ?? readSealedSince(list);
+  sealedSince.set(list, since);
+  return (since.get(senderJid(message)) ?? Number.POSITIVE_INFINITY) < message.ts;
+}
+
+/** When each person's first sealed words were written. */
+function readSealedSince(list: readonly ChatMessage[]): Map<BareJid, number> {
+  const since = new Map<BareJid, number>();
+  for (const message of list) {
+    const isSealed = message.encrypted && !message.omemoError && !message.mine;
+    const sender = isSealed && senderJid(message);
+    if (sender && !since.has(sender)) since.set(sender, message.ts);
+  }
+  return since;
 }

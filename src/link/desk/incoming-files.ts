@@ -6,7 +6,7 @@ import { saveFile } from '../../platform/save-file';
 import { showFile } from './file-list';
 import { CHUNK_BYTES, type DeskMessage } from './messages';
 
-/** Of all files that arrive at the same time. */
+/** Of all files that arrive, or wait until the user has said where to keep them. */
 const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
 /** The store takes it in parts of this size, and has no more than a few of them in memory. */
 const PART_BYTES = 1024 * 1024;
@@ -30,7 +30,7 @@ interface Arriving {
 /** Gathers what the other side sends, and asks the user where to keep it. */
 export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   const arriving = new Map<string, Arriving>();
-  // One question at a time.
+  let unsavedBytes = 0;
   const queues = createQueues();
   life.addEventListener('abort', () => {
     for (const { name } of arriving.values()) showToast(`«${name}»: файл пришёл не целиком.`);
@@ -52,20 +52,27 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
     const isWhole = file.count === message.n && file.count === Math.ceil(file.size / CHUNK_BYTES);
     if (!isWhole) file.show({ note: 'Файл пришёл не целиком.' });
     else if (file.bytes !== file.size) file.show({ note: 'Файл пришёл битым.' });
-    else void queues.run('save', () => save(file));
+    else void keep(file);
   };
 
   function begin({ id, name, size }: Extract<FileMessage, { t: 'file' }>): void {
     arriving.delete(id);
     const show = showFile(name, false);
-    const others = [...arriving.values()].reduce((sum, file) => sum + file.size, 0);
+    const others = [...arriving.values()].reduce((sum, file) => sum + file.size, unsavedBytes);
     if (others + size > MAX_ARRIVING_BYTES) {
       show({ note: 'Файл не принят: вместе больше 512 МБ.' });
       return;
     }
-    const part = new Uint8Array(PART_BYTES);
+    const part = new Uint8Array(Math.min(size, PART_BYTES));
     const store = createFileStore(MOST_IN_MEMORY);
     arriving.set(id, { name, size, show, count: 0, bytes: 0, store, part, partBytes: 0 });
+  }
+
+  /** One question at a time. */
+  async function keep(file: Arriving): Promise<void> {
+    unsavedBytes += file.size;
+    await queues.run('save', () => save(file));
+    unsavedBytes -= file.size;
   }
 
   async function save({ name, show, store, part, partBytes }: Arriving): Promise<void> {
@@ -74,7 +81,12 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
     void store.add(part.slice(0, partBytes).buffer);
     const answer = await saveFile(await store.finish('application/octet-stream'), name);
     if (answer.ok) show({ note: 'Файл сохранён.' });
-    else show({ note: answer.canceled ? 'Сохранение отменено.' : 'Файл не сохранился.' });
+    else if (answer.canceled) show({ note: 'Сохранение отменено.' });
+    else {
+      show({ note: 'Файл не сохранился.' });
+      // The session's own window has gone.
+      if (life.aborted) showToast(`«${name}»: файл не сохранился.`);
+    }
   }
 }
 
@@ -84,7 +96,7 @@ function addChunk(file: Arriving, index: number, text: string): void {
   file.count += 1;
   try {
     const bytes = base64ToBytes(text);
-    if (file.partBytes + bytes.length > PART_BYTES) {
+    if (file.partBytes + bytes.length > file.part.length) {
       void file.store.add(file.part.slice(0, file.partBytes).buffer);
       file.partBytes = 0;
     }

@@ -17,6 +17,7 @@ import {
 /** How far the clocks may be apart, and how long a signal may have been under way. */
 const MAX_AGE_MS = 60_000;
 const MAX_BODY_LENGTH = 36_000;
+const MAX_BASE64_LENGTH = 48_000;
 const MAX_DETAILS_LENGTH = 400;
 /** Nothing of it is for later, or for devices that are not meant. */
 const BESIDE = ['no-store', 'no-copy'].map((hint) => xml(hint, { xmlns: NS.HINTS }));
@@ -105,7 +106,7 @@ export function readDetails({ body }: LinkSignal): Record<string, unknown> {
 }
 
 function readBody(base64: string): string | null {
-  if (base64.length > 2 * MAX_BODY_LENGTH) return null;
+  if (base64.length > MAX_BASE64_LENGTH) return null;
   try {
     const text = new TextDecoder().decode(base64ToBytes(base64.trim()));
     return text.length <= MAX_BODY_LENGTH ? text : null;

@@ -94,9 +94,9 @@ function start(wanted: Wanted): string | null {
   if (!getLinkDeskId()) return 'Номер этого устройства недоступен';
   const talk = currentTalk();
   const { phase, note } = useLinkSession.getState();
-  // Whoever waits for an answer may try another way.
-  const isWaiting = phase === 'seek' || phase === 'out';
-  if (talk && !isWaiting) return note || 'Сеанс уже начат.';
+  // Whoever waits for an answer may hear of a PIN. Without one it would only ring anew.
+  const isShortCut = wanted.pin !== '' && (phase === 'seek' || phase === 'out');
+  if (talk && !isShortCut) return note || 'Сеанс уже начат.';
   const now = performance.now();
   const recent = startedAt.filter((at) => now - at < STARTS_MS);
   if (recent.length >= MOST_STARTS) return 'Слишком часто. Подождите минуту';

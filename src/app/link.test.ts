@@ -41,10 +41,13 @@ afterEach(async () => {
 it('connects two people when the called one accepts, and carries what they write', async () => {
   const { mama, papa, papas } = await twoPeople();
   expect(papas.link.startLinkWith(mama.jid)).toBeNull();
+  // One press too many doesn't ring anew.
+  expect(papas.link.startLinkWith(mama.jid)).toBe('Ждём ответ. Окно Link открыто.');
   await reach(here, 'in');
   expect(here.useLinkSession.getState().peer).toBe(papa.jid);
   here.link.acceptLinkSession();
   await connected(here, papas);
+  expect(noteOf(here)).toContain('Управление выключено, пока там не нажмут кнопку.');
   here.link.sendDeskChat('Привет');
   await vi.waitFor(() => expect(lines(papas)).toEqual(['Привет']), LIMIT);
   papas.link.sendDeskChat('И тебе');
@@ -160,6 +163,16 @@ it('tells whoever is let in no more that the computer is closed to them', async 
   here.link.startLinkWith(papa.jid);
   const closed = 'Вам закрыли доступ к этому компьютеру.';
   await vi.waitFor(() => expect(noteOf(here)).toBe(closed), LIMIT);
+});
+
+it('keeps nobody waiting where no connection can be made', async () => {
+  const { mama, papas } = await twoPeople();
+  vi.stubGlobal('RTCPeerConnection', undefined);
+  papas.link.startLinkWith(mama.jid);
+  await reach(here, 'in');
+  here.link.acceptLinkSession();
+  await vi.waitFor(() => expect(noteOf(here)).toBe('Этот экран канал Link не открывает.'), LIMIT);
+  await reach(papas, 'idle');
 });
 
 it('joins two who call each other', async () => {

@@ -49,7 +49,8 @@ it.each([
   vi.advanceTimersByTime(lostAfterMs - 29_001);
   expect(onLost).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
-  expect(onLost).toHaveBeenCalledWith(`Связь не восстановилась за ${lostAfterMs / 1000} с`);
+  const error = `Связь не восстановилась за ${lostAfterMs / 1000} с`;
+  expect(onLost).toHaveBeenCalledWith(error, lostAfterMs);
 });
 
 it('disturbs no search that has only just reached the other side, or come from there', async () => {

@@ -33,8 +33,8 @@ interface RecoveryOptions {
   onConnected(): void;
   /** The path has gone; it may come back. */
   onInterrupted(): void;
-  /** Nobody waits for the path any longer. */
-  onLost(error: string): void;
+  /** Nobody waits for the path any longer; without a time there never was one. */
+  onLost(error: string, waitedMs?: number): void;
 }
 
 /** Brings the path of a call back after a change of the network. */
@@ -89,7 +89,7 @@ export function createRecovery(options: RecoveryOptions): Recovery {
   }
 
   function giveUp(afterMs: number): void {
-    onLost(`Связь не восстановилась за ${afterMs / 1000} с`);
+    onLost(`Связь не восстановилась за ${afterMs / 1000} с`, afterMs);
   }
 
   /** The first word counts, and a worse one hurries. */

@@ -20,8 +20,9 @@ const SLOW_MS = 12_000;
 const CONNECT_LIMIT_MS = 60_000;
 const MOST_LINES = 60;
 const TOAST_LENGTH = 120;
-const NOT_OPEN =
-  'Канал Link не открылся. Если вы не в одной сети, нужен тот же TURN, что у звонков.';
+const NEEDS_RELAY = 'Если вы не в одной сети, нужен тот же TURN, что у звонков.';
+const NOT_OPEN = `Канал Link не открылся. ${NEEDS_RELAY}`;
+const BROKEN = `Канал Link оборвался. ${NEEDS_RELAY}`;
 
 interface DeskLineOptions {
   /** Ends everything. */
@@ -42,6 +43,8 @@ interface DeskLineOptions {
 export class DeskLine {
   private servers: Promise<IceServer[]> | undefined;
   private opening: Promise<Desk> | undefined;
+  /** Without its first offer nothing comes of the connection. */
+  private offering: Promise<void> | undefined;
   private desk: Desk | undefined;
   private voice: DeskVoice | undefined;
   work: DeskWork | undefined;
@@ -70,7 +73,8 @@ export class DeskLine {
   prepare(role: LinkRole, isCaller: boolean): void {
     const isOfferer = role === 'host' || (role === 'files' && isCaller);
     this.opening ??= this.askServers().then((servers) => this.connect(servers, role, isOfferer));
-    this.report(this.opening);
+    this.offering ??= this.opening.then((desk) => (isOfferer ? desk.offer() : undefined));
+    this.report(this.offering);
   }
 
   /** `isUnattended`: the other side has come by PIN, and nobody has to sit here. */
@@ -81,6 +85,12 @@ export class DeskLine {
     // The other side may be gone before it has said anything.
     this.timers.start('connect', CONNECT_LIMIT_MS, () => this.options.onLost(NOT_OPEN, false));
     this.prepare(role, isCaller);
+    this.offering?.catch(() => {
+      if (this.options.life.aborted) return;
+      const canOpen = typeof RTCPeerConnection === 'function';
+      const note = canOpen ? 'Канал Link не открылся.' : 'Этот экран канал Link не открывает.';
+      this.options.onLost(note, false);
+    });
     this.agree();
   }
 
@@ -133,7 +143,10 @@ export class DeskLine {
           this.wasConnected = true;
         },
         onInterrupted: () => followPath(false),
-        onLost: (error) => onLost(this.wasConnected ? error : NOT_OPEN, this.wasConnected),
+        onLost: (_error, waitedMs) => {
+          if (waitedMs === undefined) onLost(BROKEN, false);
+          else onLost(`Связь не вернулась за ${waitedMs / 1000} с.`, true);
+        },
       }),
       onOpen: () => {
         this.timers.stop('slow');
@@ -169,7 +182,6 @@ export class DeskLine {
         if (!life.aborted) useDeskState.setState({ micOn });
       },
     });
-    if (isOfferer) this.report(desk.offer());
     return desk;
   }
 

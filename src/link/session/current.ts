@@ -61,7 +61,7 @@ export function takeHello(hello: LinkSignal): void {
 function askAgain(session: LinkSession, wanted: Wanted): void {
   const { note } = useLinkSession.getState();
   if (linkRole(session) === 'host') {
-    useLinkSession.setState({ note: `${note}. Сеанс закрыт.` });
+    useLinkSession.setState({ note: `${note} Сеанс закрыт.` });
     return;
   }
   lost = wanted;

@@ -23,6 +23,7 @@ const ASKING_TO_TALK = 'Хотят связаться. Если примете, 
 /** The log knows no names. */
 const SECRET = { isSecret: true };
 const CHECKING = 'Проверяем PIN. Экран ещё закрыт.';
+const OPENED = 'PIN подошёл. Открываю экран и управление.';
 /** Else whoever knows the PIN would be back before the user could change it. */
 const SENT_AWAY_MS = 10 * 60_000;
 
@@ -68,7 +69,9 @@ export class IncomingTalk extends Talk {
       const { iterations, salt } = record;
       // Whoever only knocks keeps others out, so it counts as a wrong PIN.
       this.life.signal.addEventListener('abort', () => this.isProving || throttle.fail(person));
-      this.tell(from, 'challenge', { iter: iterations, salt, nonce: this.nonce });
+      void this.attempt(
+        this.send(from, 'challenge', { iter: iterations, salt, nonce: this.nonce }),
+      );
     } else if (isAgreed) this.letIn(from);
   }
 
@@ -114,8 +117,8 @@ export class IncomingTalk extends Talk {
   }
 
   private letIn(address: string, isUnattended = false): void {
-    this.tell(address, 'accept');
-    this.connect({ note: 'Связь есть.' }, isUnattended);
+    void this.attempt(this.send(address, 'accept'));
+    this.connect(isUnattended ? { note: OPENED } : {}, isUnattended);
   }
 
   private async takeProof(signal: LinkSignal): Promise<void> {
@@ -131,7 +134,7 @@ export class IncomingTalk extends Talk {
     if (!expected || typeof mac !== 'string' || !constantTimeEqual(mac, expected)) {
       if (expected) this.noteLock(throttle.fail(person));
       refuse(signal, expected ? 'pin' : 'closed');
-      this.end(`Чужой PIN не подошёл: ${chatName(person)}.`);
+      this.end(`Чужой PIN не подошёл. Кто пробовал: ${chatName(person)}.`);
       return;
     }
     throttle.pass(person);

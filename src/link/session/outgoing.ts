@@ -1,7 +1,6 @@
 import { chatName } from '../../chats/chat-name';
 import { type BareJid, bareJid } from '../../common/jid';
 import { dismissQuestion, offer } from '../../kit/question';
-import { errorText } from '../../platform/failure';
 import { ownerOf, settleOwner } from '../book';
 import { linkDevicesOf, linkDevicesWith, searchNumber } from '../cards';
 import { type DeskId, formatDeskId } from '../desk-id';
@@ -142,15 +141,6 @@ export class OutgoingTalk extends Talk {
     }
   }
 
-  /** Nobody can be reached when this doesn't leave. */
-  private async attempt(sending: Promise<void>): Promise<void> {
-    try {
-      await sending;
-    } catch (error) {
-      this.end(errorText(error));
-    }
-  }
-
   private async ask(id: DeskId, person: BareJid): Promise<boolean> {
     this.isAsking = true;
     this.timers.stop('search');
@@ -174,7 +164,7 @@ export class OutgoingTalk extends Talk {
     }
     this.update({ phase: 'pin', note: 'PIN отправлен. Ждём экран.' });
     const mac = await pinProof(pin, challenge as unknown as LinkChallenge);
-    this.tell(signal.from, 'proof', { mac });
+    await this.attempt(this.send(signal.from, 'proof', { mac }), 'Проверка не отправилась.');
   }
 
   private takeAccept(signal: LinkSignal): void {
@@ -183,7 +173,10 @@ export class OutgoingTalk extends Talk {
     for (const address of this.ringing) {
       if (address !== from) void this.dismiss(address);
     }
-    this.connect({ peer: person, peerKind: kind, note: 'Связь есть.' });
+    const isByPin = useLinkSession.getState().phase === 'pin';
+    // There, control goes on by itself.
+    const note = isByPin ? 'Связь есть. Экран открывает компьютер.' : undefined;
+    this.connect({ peer: person, peerKind: kind, note });
     for (const early of this.early.splice(0)) super.take(early);
   }
 

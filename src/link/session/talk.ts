@@ -5,6 +5,7 @@ import { showToast } from '../../kit/toast';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { currentCall } from '../../platform/current-call';
+import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { DeskLine } from '../desk/line';
 import type { DeskWork } from '../desk/work';
@@ -15,6 +16,8 @@ import { type LinkSession, linkRole, NO_SESSION, useLinkSession } from '../state
 /** Nobody waits longer for an answer, and nobody else is kept out longer. */
 export const WAIT_MS = 60_000;
 
+const CONNECTED =
+  'Связь есть. Экран открывает компьютер. Управление выключено, пока там не нажмут кнопку.';
 const FLOODED = 'С той стороны слишком много сообщений сразу. Сеанс закрыт.';
 
 /** The device over there, once it has spoken. */
@@ -144,12 +147,14 @@ export abstract class Talk {
   }
 
   /** Both sides want it. */
-  protected connect(change: Partial<LinkSession>, isUnattended = false): void {
+  protected connect(change: Partial<LinkSession> = {}, isUnattended = false): void {
     for (const wait of ['answer', 'search']) this.timers.stop(wait);
     currentCall.begin(this.life.signal);
-    this.update({ ...change, phase: 'up' });
-    const session = useLinkSession.getState();
-    this.line.open(linkRole(session), session.caller, isUnattended);
+    const session = { ...useLinkSession.getState(), ...change };
+    const role = linkRole(session);
+    const note = change.note ?? (role === 'files' ? 'Связь есть.' : CONNECTED);
+    this.update({ ...session, phase: 'up', note });
+    this.line.open(role, session.caller, isUnattended);
   }
 
   protected update(change: Partial<LinkSession>): void {
@@ -160,6 +165,15 @@ export abstract class Talk {
   protected async send(to: string, action: LinkAction, body?: LinkBody): Promise<void> {
     await whenOnline(this.life.signal);
     await sendLinkSignal(to, action, this.sid, body);
+  }
+
+  /** Nothing comes of the session when this doesn't leave. */
+  protected async attempt(sending: Promise<void>, note?: string): Promise<void> {
+    try {
+      await sending;
+    } catch (error) {
+      if (!this.isOver) this.end(note ?? errorText(error));
+    }
   }
 
   /** The same where nothing is left to do about a failure. */

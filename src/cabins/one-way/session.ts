@@ -169,7 +169,7 @@ export class OneWaySession {
   /** Whoever neither sends anything nor shows in the room has closed the application. */
   private noteRoom(): void {
     const { isJoined, occupants } = liveRoom(this.room);
-    if (!isJoined) return;
+    if (!isJoined || this.end.signal.aborted) return;
     if (occupants.has(this.nick)) {
       this.timers.stop('away');
       // His name there is somebody else's now.

@@ -63,7 +63,9 @@ export class Screens {
       capture.stop();
       throw error;
     }
-    if (signal.aborted) {
+    // The window may have been closed meanwhile, or the user has thought better of it.
+    const [picture] = capture.stream.getVideoTracks();
+    if (signal.aborted || picture?.readyState !== 'live') {
       capture.stop();
       return;
     }

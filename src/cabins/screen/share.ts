@@ -42,7 +42,11 @@ export class ScreenShare {
       if (this.shown?.capture === capture) this.options.onEnd();
     });
     for (const viewer of this.options.viewers()) {
-      for (const track of capture.stream.getTracks()) viewer.replace(track).catch(() => {});
+      for (const track of capture.stream.getTracks()) {
+        viewer.replace(track).catch((error) => {
+          appLog.warn('call', '[screen] not replaced', error);
+        });
+      }
     }
     this.fit();
   }

@@ -1,3 +1,4 @@
+import { serverNow } from '../../chats/server-clock';
 import type { XmlElement } from '../../chats/stanza';
 import { type BareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
@@ -37,6 +38,7 @@ export class Film {
         leader: () => this.leader(),
         onChange: () => this.showState(),
         now: musicNow,
+        commonNow: serverNow,
       },
       signal,
     );
@@ -44,7 +46,7 @@ export class Film {
     const stopMusic = useMusic.subscribe(() => this.follow());
     signal.addEventListener('abort', () => {
       stopMusic();
-      this.uploading?.abort();
+      this.uploading?.abort(new Failure('film_left_behind'));
       useFilm.setState(NO_FILM);
     });
   }
@@ -104,8 +106,11 @@ export class Film {
       await this.show({ ...film, title: film.title || UNTITLED });
     } catch (error) {
       if (!signal.aborted) throw error;
+      // Whoever has cancelled it knows.
+      if (signal.reason instanceof Failure) throw signal.reason;
     } finally {
-      if (this.uploading === uploading) useFilm.setState({ upload: null });
+      // Whoever has aborted it may show another one already.
+      if (!signal.aborted) useFilm.setState({ upload: null });
     }
   }
 

@@ -17,7 +17,13 @@ it('fetches unasked neither more than a film, nor what leads to other servers', 
     life.abort();
     return server.stop();
   });
-  const needs = { ownNick: () => 'mama', isHere: () => true, leader: () => null, now: Date.now };
+  const needs = {
+    ownNick: () => 'mama',
+    isHere: () => true,
+    leader: () => null,
+    now: Date.now,
+    commonNow: Date.now,
+  };
   const sync = new FilmSync({ ...needs, send: async () => {}, onChange: () => {} }, life.signal);
   const play = async (url: string) => {
     await sync.open({ url, title: '', mime: '', durationMs: 0 });

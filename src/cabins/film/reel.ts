@@ -43,6 +43,7 @@ export function playReel(video: HTMLVideoElement, film: Shown, life: AbortSignal
   const showReady = () => {
     const durationMs = Number.isFinite(video.duration) ? video.duration * 1000 : 0;
     show({ at: 'ready', durationMs });
+    film.sync.noteDuration(durationMs);
   };
   // Its sound alone would be a black box.
   const judge = () => (video.videoWidth > 0 ? showReady() : showFailed());
@@ -83,7 +84,8 @@ async function findFile(
       const pause = mediaRetryDelay(error, attempt);
       if (pause === null) {
         const isUnasked = error instanceof UnaskedMediaError;
-        show(isUnasked ? { at: 'unasked' } : { at: 'failed', text: errorText(error) });
+        const failure = error instanceof Failure ? error : new Failure('film_not_opened');
+        show(isUnasked ? { at: 'unasked' } : { at: 'failed', text: errorText(failure) });
         return null;
       }
       await new Promise((resolve) => setTimeout(resolve, pause));

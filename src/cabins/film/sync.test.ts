@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FilmPlayer } from './player';
 import type { WatchMessage, WatchState } from './state';
 import { FilmSync } from './sync';
+import { readWatchState, writeWatchState } from './wire';
 
 const FILM = { url: 'https://films.test/a.mp4', title: 'A', mime: '', durationMs: 3_600_000 };
 
@@ -32,6 +33,33 @@ it('is the same for all after two have pressed at the same moment', async () => 
   void olya.film.change({ do: 'seek', positionMs: 60_000 });
   await pass(10_000);
   expect(places()).toEqual([67_000, 67_000, 67_000]);
+});
+
+it('is the same for all who press before anybody leads, whatever their clocks say', async () => {
+  leader = '';
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await mama.film.open(FILM);
+  await pass(10_000);
+  void papa.film.change({ do: 'seek', positionMs: 60_000 });
+  await pass(10);
+  void mama.film.change({ do: 'pause' });
+  await pass(1000);
+  expect([mama, papa].map(({ film }) => film.state?.paused)).toEqual([false, false]);
+});
+
+it('learns from the first player how long the film is, and forgets it then after its end', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await mama.film.open({ ...FILM, durationMs: 0 });
+  await pass(100);
+  papa.film.noteDuration(60_000);
+  await mama.film.change({ do: 'pause' });
+  await mama.film.change({ do: 'resume' });
+  await pass(1000);
+  mama.film.noteDuration(90_000);
+  await pass(100);
+  expect([mama, papa].map(({ film }) => film.state?.durationMs)).toEqual([60_000, 60_000]);
+  await pass(12 * 60_000);
+  expect([mama, papa].map(({ film }) => film.state)).toEqual([null, null]);
 });
 
 it('keeps a closed film closed, and takes the next one', async () => {
@@ -180,16 +208,18 @@ function makeMember(nick: string): Member {
   const film = new FilmSync(
     {
       now,
+      commonNow,
       ownNick: () => nick,
       isHere: (other) => members.has(other),
-      leader: () => ({ nick: leader, offsetMs: (clocks.get(leader) ?? 0) - ahead }),
+      leader: () => (leader ? { nick: leader, offsetMs: (clocks.get(leader) ?? 0) - ahead } : null),
       onChange: () => {},
       async send(message) {
         if (member.isAway) throw new Error('no line');
-        member.sent.push(message);
+        const told = asTold(message, nick);
+        member.sent.push(told);
         for (const other of members.values()) {
           if (other === member || other.isAway || other.isDeaf) continue;
-          setTimeout(() => other.film.take(message), 50);
+          setTimeout(() => other.film.take(told), 50);
         }
       },
     },
@@ -206,4 +236,14 @@ function makeMember(nick: string): Member {
   return member;
 }
 
+/** As the others read it. */
+function asTold(message: WatchMessage, by: string): WatchMessage {
+  if (message.kind === 'watch-req') return message;
+  const telling = { by, issuedAt: commonNow() };
+  const news = readWatchState(writeWatchState(message, telling), telling, leader);
+  if (!news) throw new Error('unreadable');
+  return { kind: 'watch', ...news };
+}
+
+const commonNow = () => 1_700_000_000_000 + performance.now();
 const clocks = new Map<string, number>();

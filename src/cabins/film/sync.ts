@@ -44,6 +44,8 @@ export interface FilmNeeds {
   onChange(): void;
   /** Goes on evenly, and is nobody else's. */
   now(): number;
+  /** Nearly the same for all, so it says what came later where nobody's clock counts. */
+  commonNow(): number;
 }
 
 interface Held {
@@ -127,6 +129,11 @@ export class FilmSync {
     if (this.isHeldUp) this.publish({ do: 'resume' }).catch(() => {});
   }
 
+  /** A player has found out how long the film is. Who knows that already keeps to it. */
+  noteDuration(durationMs: number): void {
+    if (this.learnDuration(durationMs)) this.tell().catch(() => {});
+  }
+
   take(message: WatchMessage): void {
     if (message.kind === 'watch-req') {
       this.answer();
@@ -135,15 +142,13 @@ export class FilmSync {
     const { at } = message;
     const now = this.needs.now();
     const held = this.held?.state ?? null;
-    // Nobody says which film has ended.
-    const state = message.state.isClosed
-      ? { ...message.state, url: held?.url ?? '' }
-      : message.state;
+    const state = withKnown(message.state, held);
     const heldMs = now - (this.held?.heardAt ?? 0);
     if (!this.isUntold && !isNewerWatch(held, state, heldMs)) {
       // They have missed something.
       if (held && isLaterRevision(held.rev, state.rev)) this.answer();
       else this.toldAt = now;
+      if (held?.url === state.url) this.learnDuration(state.durationMs);
       return;
     }
     this.toldAt = now;
@@ -181,6 +186,14 @@ export class FilmSync {
     }
   }
 
+  private learnDuration(durationMs: number): boolean {
+    const { held, state } = this;
+    if (!held || !state || state.durationMs > 0 || durationMs <= 0) return false;
+    this.held = { ...held, state: { ...state, durationMs } };
+    this.needs.onChange();
+    return true;
+  }
+
   private isLongOver({ durationMs, pos, t0, paused, wait }: WatchState): boolean {
     const now = this.stateNow();
     if (now === null || durationMs === 0 || paused || wait) return false;
@@ -193,7 +206,7 @@ export class FilmSync {
     const by = this.needs.ownNick();
     const { nick: dj = '', offsetMs: djOffsetMs = null } = this.needs.leader() ?? {};
     const clk = djOffsetMs === null ? '' : dj;
-    const now = own + (djOffsetMs ?? 0);
+    const now = djOffsetMs === null ? this.needs.commonNow() : own + djOffsetMs;
     const { held } = this;
     // The same film by the clock that counts now.
     const heldNow = held ? (this.stateNow() ?? this.timeSinceTold(held)) : now;
@@ -248,6 +261,13 @@ export class FilmSync {
   private timeSinceTold({ at, heardAt }: Held): number {
     return at + this.needs.now() - heardAt;
   }
+}
+
+/** Nobody says which film has ended, and not everybody how long it is. */
+function withKnown(told: WatchState, held: WatchState | null): WatchState {
+  if (told.isClosed) return { ...told, url: held?.url ?? '' };
+  const isSame = told.url === held?.url;
+  return isSame && told.durationMs === 0 ? { ...told, durationMs: held.durationMs } : told;
 }
 
 const NO_FILM: WatchState = {

@@ -43,6 +43,7 @@ export async function openViewers(
         },
       onChange: () => player?.look(),
       now: musicNow,
+      commonNow: Date.now,
     };
     const film = new FilmSync(needs, life.signal);
     let player: import('./player').FilmPlayer | null = null;

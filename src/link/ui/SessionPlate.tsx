@@ -2,7 +2,7 @@ import { chatName } from '../../chats/chat-name';
 import { Button } from '../../kit/Button';
 import { PlanetAvatar } from '../../visuals/avatar';
 import { endLinkSession } from '../link';
-import { linkSessionView, useLinkSession } from '../state';
+import { linkSessionView, useDeskState, useLinkSession } from '../state';
 import { LinkDeskView } from './LinkDeskView';
 import './SessionPlate.css';
 
@@ -12,7 +12,9 @@ import './SessionPlate.css';
  */
 export function SessionPlate({ place }: { place: 'top' | 'end' }) {
   const session = useLinkSession();
-  const { phase, peer, note } = session;
+  const { phase, peer, note, lost } = session;
+  // How it began isn't true any more once something has been allowed.
+  const isRunning = useDeskState((desk) => desk.open) && !lost;
   const view = linkSessionView(session);
   const isVisit = view === 'plaque';
   if (phase === 'idle' || view === 'request' || isVisit !== (place === 'top')) return null;
@@ -30,7 +32,7 @@ export function SessionPlate({ place }: { place: 'top' | 'end' }) {
         {name && <PlanetAvatar name={name} jid={peer} size={44} />}
         <div>
           {name && <b>{name}</b>}
-          <p role="status">{note}</p>
+          <p role="status">{isRunning ? 'Сеанс идёт' : note}</p>
         </div>
         <Button kind="danger" onClick={() => void endLinkSession()}>
           Остановить

@@ -8,6 +8,8 @@ import { CHUNK_BYTES, type DeskMessage } from './messages';
 
 /** Of all files that arrive, or wait until the user has said where to keep them. */
 const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
+/** The user is asked about each. */
+const MOST_FILES = 100;
 /** The store takes it in parts of this size, and has no more than a few of them in memory. */
 const PART_BYTES = 1024 * 1024;
 const MOST_IN_MEMORY = 8 * PART_BYTES;
@@ -30,7 +32,8 @@ interface Arriving {
 /** Gathers what the other side sends, and asks the user where to keep it. */
 export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   const arriving = new Map<string, Arriving>();
-  let unsavedBytes = 0;
+  /** They wait for the user's answer. */
+  const whole = new Set<Arriving>();
   const queues = createQueues();
   life.addEventListener('abort', () => {
     for (const { name } of arriving.values()) showToast(`«${name}»: файл пришёл не целиком.`);
@@ -58,8 +61,12 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   function begin({ id, name, size }: Extract<FileMessage, { t: 'file' }>): void {
     arriving.delete(id);
     const show = showFile(name, false);
-    const others = [...arriving.values()].reduce((sum, file) => sum + file.size, unsavedBytes);
-    if (others + size > MAX_ARRIVING_BYTES) {
+    const others = [...arriving.values(), ...whole];
+    if (others.length >= MOST_FILES) {
+      show({ note: 'Файл не принят: слишком много сразу.' });
+      return;
+    }
+    if (others.reduce((sum, file) => sum + file.size, size) > MAX_ARRIVING_BYTES) {
       show({ note: 'Файл не принят: вместе больше 512 МБ.' });
       return;
     }
@@ -70,9 +77,9 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
 
   /** One question at a time. */
   async function keep(file: Arriving): Promise<void> {
-    unsavedBytes += file.size;
+    whole.add(file);
     await queues.run('save', () => save(file));
-    unsavedBytes -= file.size;
+    whole.delete(file);
   }
 
   async function save({ name, show, store, part, partBytes }: Arriving): Promise<void> {

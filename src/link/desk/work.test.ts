@@ -193,5 +193,8 @@ it('keeps a file only when all of it has come', () => {
   for (const id of ['large1', 'large2', 'large3', 'large4', 'large5', 'large6']) {
     work.take({ t: 'file', id, name: id, size: 100 * 1024 * 1024 });
   }
-  expect(useDeskState.getState().files.at(-1)?.note).toBe('Файл не принят: вместе больше 512 МБ.');
+  const last = () => useDeskState.getState().files.at(-1)?.note;
+  expect(last()).toBe('Файл не принят: вместе больше 512 МБ.');
+  for (let i = 0; i < 100; i++) work.take({ t: 'file', id: `small${i}`, name: 'small', size: 1 });
+  expect(last()).toBe('Файл не принят: слишком много сразу.');
 });

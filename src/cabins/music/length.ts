@@ -61,6 +61,8 @@ export async function lookInto<Found>(
     return read(player, durationMs);
   } finally {
     player.removeAttribute('src');
+    // Only this ends what it fetches.
+    player.load();
   }
 }
 

@@ -13,11 +13,9 @@ import { useMusic } from '../music/store';
 import type { Tunora } from '../music/tunora';
 import { measureLink, uploadFilm } from './add-film';
 import { openWatchState, requestWatchState, sendWatchState } from './sealing';
-import { type FilmToOpen, safeWatchUrl, type WatchMessage } from './state';
+import { type FilmToOpen, safeWatchUrl, UNTITLED, type WatchMessage } from './state';
 import { NO_FILM, useFilm } from './store';
 import { FilmSync, type Leader } from './sync';
-
-const UNTITLED = 'Фильм';
 
 /** What one cabin watches. It goes by the clock of the music there, and ends with `leave`. */
 export class Film {

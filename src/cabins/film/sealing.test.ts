@@ -55,6 +55,7 @@ it('reads what says nothing of its clock, and the end of a film', async () => {
   expect(await open({ clock })).toMatchObject({ state: { clk: 'papa' }, at: now });
   const local = await open({ clk: 'local', t0: now - 2000 });
   expect(local).toMatchObject({ state: { clk: '', t0: now - 2000 }, at: now });
+  expect(await open({ title: '' })).toMatchObject({ state: { title: 'Фильм' } });
   expect(await open({ url: '', title: '' })).toMatchObject({ state: { isClosed: true } });
 });
 

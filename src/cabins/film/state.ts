@@ -9,6 +9,8 @@ const LEFTOVER_MS = 10_000;
 
 const LONGEST_LINK = 2048;
 export const LONGEST_FILM_TITLE = 180;
+/** What a film without a title is called. */
+export const UNTITLED = 'Фильм';
 const SEALED_KEY = /^#[\da-f]{88}$/i;
 
 /** The film of a cabin, the same for all. */

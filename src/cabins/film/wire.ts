@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/record';
 import { cutText, oneLine } from '../../common/text';
 import { utf8Length } from '../../omemo/message-encryption';
-import { LONGEST_FILM_TITLE, safeWatchUrl, type WatchNews } from './state';
+import { LONGEST_FILM_TITLE, safeWatchUrl, UNTITLED, type WatchNews } from './state';
 
 /** The last moment that a date can name. */
 const END_OF_TIME = 8.64e15;
@@ -63,10 +63,10 @@ export function readWatchState(
   if (!url && !isClosed) return null;
   const { dj, at } = clk === 'dj' ? readClock(clock, by, leader) : { dj: '', at: issuedAt };
   if (at !== null && t0 - at > MOST_AHEAD_MS) return null;
-  const state = { rev, by, url, title: oneLine(title), t0, pos, paused, durationMs, wait, mime };
+  const state = { rev, by, url, t0, pos, paused, durationMs, wait, mime, clk: dj, isClosed };
   const isSmall = utf8Length(JSON.stringify(others)) <= MOST_ADDED_BYTES;
   return {
-    state: { ...state, clk: dj, isClosed, others: isSmall ? others : {} },
+    state: { ...state, title: oneLine(title) || UNTITLED, others: isSmall ? others : {} },
     at: at ?? issuedAt,
   };
 }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { formatClock } from '../../../kit/format-clock';
 import { musicRoomManager } from '../../session/manager';
 import { useFilm } from '../store';
 import { isFilmMoving } from './film-screen';
@@ -38,16 +39,8 @@ export function useFilmDuration(): number {
   return useFilm(readDuration);
 }
 
-/** Hours only where there are any. */
 export function formatFilmTime(ms: number): string {
-  const whole = Math.max(0, Math.round(ms / 1000));
-  const [hours, minutes, seconds] = [
-    Math.floor(whole / 3600),
-    Math.floor(whole / 60) % 60,
-    whole % 60,
-  ];
-  const rest = String(seconds).padStart(2, '0');
-  return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`;
+  return formatClock(Math.round(ms / 1000));
 }
 
 function followClock(update: () => void): () => void {

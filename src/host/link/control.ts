@@ -34,8 +34,8 @@ export function takeControl(startProcess: () => InputProcess) {
     const started = { process, atMs: performance.now(), isReady: false, hasEnded: false };
     process.ready.then((isReady) => {
       started.isReady = isReady;
-      // What a lost process has left pressed.
-      if (started === current) letGo();
+      // Whatever a lost process has left pressed.
+      if (isReady && started === current) write(held.takeAllReleases());
     });
     process.ended.then(() => {
       started.hasEnded = true;
@@ -43,9 +43,8 @@ export function takeControl(startProcess: () => InputProcess) {
     return started;
   }
 
-  function letGo(): void {
-    if (!current.isReady || current.hasEnded) return;
-    for (const order of held.takeReleases()) current.process.write(order);
+  function write(orders: InputOrder[]): void {
+    for (const order of orders) current.process.write(order);
   }
 
   return {
@@ -63,13 +62,15 @@ export function takeControl(startProcess: () => InputProcess) {
     },
 
     /** Of all buttons and keys. */
-    letGo,
+    letGo(): void {
+      if (current.isReady && !current.hasEnded) write(held.takeReleases());
+    },
 
     async end(): Promise<void> {
-      const releases = held.takeReleases();
-      const isLetGo = await finish(current.process, releases, HELPER_KILL_DELAY_MS);
-      // Its process hung or was gone, so everything is still pressed.
-      if (!isLetGo && releases.length > 0) await finish(startProcess(), releases, START_LIMIT_MS);
+      if (await finish(current.process, held.takeReleases(), HELPER_KILL_DELAY_MS)) return;
+      // It hung, was gone, or had too much to do: anything may still be pressed.
+      const releases = held.takeAllReleases();
+      if (releases.length > 0) await finish(startProcess(), releases, START_LIMIT_MS);
     },
   };
 }

@@ -11,30 +11,46 @@ export type ButtonAction = Extract<LinkInputEvent, { op: 'click' }>['b'];
 
 /** Knows which buttons and keys are down, so that none stays so. */
 export function createHeldInput() {
-  /** By the action that lets go. */
-  const buttons = new Map<ButtonAction, InputOrder>();
-  const keys = new Set<number>();
+  /** What lets go of each, in the order in which they went down. */
+  const down = new Map<string, InputOrder>();
+  /** The same of all that has ever been pressed. */
+  const pressed = new Map<string, InputOrder>();
 
   return {
     note(order: InputOrder): void {
-      if (order.op === 'key') {
-        if (order.down) keys.add(order.vk);
-        else keys.delete(order.vk);
-      } else if (order.b === 1 || order.b === 3) {
-        const release = order.b === 1 ? 2 : 4;
-        buttons.set(release, { ...order, b: release });
-      } else if (order.b !== 0) {
-        buttons.delete(order.b);
+      const release = releaseOf(order);
+      if (release) {
+        down.set(nameOf(release), release);
+        pressed.set(nameOf(release), release);
+      } else {
+        down.delete(nameOf(order));
       }
     },
 
-    /** What lets go of everything, in the order in which it went down. */
     takeReleases(): InputOrder[] {
-      const releases: InputOrder[] = [...buttons.values()];
-      for (const vk of keys) releases.push({ op: 'key', vk, down: false });
-      buttons.clear();
-      keys.clear();
+      const releases = [...down.values()];
+      down.clear();
+      return releases;
+    },
+
+    /** For when nobody knows how much was carried out: a release may have been lost, too. */
+    takeAllReleases(): InputOrder[] {
+      const releases = [...pressed.values()];
+      down.clear();
+      pressed.clear();
       return releases;
     },
   };
+}
+
+/** Null for what presses nothing. */
+function releaseOf(order: InputOrder): InputOrder | null {
+  if (order.op === 'key') return order.down ? { ...order, down: false } : null;
+  if (order.b === 1) return { ...order, b: 2 };
+  return order.b === 3 ? { ...order, b: 4 } : null;
+}
+
+/** A press is known by what lets go of it. */
+function nameOf(release: InputOrder): string {
+  return release.op === 'key' ? `key ${release.vk}` : `button ${release.b}`;
 }

@@ -150,6 +150,17 @@ it.each(['SIGKILL', 'SIGSTOP'] as const)('lets go although the process got %s', 
   expect(processes()).toHaveLength(2);
 });
 
+it('lets go of a key whose release the process never carried out', async () => {
+  const { send, disarm, orders, processes, settled } = await makeControlled();
+  send(key(SHIFT));
+  await vi.waitFor(() => expect(orders()).toHaveLength(1));
+  process.kill(processes()[0] ?? 0, 'SIGSTOP');
+  send(key(SHIFT, false));
+  disarm();
+  await settled();
+  expect(orders()).toEqual(['key 160 true', 'key 160 false']);
+});
+
 it('goes on with another process when one has ended, but not at once', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const { send, orders, processes, disarm, settled } = await makeControlled();

@@ -122,6 +122,17 @@ it('doesn’t let a PIN bring somebody back whom the user has just sent away', a
   await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
 });
 
+it('doesn’t let a PIN give back the control that the user has taken away', async () => {
+  const { mama, papas } = await threePeople();
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  await here.desk.setDeskControl(false);
+  await papas.link.endLinkSession();
+  await vi.waitFor(() => expect(phase()).toBe('idle'), LIMIT);
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+});
+
 it('neither answers nor rings without end', async () => {
   const { mama, evil } = await threePeople();
   const want = here.getLinkDeskId();

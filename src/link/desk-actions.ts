@@ -4,7 +4,8 @@
  */
 import type { InputMessage } from './desk/input';
 import { currentTalk } from './session/current';
-import { type DeskQuality, tellAtDesk, useDeskState } from './state';
+import { noteControl } from './session/incoming';
+import { type DeskQuality, tellAtDesk, useDeskState, useLinkSession } from './state';
 
 const NOT_OPEN = 'Канал ещё не открыт';
 
@@ -18,6 +19,8 @@ export function requestMonitor(id: string): void {
 }
 
 export async function setDeskControl(isOn: boolean): Promise<void> {
+  const { peer } = useLinkSession.getState();
+  if (peer) noteControl(peer, isOn);
   await answer(work()?.screen?.setControl(isOn));
 }
 

@@ -24,6 +24,7 @@ import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { useQuestion } from '../../kit/question';
 import { useLinkBook } from '../../link/book';
+import * as desk from '../../link/desk-actions';
 import { getLinkDeskId } from '../../link/desk-id';
 import * as link from '../../link/link';
 import { setLinkPin } from '../../link/own-pin';
@@ -79,6 +80,7 @@ export {
   currentAccount,
   declineInvitation,
   deferCallSignalReply,
+  desk,
   encodeMusicMessage,
   enterCabin,
   getLinkDeskId,

@@ -32,6 +32,12 @@ const throttle = createPinThrottle();
 /** When the user has sent somebody away: for a while a PIN isn't enough, and somebody here has to agree. */
 const sentAwayAt = new Map<BareJid, number>();
 
+/** The user gives somebody control, or takes it away: with a PIN alone they would come back and have it again. */
+export function noteControl(person: BareJid, isGiven: boolean): void {
+  if (isGiven) sentAwayAt.delete(person);
+  else sentAwayAt.set(person, performance.now());
+}
+
 /** Why somebody can't even ask; null when they can. */
 export function refusalOf(hello: LinkSignal): string | null {
   if (isLinkDenied(hello.person)) return 'closed';

@@ -50,11 +50,14 @@ export function shareClipboard(life: AbortSignal, send: (message: DeskMessage) =
   /** What has been copied on the other side. */
   async function take(text: string): Promise<void> {
     if (!isOn()) return;
-    known = plain(text);
+    known = null;
     const isThere = write
       ? await write(text).catch(() => false)
       : (await createPlatform().clipboard.writeText(text)).ok;
     if (!isOn()) return;
+    // While another program holds the clipboard, an older text stays there. That is nothing new, either.
+    known = null;
+    if (canLook) void look();
     tellAtDesk(
       isThere
         ? 'Буфер обмена пришёл – можно вставлять'

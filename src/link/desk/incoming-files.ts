@@ -34,6 +34,8 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   const arriving = new Map<string, Arriving>();
   /** They wait for the user's answer. */
   const whole = new Set<Arriving>();
+  /** The visitor has gone, and the user doesn't want what is left. */
+  let isEnough = false;
   const queues = createQueues();
   life.addEventListener('abort', () => {
     for (const { name } of arriving.values()) showToast(`«${name}»: файл пришёл не целиком.`);
@@ -83,13 +85,17 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
   }
 
   async function save({ name, show, store, part, partBytes }: Arriving): Promise<void> {
+    if (isEnough) return;
     show({ percent: 100 });
     onQuestion();
     void store.add(part.slice(0, partBytes).buffer);
     const answer = await saveFile(await store.finish('application/octet-stream'), name);
     if (answer.ok) show({ note: 'Файл сохранён.' });
-    else if (answer.canceled) show({ note: 'Сохранение отменено.' });
-    else {
+    else if (answer.canceled) {
+      show({ note: 'Сохранение отменено.' });
+      isEnough = life.aborted;
+      if (isEnough && whole.size > 1) showToast('Остальные файлы этого сеанса не сохранены.');
+    } else {
       show({ note: 'Файл не сохранился.' });
       // The session's own window has gone.
       if (life.aborted) showToast(`«${name}»: файл не сохранился.`);

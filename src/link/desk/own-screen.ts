@@ -42,6 +42,8 @@ export class OwnScreen {
   /** A new one with each change, so that a late answer finds out that it is late. */
   private wish = { isControlled: false };
   private isConnected = true;
+  /** The monitor that the other side has asked for, until it is shown. */
+  private asked = '';
 
   constructor(private readonly options: OwnScreenOptions) {
     options.life.addEventListener('abort', () => {
@@ -139,13 +141,26 @@ export class OwnScreen {
       void this.options.engine.tuneSenders();
     } else if (message.t === 'watch') {
       // Somebody here has to show the first one.
-      const isOther = message.id !== useDeskState.getState().watching;
+      const isOther = message.id !== (this.asked || useDeskState.getState().watching);
       const isKnown = this.screens.some(({ id }) => id === message.id);
-      if (this.picture && isOther && isKnown) void this.share(message.id);
+      if (this.picture && isOther && isKnown) void this.follow(message.id);
     } else if (this.bounds && useDeskState.getState().control === 'on') {
       const event = inputEventOf(message, this.bounds);
       if (event) void getBridge().linkInput?.(event);
     }
+  }
+
+  /** One change after the other: of what is asked for meanwhile only the last counts. */
+  private async follow(id: string): Promise<void> {
+    const isBusy = this.asked !== '';
+    this.asked = id;
+    if (isBusy) return;
+    let shown = '';
+    while (shown !== this.asked) {
+      shown = this.asked;
+      await this.share(shown).catch(() => {});
+    }
+    this.asked = '';
   }
 
   private tell(control: DeskState['control']): void {

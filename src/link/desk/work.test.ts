@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { installSubstitutes } from '../../bridge/bridge';
+import { getBridge, installSubstitutes } from '../../bridge/bridge';
+import type { UnsavedFile } from '../../common/bridge';
 import { bytesToBase64 } from '../../common/bytes';
 import type { LinkRole } from '../state';
 import { NO_DESK, useDeskState } from '../state';
@@ -165,6 +166,45 @@ it('shares what is copied while control is on, and says when that is too long', 
   work.take({ t: 'clip', text: 'поздно' });
   expect(clipboard).toBe('пароль');
   expect(sent.filter(({ t }) => t === 'clip')).toHaveLength(2);
+});
+
+it('keeps what was copied before, also where the clipboard takes nothing new', async () => {
+  vi.useFakeTimers();
+  installSubstitutes({ ...getBridge(), clipboardWriteText: async () => true });
+  const { work } = await makeVisited();
+  await vi.advanceTimersByTimeAsync(1_000);
+  work.take({ t: 'clip', text: 'чужое' });
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect([clipboard, sent]).toEqual(['пароль', []]);
+});
+
+it('changes the monitor once, however often that is asked for', async () => {
+  const { work } = await makeVisited();
+  for (let time = 0; time < 50; time++) {
+    for (const id of [SECOND, FIRST, SECOND]) work.take({ t: 'watch', id });
+  }
+  await vi.waitFor(() => expect(useDeskState.getState().watching).toBe(SECOND));
+  expect(kinds().filter((kind) => kind === 'watching')).toHaveLength(1);
+});
+
+it('asks about no more files once the visitor has gone and the user wants none', async () => {
+  const answers: ((answer: UnsavedFile) => void)[] = [];
+  const fileSaveOpen = vi.fn(() => new Promise<UnsavedFile>((resolve) => answers.push(resolve)));
+  const others = { fileSaveWrite: vi.fn(), fileSaveFinish: vi.fn(), fileSaveCancel: vi.fn() };
+  installSubstitutes({ fileSaveOpen, ...others });
+  const work = makeWork('files');
+  for (const id of ['first1', 'second', 'third1', 'fourth']) {
+    work.take({ t: 'file', id, name: id, size: 1 });
+    work.take({ t: 'chunk', id, i: 0, b64: 'QQ==' });
+    work.take({ t: 'file-end', id, n: 1 });
+  }
+  for (const asked of [1, 2]) {
+    await vi.waitFor(() => expect(answers).toHaveLength(asked));
+    if (asked === 2) life.abort();
+    answers.at(-1)?.({ ok: false, canceled: true });
+  }
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(answers).toHaveLength(2);
 });
 
 it('says that a file was not sent when the channel closes on the way', async () => {

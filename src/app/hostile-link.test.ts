@@ -153,6 +153,15 @@ it('neither answers nor rings without end', async () => {
 
 it('sends a visitor away whom the user doesn’t let in any more', async () => {
   const { mama, papa, papas } = await threePeople();
+  // Also who was called from here, and sees this computer.
+  here.link.startLinkWith(papa.jid);
+  await vi.waitFor(() => expect(papas.link.acceptLinkSession()).toBeNull(), LIMIT);
+  await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
+  here.useSettings.getState().patch({ linkDeny: [papa.jid] });
+  expect(phase()).toBe('idle');
+  await vi.waitFor(() => expect(papas.useLinkSession.getState().phase).toBe('idle'), LIMIT);
+  here.useSettings.getState().patch({ linkDeny: [] });
+
   papas.link.startLinkWith(mama.jid, PIN);
   await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(true), LIMIT);
   here.useSettings.getState().patch({ linkDeny: [papa.jid] });

@@ -1,12 +1,8 @@
 import { showDesktopNotification } from '../../alerts/notifications';
-import { isFriend } from '../../calls/controller';
 import { chatName } from '../../chats/chat-name';
-import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
-import { resolveDeviceTrust } from '../../omemo/trust';
 import { appLog } from '../../platform/log';
-import { useSettings } from '../../platform/settings';
 import { isLinkDenied, isUnattended } from '../cards';
 import { hasLinkPin, ownPinRecord } from '../own-pin';
 import { constantTimeEqual, newLinkNonce, recordProof } from '../pin';
@@ -102,24 +98,6 @@ export class IncomingTalk extends Talk {
   override take(signal: LinkSignal): void {
     if (signal.action === 'proof' && this.isWith(signal)) void this.takeProof(signal);
     else super.take(signal);
-  }
-
-  /** Whom the user doesn't let in any more, or takes off the list, goes at once, and so does a refused device. */
-  private followWelcome({ person, deviceId }: LinkSignal): void {
-    const look = () => {
-      const isWelcome = isFriend(person) && !isLinkDenied(person);
-      const trust = resolveDeviceTrust(person, deviceId, { recordUnknown: false });
-      if (!isWelcome || !trust.allowEncrypt) void this.leave();
-    };
-    const stops = [
-      useSettings.subscribe(look),
-      useSession.subscribe(({ contacts }, before) => {
-        if (contacts !== before.contacts) look();
-      }),
-    ];
-    this.life.signal.addEventListener('abort', () => {
-      for (const stop of stops) stop();
-    });
   }
 
   private letIn(address: string, isUnattended = false): void {

@@ -170,6 +170,7 @@ export class OutgoingTalk extends Talk {
   private takeAccept(signal: LinkSignal): void {
     const { person, id, from, kind } = signal;
     this.party = { person, id, address: from };
+    this.followWelcome(signal);
     for (const address of this.ringing) {
       if (address !== from) void this.dismiss(address);
     }

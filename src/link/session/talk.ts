@@ -1,12 +1,17 @@
+import { isFriend } from '../../calls/controller';
 import { whenOnline } from '../../calls/when-online';
 import { chatName } from '../../chats/chat-name';
+import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
+import { resolveDeviceTrust } from '../../omemo/trust';
 import { currentCall } from '../../platform/current-call';
 import { errorText } from '../../platform/failure';
 import { appLog } from '../../platform/log';
+import { useSettings } from '../../platform/settings';
+import { isLinkDenied } from '../cards';
 import { DeskLine } from '../desk/line';
 import type { DeskWork } from '../desk/work';
 import type { DeskId } from '../desk-id';
@@ -144,6 +149,27 @@ export abstract class Talk {
       showToast(`${chatName(this.party.person)}: сеанс закончен.`, { isSecret: true });
     }
     this.end();
+  }
+
+  /** Whom the user doesn't let in any more, or takes off the list, goes at once, and so does a refused device. */
+  protected followWelcome({ person, deviceId }: LinkSignal): void {
+    const look = () => {
+      const session = useLinkSession.getState();
+      // Nobody has to be let in to be visited.
+      const isVisitor = !session.caller || linkRole(session) === 'host';
+      const isWelcome = isFriend(person) && !(isVisitor && isLinkDenied(person));
+      const trust = resolveDeviceTrust(person, deviceId, { recordUnknown: false });
+      if (!isWelcome || !trust.allowEncrypt) void this.leave();
+    };
+    const stops = [
+      useSettings.subscribe(look),
+      useSession.subscribe(({ contacts }, before) => {
+        if (contacts !== before.contacts) look();
+      }),
+    ];
+    this.life.signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
   }
 
   /** Both sides want it. */

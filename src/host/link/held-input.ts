@@ -28,19 +28,25 @@ export function createHeldInput() {
     },
 
     takeReleases(): InputOrder[] {
-      const releases = [...down.values()];
+      const releases = buttonsFirst(down);
       down.clear();
       return releases;
     },
 
     /** For when nobody knows how much was carried out: a release may have been lost, too. */
     takeAllReleases(): InputOrder[] {
-      const releases = [...pressed.values()];
+      const releases = buttonsFirst(pressed);
       down.clear();
       pressed.clear();
       return releases;
     },
   };
+}
+
+/** What is dragged with a key held is dropped as that key says. */
+function buttonsFirst(releases: Map<string, InputOrder>): InputOrder[] {
+  const isKey = ({ op }: InputOrder) => Number(op === 'key');
+  return [...releases.values()].sort((a, b) => isKey(a) - isKey(b));
 }
 
 /** Null for what presses nothing. */

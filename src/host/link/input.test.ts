@@ -107,7 +107,7 @@ it('takes no other events', async () => {
 
 it('lets go of everything when control goes off, and takes it up again on the same screen', async () => {
   const { arm, send, orders, processes, settled } = await makeControlled();
-  for (const event of [click(1), click(3, 7, 7), click(1, 9, 9), key(SHIFT), key(A)]) send(event);
+  for (const event of [key(A), click(1), click(3, 7, 7), click(1, 9, 9), key(SHIFT)]) send(event);
   send(key(SHIFT, false));
   expect(await arm('true')).toBe(false);
   expect(send(key(A, false))).toBe(false);

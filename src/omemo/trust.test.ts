@@ -110,9 +110,11 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   useSession.getState().setOnline('mama@household.test/desk');
   useSession.getState().setContacts([{ jid: papa, name: 'Папа' }]);
   pinPeerIdentity(papa, 11, OLD_KEY);
+  recordRosterBaseline(papa, [11]);
   setDeviceTrust(papa, 11, 'untrusted');
-  // One was sent away, and another never had any keys.
-  for (const deviceId of [12, 13]) deviceTrust.sendDeviceAway(papa, deviceId);
+  // One was sent away, and another waits for a comparison.
+  deviceTrust.sendDeviceAway(papa, 12);
+  pinPeerIdentity(papa, 13, NEW_KEY);
   const moved = await movedRefusals.read();
   useSettings.getState().patch({ omemoDeviceTrust: {} });
   await movedRefusals.restore(moved);
@@ -124,8 +126,9 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
     if (isKnown) pinPeerIdentity(papa, 14, NEW_KEY);
     recordRosterBaseline(papa, [11, 12, 13, 14]);
     expect([11, 12, 13, 14].filter(isLetIn)).toEqual([14]);
-    // Nor is the user asked again about the refused one.
-    expect(resolveDeviceTrust(papa, 11).reason).toBeUndefined();
+    // The user is asked about those that wait, and not again about the refused one.
+    const reasons = [11, 12, 13].map((deviceId) => resolveDeviceTrust(papa, deviceId).reason);
+    expect(reasons).toEqual([undefined, 'new_device', 'new_device']);
   }
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
   expect(canEncryptToDevice(papa, 11)).toBe(false);

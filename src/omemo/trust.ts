@@ -26,6 +26,8 @@ export interface TrustDecision {
 type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
 
 const BASELINE_PREFIX = 'roster:';
+/** Marks that somebody's first devices are known, also where none of them counts as one any more. */
+const NO_DEVICE = 0;
 
 export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: string }>> = {
   blind: { label: 'Слепое доверие', className: 'omemo-trust blind' },
@@ -144,13 +146,18 @@ export function createDeviceTrust(memory: TrustMemory) {
     // A refusal may come from another computer, and says nothing about whom this one has met.
     const pinned = pinnedDevices(map, jid);
     const hasMet = pinned.some((id) => storedDeviceTrust(jid, id) !== 'untrusted');
-    const baseline = hasMet ? pinned : known;
+    const isFirst = (id: number) => levelAt(map, baselineKey(jid, id)) !== 'untrusted';
+    const first = (hasMet ? pinned : known).filter(isFirst);
+    const baseline = first.length > 0 ? first : [NO_DEVICE];
     write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
   }
 
   /** The user has taken a device off the own list: should it come back, it is a new one. */
   function sendDeviceAway(jid: BareJid, deviceId: number): void {
-    write(memory.read(), { [baselineKey(jid, deviceId)]: 'untrusted' });
+    write(memory.read(), {
+      [baselineKey(jid, deviceId)]: 'untrusted',
+      [baselineKey(jid, NO_DEVICE)]: 'blind',
+    });
   }
 
   /**
@@ -171,16 +178,17 @@ export function createDeviceTrust(memory: TrustMemory) {
     return isAway && pinnedFingerprint(map, trustKey(jid, deviceId)) === undefined;
   }
 
-  /** The entries by which another computer keeps out whom the user has refused or sent away here. */
+  /**
+   * The entries by which another computer keeps out whom the user has refused here, and has those
+   * compared that wait for it.
+   */
   function refusals(isKnown: (jid: BareJid) => boolean): string[] {
     const map = memory.read();
     const refused = Object.keys(map).flatMap((key) => {
-      if (levelAt(map, key) !== 'untrusted' || !isKnown(ownerOf(key))) return [];
-      if (!key.startsWith(BASELINE_PREFIX)) return [key];
-      // There it would pass for one of the first devices, and make all others new.
-      const device = key.slice(BASELINE_PREFIX.length);
-      const pin = pinnedFingerprint(map, device);
-      return [pin ? pinnedKey(device, pin) : device];
+      const jid = ownerOf(key);
+      if (levelAt(map, key) !== 'untrusted' || !isKnown(jid)) return [];
+      const deviceId = Number(/:(\d+)(?::fp:|$)/.exec(key)?.[1]);
+      return [isNewDevice(map, jid, deviceId) ? baselineKey(jid, deviceId) : key];
     });
     return [...new Set(refused)];
   }
@@ -188,9 +196,10 @@ export function createDeviceTrust(memory: TrustMemory) {
   /** Takes over what `refusals` has given. What has been compared here counts more. */
   function refuse(keys: readonly string[]): void {
     const map = memory.read();
-    const news = keys.filter(
-      (key) => !key.startsWith(BASELINE_PREFIX) && ownerOf(key) && levelAt(map, key) !== 'verified',
-    );
+    const news = keys.filter((key) => {
+      const known = levelAt(map, key);
+      return ownerOf(key) && known !== 'verified' && !(known && key.startsWith(BASELINE_PREFIX));
+    });
     if (news.length > 0) write(map, Object.fromEntries(news.map((key) => [key, 'untrusted'])));
   }
 
@@ -271,7 +280,8 @@ function trustKey(jid: BareJid, deviceId: number): string {
 }
 
 function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
-  return hasBaseline(map, jid) && levelAt(map, baselineKey(jid, deviceId)) !== 'blind';
+  const known = levelAt(map, baselineKey(jid, deviceId));
+  return known === 'untrusted' || (known === null && hasBaseline(map, jid));
 }
 
 /** The settings come from a file, where anything may stand; only a known level counts. */
@@ -285,7 +295,8 @@ function keptOut(reason: TrustDecision['reason']): TrustDecision {
 }
 
 function hasBaseline(map: DeviceTrustMap, jid: BareJid): boolean {
-  return Object.keys(map).some((key) => key.startsWith(baselineKey(jid, '')));
+  const start = baselineKey(jid, '');
+  return Object.keys(map).some((key) => key.startsWith(start) && levelAt(map, key) === 'blind');
 }
 
 function pinnedFingerprint(map: DeviceTrustMap, key: string): string | undefined {

@@ -63,16 +63,15 @@ export class Film {
   }
 
   async takeSealed(message: XmlElement): Promise<void> {
+    const from = jidResource(message.attrs.from ?? '');
     try {
       const news = await openWatchState(message, this.leader()?.nick ?? '');
-      if (!this.life.signal.aborted) {
-        this.take({ kind: 'watch', ...news }, jidResource(message.attrs.from ?? ''));
-      }
+      if (!this.life.signal.aborted) this.take({ kind: 'watch', ...news }, from);
     } catch (error) {
       if (this.life.signal.aborted) return;
       appLog.warn('room', '[watch] unauthenticated state was rejected', error);
-      // Who has to compare which device the cabin says itself.
-      if (omemoManager.getDecryptLock(message)) return;
+      // Who has to compare which device the cabin says itself, and others have no say at all.
+      if (omemoManager.getDecryptLock(message) || !this.music.isHere(from)) return;
       showToast(errorText(new Failure('film_not_checked')), { topic: 'film' });
     }
   }

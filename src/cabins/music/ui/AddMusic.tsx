@@ -3,6 +3,8 @@ import { IconButton } from '../../../kit/IconButton';
 import { useMusic } from '../store';
 import { askToOpenForAll, askTrackLink, chooseSongs } from './add-songs';
 
+const HOW_EXACT = 'Яндекс Музыка: примерно, 1–3 с, у каждого свой Плюс.';
+
 export function AddMusic() {
   const isLeader = useMusic((music) => music.isLeader);
   const isLed = useMusic((music) => music.isLed);
@@ -24,7 +26,7 @@ export function AddMusic() {
           Предложить трек
         </Button>
       )}
-      <Button icon="globe" onClick={askToOpenForAll}>
+      <Button icon="globe" title={HOW_EXACT} onClick={askToOpenForAll}>
         Открыть у всех
       </Button>
     </div>

@@ -187,17 +187,20 @@ export class Film {
   }
 
   private async send(message: WatchMessage): Promise<void> {
-    if (message.kind === 'watch') await sendWatchState(this.room, message, this.life.signal);
-    else await requestWatchState(this.room);
+    if (message.kind === 'watch-req') return requestWatchState(this.room);
+    const { signal } = this.life;
+    await sendWatchState(this.room, message, signal).catch((error) => {
+      const isAlone = error instanceof Failure && error.code === 'members_unapproved';
+      if (isAlone || signal.aborted) return;
+      appLog.warn('room', '[watch] encrypted state was not sent', error);
+      throw error;
+    });
   }
 }
 
 /** The user sees the change, and hears that nobody else does. */
 async function told(change: Promise<void>): Promise<void> {
-  await change.catch((error) => {
-    // The cabin belongs to nobody else.
-    if (error instanceof Failure && error.code === 'members_unapproved') return;
-    appLog.warn('room', '[watch] encrypted state was not sent', error);
+  await change.catch(() => {
     throw new Failure('film_not_told');
   });
 }

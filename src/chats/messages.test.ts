@@ -79,8 +79,10 @@ it('opens a failed message with its author’s copy only', () => {
   session().addMessage(copy);
   expect(chat()[0]).toMatchObject(failed);
 
-  session().addMessage({ ...copy, body: 'свой текст', authenticatedSender: PEER });
-  expect(chat()[0]).toMatchObject({ body: 'свой текст', authenticatedSender: PEER });
+  // Also from a device that the user has refused, and then it says so.
+  const proven = { body: 'свой текст', authenticatedSender: PEER, isFromRefused: true };
+  session().addMessage({ ...copy, ...proven });
+  expect(chat()[0]).toMatchObject(proven);
   expect(chat()[0]?.omemoError).toBeUndefined();
   expect(preview()).toBe('свой текст');
 });

@@ -18,9 +18,20 @@ async function send(keepPace: ReturnType<typeof createPace>, parts: number, wait
 
 it('goes as fast as it can until the line stands still, and then at the pace of the line', async () => {
   const keepPace = createPace();
-  expect(await send(keepPace, 9)).toBe(0);
-  // Ten parts in half a second.
+  expect(await send(keepPace, 49)).toBe(0);
+  // Fifty parts in half a second.
   await send(keepPace, 1, 500);
-  expect(await send(keepPace, 20)).toBeGreaterThan(900);
-  expect(await send(keepPace, 100)).toBeLessThan(4_600);
+  expect(await send(keepPace, 100)).toBeGreaterThan(900);
+  expect(await send(keepPace, 300)).toBeLessThan(2_900);
+});
+
+it('goes on as fast as before when the line was broken for a while', async () => {
+  const keepPace = createPace();
+  await send(keepPace, 49);
+  await send(keepPace, 1, 500);
+  // At once, and once more after a while.
+  await send(keepPace, 1, 30_000);
+  expect(await send(keepPace, 100)).toBeLessThan(1_100);
+  await send(keepPace, 1, 30_000);
+  expect(await send(keepPace, 100)).toBeLessThan(4_000);
 });

@@ -1,13 +1,14 @@
 import { withFields } from '../../common/record';
 import { type DeskFile, useDeskState } from '../state';
 
-const MOST_SHOWN = 4;
+/** More than anybody sends at once. */
+const MOST_KEPT = 60;
 
 /** Lets the user see a file among those of the session. Gives back what changes that. */
 export function showFile(name: string, isOwn: boolean) {
   const id = crypto.randomUUID();
   const file: DeskFile = { id, name, isOwn, percent: 0, note: '' };
-  useDeskState.setState(({ files }) => ({ files: [...files, file].slice(-MOST_SHOWN) }));
+  useDeskState.setState(({ files }) => ({ files: [...files, file].slice(-MOST_KEPT) }));
 
   return (change: Partial<Pick<DeskFile, 'percent' | 'note'>>): void => {
     const { files } = useDeskState.getState();

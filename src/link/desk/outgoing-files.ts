@@ -26,14 +26,14 @@ export function createFileSender({ life, send, drain }: SenderOptions) {
   return async function sendFile(file: File): Promise<string | null> {
     if (file.size < 1 || file.size > MAX_FILE_BYTES) return 'Файл пустой или больше 100 МБ';
     if (!(await drain(MOST_WAITING_BYTES))) return NOT_OPEN;
-    return queues.run('files', () => sendNow(file));
+    // Seen while it waits for its turn, too: else it would be sent twice.
+    const show = showFile(file.name, true);
+    return queues.run('files', () => sendNow(file, show));
   };
 
-  async function sendNow(file: File): Promise<string | null> {
+  async function sendNow(file: File, show: ReturnType<typeof showFile>): Promise<string | null> {
     const { name, size } = file;
     const unsent = `«${name}»: файл не отправлен.`;
-    if (life.aborted) return null;
-    const show = showFile(name, true);
     try {
       if (await transfer(file, (sent) => show({ percent: Math.floor((100 * sent) / size) }))) {
         show({ percent: 100, note: 'Файл отправлен.' });

@@ -207,13 +207,17 @@ it('asks about no more files once the visitor has gone and the user wants none',
   expect(answers).toHaveLength(2);
 });
 
-it('says that a file was not sent when the channel closes on the way', async () => {
-  let room = 3;
+it('says of each file that it was not sent when the channel closes on the way', async () => {
+  let room = 4;
   const { sendFile } = makeWork('files', async () => room-- > 0);
   const file = new File([new Uint8Array(50_000)], 'a.txt');
-  expect(await sendFile(file)).toContain('a.txt');
-  expect(sent.map(({ t }) => t)).toEqual(['file', 'chunk', 'chunk']);
-  expect(useDeskState.getState().files).toMatchObject([{ note: 'Файл не отправлен.' }]);
+  const waiting = new File([new Uint8Array(9)], 'c.txt');
+  const answers = Promise.all([sendFile(file), sendFile(waiting)]);
+  await vi.waitFor(() => expect(useDeskState.getState().files).toHaveLength(2));
+  for (const [i, name] of ['a.txt', 'c.txt'].entries()) expect((await answers)[i]).toContain(name);
+  expect(sent.map(({ t }) => t)).toEqual(['file', 'chunk', 'chunk', 'file']);
+  const unsent = { note: 'Файл не отправлен.' };
+  expect(useDeskState.getState().files).toMatchObject([unsent, unsent]);
   expect(await sendFile(new File([], 'b.txt'))).toBe('Файл пустой или больше 100 МБ');
 });
 

@@ -2,15 +2,20 @@ import { Icon } from '../../visuals/icons';
 import { type DeskFile, useDeskState } from '../state';
 import './DeskNotes.css';
 
+const MOST_SHOWN = 4;
+
 /** What has just been copied, sent or refused. Over a picture each of them goes by itself. */
 export function DeskNotes() {
   const files = useDeskState((desk) => desk.files);
   const news = useDeskState((desk) => desk.news);
+  const coming = files.filter(({ note }) => !note);
+  const done = files.filter(({ note }) => note).toReversed();
+  const shown = [...coming, ...done].slice(0, MOST_SHOWN);
+  const hidden = coming.length - MOST_SHOWN;
   return (
     <div className="desk-notes" role="status">
-      {files.map((file) => (
-        <FileNote key={file.id} file={file} />
-      ))}
+      {files.map((file) => shown.includes(file) && <FileNote key={file.id} file={file} />)}
+      {hidden > 0 && <p className="moving">Ждут своей очереди: {hidden}</p>}
       {news && <p key={news.id}>{news.text}</p>}
     </div>
   );

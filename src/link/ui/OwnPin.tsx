@@ -1,12 +1,15 @@
 import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
+import { askFirst } from '../../kit/question';
 import { showToast } from '../../kit/toast';
 import { shownScreen } from '../../platform/shown-screen';
 import { announceLinkCard } from '../link';
-import { getLinkPin, revealLinkPin, setLinkPin } from '../own-pin';
+import { getLinkPin, hasLinkPin, revealLinkPin, setLinkPin } from '../own-pin';
 import { generateLinkPin } from '../pin';
-import { linkRole, useLinkSession } from '../state';
+import { type LinkSession, linkRole, useLinkSession } from '../state';
+
+const QUESTION = 'Сменить PIN?\nПо старому сюда больше никто не войдёт.';
 
 /**
  * The PIN of this computer. Whoever has read it can come back unasked, so it shows after a press, and
@@ -15,9 +18,7 @@ import { linkRole, useLinkSession } from '../state';
 export function OwnPin() {
   const [pin, setPin] = useState(getLinkPin);
   const [isWanted, setWanted] = useState(false);
-  const isVisited = useLinkSession(
-    (session) => session.phase !== 'idle' && linkRole(session) === 'host',
-  );
+  const isVisited = useLinkSession(isHostNow);
   const isShown = isWanted && pin !== '' && !isVisited;
 
   useEffect(() => void revealLinkPin().then(setPin), []);
@@ -33,6 +34,10 @@ export function OwnPin() {
   }
 
   async function renew(): Promise<void> {
+    // Somebody may have taken the old one down.
+    if (hasLinkPin() && !(await askFirst(QUESTION, 'Сменить'))) return;
+    // A visitor could have agreed.
+    if (isHostNow(useLinkSession.getState())) return;
     const next = generateLinkPin();
     await setLinkPin(next);
     setPin(next);
@@ -64,6 +69,10 @@ export function OwnPin() {
       </div>
     </div>
   );
+}
+
+function isHostNow(session: LinkSession): boolean {
+  return session.phase !== 'idle' && linkRole(session) === 'host';
 }
 
 function pinNote(pin: string, isShown: boolean): string {

@@ -83,6 +83,7 @@ it('shows the PIN after a press, and to nobody who may see this screen', async (
   flushSync(() => shownScreen.begin(picture));
   expect(hasPin()).toBe(false);
   await button('Новый PIN').click();
+  await button('Сменить').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('PIN на нём не показываем');
   expect(hasPin()).toBe(false);
   picture.stop();

@@ -8,14 +8,15 @@ const MOST_SHOWN = 4;
 export function DeskNotes() {
   const files = useDeskState((desk) => desk.files);
   const news = useDeskState((desk) => desk.news);
-  const coming = files.filter(({ note }) => !note);
-  const done = files.filter(({ note }) => note).toReversed();
-  const shown = [...coming, ...done].slice(0, MOST_SHOWN);
-  const hidden = coming.length - MOST_SHOWN;
+  // They leave one after the other, and a list of those that wait would cover the picture.
+  const [, ...waiting] = files.filter(({ isOwn, note }) => isOwn && !note);
+  const others = files.filter((file) => !waiting.includes(file));
   return (
     <div className="desk-notes" role="status">
-      {files.map((file) => shown.includes(file) && <FileNote key={file.id} file={file} />)}
-      {hidden > 0 && <p className="moving">Ждут своей очереди: {hidden}</p>}
+      {others.slice(-MOST_SHOWN).map((file) => (
+        <FileNote key={file.id} file={file} />
+      ))}
+      {waiting.length > 0 && <p className="moving">Ждут своей очереди: {waiting.length}</p>}
       {news && <p key={news.id}>{news.text}</p>}
     </div>
   );

@@ -1,3 +1,4 @@
+import { callController } from '../../calls/controller';
 import { createRecovery } from '../../calls/recovery';
 import { chatName } from '../../chats/chat-name';
 import { serverNow } from '../../chats/server-clock';
@@ -7,7 +8,7 @@ import { composeIceServers, type IceServer } from '../../media/peer/ice-servers'
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { errorText } from '../../platform/failure';
-import { openLinkHub } from '../open-hub';
+import { isLinkChatSeen, openLinkHub } from '../open-hub';
 import { type DeskChatLine, type LinkRole, NO_DESK, useDeskState, useLinkSession } from '../state';
 import { Desk, type DeskAction } from './desk';
 import { MAX_CHAT_LENGTH } from './messages';
@@ -60,7 +61,13 @@ export class DeskLine {
   constructor(private readonly options: DeskLineOptions) {
     const { life } = options;
     this.timers = createTimers(life);
-    life.addEventListener('abort', () => useDeskState.setState(NO_DESK));
+    const stopFollowing = callController.on(() => {
+      if (isHeardInCall() && useDeskState.getState().micOn) void this.setMic(false);
+    });
+    life.addEventListener('abort', () => {
+      stopFollowing();
+      useDeskState.setState(NO_DESK);
+    });
   }
 
   /** Asks for relays while somebody is still being waited for: a server may take its time. */
@@ -102,6 +109,7 @@ export class DeskLine {
     if (!useDeskState.getState().voiceReady) {
       return 'Голос в этом сеансе недоступен: на той стороне старая версия';
     }
+    if (isOn && isHeardInCall()) return 'Вас уже слышно в звонке';
     try {
       await this.voice?.turn(isOn);
       return null;
@@ -164,7 +172,7 @@ export class DeskLine {
         }
         addLine('peer', message.text);
         // Whoever is visited may be anywhere; the other one has a window before the eyes.
-        if (role === 'host') sayAtHost(message.text);
+        if (role === 'host' && !isLinkChatSeen()) sayAtHost(message.text);
       },
       onRemoteStream: (stream) => {
         playVoice(stream, life);
@@ -190,6 +198,13 @@ export class DeskLine {
     const { life, log } = this.options;
     step?.catch((error) => life.aborted || log('warn', 'шаг не вышел', `${error}`));
   }
+}
+
+/** Through a call with the same person, who would hear everything twice. */
+function isHeardInCall(): boolean {
+  const { current } = callController;
+  const { peer } = useLinkSession.getState();
+  return current?.state === 'active' && !current.isMuted && current.peerJid === peer;
 }
 
 /** With the name: these words could else pass for the application's own. */

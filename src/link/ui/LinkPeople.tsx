@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type Person, useOwnPeople } from '../../cabins/ui/own-people';
 import { useSession } from '../../chats/store';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -10,7 +10,7 @@ import { findLinkDevice, type LinkDevice, useLinkBook } from '../book';
 import { hasSilentDevice } from '../cards';
 import { startLinkWith } from '../link';
 import { isValidLinkPin } from '../pin';
-import { useIsControlled } from '../state';
+import { useIsControlled, useLinkSession } from '../state';
 import { linkPersonHint, ONLY_COMPUTERS } from './hub-texts';
 import { PinField } from './PinField';
 import { UncheckedDevice } from './UncheckedDevice';
@@ -24,6 +24,11 @@ export function LinkPeople() {
   const open = useSession((session) => session.activeJid);
   const people = useOwnPeople().toSorted((a, b) => Number(b.jid === open) - Number(a.jid === open));
   const hasPin = isValidLinkPin(pin);
+  const isUp = useLinkSession((session) => session.phase === 'up');
+  // The next session, too, takes two presses.
+  useEffect(() => {
+    if (isUp) setPicked(null);
+  }, [isUp]);
 
   /** What a press on the person means. Beside a phone there may be a computer that keeps silent. */
   function deviceOf(person: BareJid): LinkDevice | undefined {

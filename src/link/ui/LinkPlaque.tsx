@@ -25,6 +25,7 @@ export function LinkPlaque() {
 
 function Plaque({ name }: { name: string }) {
   const isMoved = useDeskState((desk) => desk.control === 'on');
+  const isSeen = useDeskState((desk) => desk.watching !== '');
   function openHub(): void {
     void getBridge().windowFocus?.();
     openLinkHub();
@@ -35,7 +36,7 @@ function Plaque({ name }: { name: string }) {
         <span>Идёт сеанс</span>
         <i aria-hidden>·</i>
         <b>{name}</b>
-        {isMoved && <small>управляет, буфер общий</small>}
+        {isSeen && <small>{isMoved ? 'управляет, буфер общий' : 'видит экран'}</small>}
       </button>
       <button type="button" className="link-plaque-end" onClick={() => void endLinkSession()}>
         Остановить

@@ -237,6 +237,39 @@ it('finds another way when the relay between the two has died, also without the 
   await reach(here, 'idle');
 });
 
+it('closes the visited computer when the path stays away, and lets the caller try again', async () => {
+  const server = await startServer({ turn: true });
+  vi.stubGlobal('RTCPeerConnection', relaysAlone);
+  const { mama, papa } = await householdAccounts(server);
+  const [papas] = await devices(1);
+  papas.becomeComputer();
+  for (const client of [here, papas]) await client.setLinkPin(PIN);
+  await Promise.all([here.logIn(mama), papas.logIn(papa)]);
+  await Promise.all([here, papas].map(knows));
+  const { setTimeout: later } = window;
+  vi.spyOn(window, 'setTimeout').mockImplementation(((action: () => void, ms?: number) =>
+    later(action, ms === 30_000 ? 0 : ms)) as typeof setTimeout);
+
+  papas.link.startLinkWith(mama.jid, PIN);
+  await connected(here, papas);
+  await server.replaceRelay();
+  const closed = 'Связь не вернулась за 30 с. Сеанс закрыт.';
+  await vi.waitFor(() => expect(noteOf(here)).toBe(closed), LIMIT);
+  await reach(papas, 'idle');
+
+  here.link.startLinkWith(papa.jid, PIN);
+  await connected(here, papas);
+  await server.replaceRelay();
+  await reach(here, 'ask');
+  expect(noteOf(here)).toBe('Связь не вернулась за 30 с.');
+  await reach(papas, 'idle');
+  expect(here.link.retryLinkSession()).toBeNull();
+  await connected(here, papas);
+  await papas.link.endLinkSession();
+  await reach(here, 'idle');
+  expect(here.link.retryLinkSession()).toBe('Повторять нечего');
+});
+
 it('lets somebody in as soon as a line is back that has broken while it rang', async () => {
   const server = await startServer();
   const link = await server.openLink();

@@ -8,8 +8,8 @@ export interface InputProcess {
   /** Whether it has injected everything until its end. */
   readonly ended: Promise<boolean>;
   write(order: InputOrder): void;
-  /** Orders that it hasn't taken yet. */
-  waitingBytes(): number;
+  /** How many orders it has yet to carry out. */
+  waiting(): number;
   /** It ends by itself after the last order. */
   finish(): void;
   kill(): void;
@@ -20,7 +20,10 @@ const START_LIMIT_MS = 20_000;
 /** One that can't run, or isn't allowed to, isn't started for each move of the pointer. */
 const RESTART_GAP_MS = 3_000;
 const HELPER_KILL_DELAY_MS = 400;
-const MOST_WAITING_BYTES = 64_000;
+/** Whatever waits is still carried out when control goes off. */
+const MOST_WAITING = 200;
+/** A move can be spared sooner than what is pressed. */
+const MOST_WAITING_FOR_MOVE = 100;
 
 export type Control = ReturnType<typeof takeControl>;
 
@@ -55,7 +58,8 @@ export function takeControl(startProcess: () => InputProcess) {
       if (current.hasEnded && performance.now() - current.atMs > RESTART_GAP_MS) current = start();
       const { process, isReady, hasEnded } = current;
       if (!isReady || hasEnded) return false;
-      if (order.op === 'move' && process.waitingBytes() > MOST_WAITING_BYTES) return false;
+      const most = order.op === 'move' ? MOST_WAITING_FOR_MOVE : MOST_WAITING;
+      if (process.waiting() >= most && !held.isRelease(order)) return false;
       held.note(order);
       process.write(order);
       return true;

@@ -27,6 +27,9 @@ export function createHeldInput() {
       }
     },
 
+    /** Whether it lets go of something that is down. */
+    isRelease: (order: InputOrder) => !releaseOf(order) && down.has(nameOf(order)),
+
     takeReleases(): InputOrder[] {
       const releases = buttonsFirst(down);
       down.clear();

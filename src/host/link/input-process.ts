@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { powerShell } from '../windows/powershell';
 import type { InputProcess } from './control';
 
-/** Reads one order in each line, and leaves out what it can't carry out. */
+/** Reads one order in each line, answers each with a line, and leaves out what it can't carry out. */
 const INPUT_SCRIPT = `
 $ErrorActionPreference = 'Stop'
 $user32 = Add-Type -PassThru -Namespace Orvanta -Name Input -MemberDefinition '
@@ -32,6 +32,7 @@ while ($null -ne ($line = [Console]::In.ReadLine())) {
       if ($button) { $user32::mouse_event($button, 0, 0, 0, [IntPtr]::Zero) }
     }
   } catch {}
+  [Console]::Out.WriteLine()
 }
 exit 0`;
 
@@ -42,8 +43,13 @@ export function startInputProcess(): InputProcess {
     child.once('exit', (code) => resolve(code === 0));
     child.once('error', () => resolve(false));
   });
+  /** The first answer says that it is ready. */
+  let waiting = 1;
   const isSpeaking = new Promise<boolean>((resolve) => {
-    child.stdout.once('data', () => resolve(true));
+    child.stdout.on('data', (answers: Buffer) => {
+      waiting -= answers.toString('latin1').split('\n').length - 1;
+      resolve(true);
+    });
   });
   // It may end at any moment, and `ended` tells that.
   child.stdin.on('error', () => {});
@@ -51,8 +57,11 @@ export function startInputProcess(): InputProcess {
   return {
     ready: Promise.race([isSpeaking, ended.then(() => false)]),
     ended,
-    write: (order) => void child.stdin.write(`${JSON.stringify(order)}\n`),
-    waitingBytes: () => child.stdin.writableLength,
+    write(order) {
+      waiting += 1;
+      child.stdin.write(`${JSON.stringify(order)}\n`);
+    },
+    waiting: () => waiting,
     finish: () => void child.stdin.end(),
     kill: () => void child.kill(),
   };

@@ -188,14 +188,16 @@ it('goes on with another process when one has ended, but not at once', async () 
   expect(orders().at(-1)).toBe('click 100 100 2');
 });
 
-it('drops moves for a process that hangs, but no clicks', async () => {
+it('keeps little for a process that hangs, and clicks longer than moves', async () => {
   const { send, orders, processes } = await makeControlled();
   const [pid = 0] = processes();
   process.kill(pid, 'SIGSTOP');
   let taken = 0;
-  for (let x = 0; x < 10_000; x++) if (send({ op: 'move', x: x % 1000, y: 5 })) taken++;
-  expect(taken).toBeLessThan(6000);
+  for (let x = 0; x < 1000; x++) if (send({ op: 'move', x, y: 5 })) taken++;
+  expect(taken).toBeLessThanOrEqual(100);
   expect(send(click(1))).toBe(true);
+  for (let time = 0; time < 1000; time++) if (send(key(A))) taken++;
+  expect(taken).toBeLessThan(200);
   process.kill(pid, 'SIGCONT');
   await vi.waitFor(() => expect(orders()).toHaveLength(taken + 1));
 });

@@ -14,5 +14,8 @@ if (ORVANTA_SCRIPT.includes('sshd')) {
   await setTimeout(Number(LINK_START_MS));
   appendFileSync(LINK_ORDERS, `process ${process.pid}\n`);
   process.stdout.write('ready\n');
-  for await (const line of createInterface(process.stdin)) appendFileSync(LINK_ORDERS, `${line}\n`);
+  for await (const line of createInterface(process.stdin)) {
+    appendFileSync(LINK_ORDERS, `${line}\n`);
+    process.stdout.write('\n');
+  }
 }

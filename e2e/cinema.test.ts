@@ -78,6 +78,8 @@ it('lets a family watch a film together, whoever has to wait, comes late or goes
   // Whoever leaves the film, by mistake or for somebody's screen, gets back.
   await olya.locator('.theatre').tap({ position: { x: 100, y: 100 } });
   await button(olya, 'Закрыть просмотр').tap();
+  await button(olya, /^К списку/).tap();
+  await olya.locator('.cabin-row').filter({ hasText: 'вы здесь' }).tap();
   await button(olya, 'В каюте фильм «Лето» · Смотреть').tap();
   await button(olya, 'Закрыть фильм').tap();
   await olya.getByRole('dialog').getByRole('button', { name: 'Отмена' }).tap();

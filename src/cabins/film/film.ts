@@ -156,7 +156,7 @@ export class Film {
     // Another film has begun: it shouldn't be cut off by this one.
     const isNew = state && state.url !== useFilm.getState().state?.url;
     if (isNew && state.by !== ownNick(this.room)) this.cancelUpload();
-    useFilm.setState({ state });
+    useFilm.setState({ state, ...(isNew && { isLeft: false }) });
   }
 
   private async show(film: FilmToOpen): Promise<void> {

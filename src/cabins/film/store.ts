@@ -15,12 +15,16 @@ interface FilmView {
   readonly state: WatchState | null;
   /** null while nobody looks. */
   readonly file: FilmFile | null;
+  /** The user has turned away from it. */
+  readonly isLeft: boolean;
   /** It runs in a small window of its own. */
   readonly isFloating: boolean;
   /** The user's own file, on its way to the others. */
   readonly upload: { readonly name: string; readonly percent: number } | null;
 }
 
-export const NO_FILM: FilmView = { state: null, file: null, isFloating: false, upload: null };
+export const NO_FILM: FilmView = {
+  ...{ state: null, file: null, isLeft: false, isFloating: false, upload: null },
+};
 
 export const useFilm = create<FilmView>()(() => NO_FILM);

@@ -3,6 +3,7 @@ import { useRoomCall } from '../../calls/group/manager';
 import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { useFilm } from '../film/store';
 import { FilmPanel } from '../film/ui/FilmPanel';
 import { TunoraPlayer } from '../music/ui/TunoraPlayer';
 import { useScreens } from '../screen/state';
@@ -45,7 +46,11 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
   useStageNews(panel, onPanel);
   if (!cabin) return null;
   const isWall = panel === null && !watched && isTalking && hasPictures && (isCrowded || isLow);
-  const closePanel = () => onPanel(null);
+  const turnTo = (next: CabinPanel | null) => {
+    if (next === 'film' || panel === 'film') useFilm.setState({ isLeft: next !== 'film' });
+    onPanel(next);
+  };
+  const closePanel = () => turnTo(null);
   return (
     <section className={isTalking ? 'cabin in-voice' : 'cabin'}>
       <WhomToKnow room={room} />
@@ -53,10 +58,10 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
       <CabinHeader
         cabin={cabin}
         panel={panel}
-        onPanel={(next) => onPanel(next === panel ? null : next)}
+        onPanel={(next) => turnTo(next === panel ? null : next)}
         onBack={onBack}
       />
-      <ScreenNews room={room} onFilm={panel === 'film' ? undefined : () => onPanel('film')} />
+      <ScreenNews room={room} onFilm={panel === 'film' ? undefined : () => turnTo('film')} />
       <div className="cabin-body">
         {panel === 'access' && <CabinAccess room={room} onClose={closePanel} />}
         {panel === 'map' && <CabinMap onClose={closePanel} />}
@@ -65,7 +70,7 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
         {panel === 'tunora' && <TunoraPlayer onClose={closePanel} />}
         {panel === null && watched && <WatchedScreen watched={watched} />}
         {panel === null && !watched && !isWall && <CabinStage isTalking={isTalking} />}
-        <CabinTiles isWall={isWall} onTunora={() => onPanel('tunora')} />
+        <CabinTiles isWall={isWall} onTunora={() => turnTo('tunora')} />
       </div>
       <CabinBar cabin={cabin} />
     </section>

@@ -24,6 +24,8 @@ const FILM: ScreenShareChoice = {
   ...{ resolution: '1080p', frameRate: 30, contentHint: 'motion', audio: true },
 };
 
+const CINEMA = new URL('../../e2e/fixtures/cinema.webm', import.meta.url).href;
+
 type Client = Awaited<ReturnType<typeof makeGroup>>['clients'][number];
 
 const { whatIsOpen, forget } = watchWhatOpens();
@@ -124,6 +126,14 @@ it('offers a screen to whoever comes later, and no longer than it is shown', asy
   await musicRoomManager.close();
   await vi.waitFor(() => expect(sharersSeenBy(papa)).toEqual([]), LIMIT);
   await vi.waitFor(() => expect(papa.useScreens.getState().watched).toBeNull(), LIMIT);
+});
+
+it('says so when a film stays behind because its cabin was left', async () => {
+  const film = await (await fetch(CINEMA)).blob();
+  const sent = musicRoomManager.film?.openFile(new File([film], 'Лето.webm', { type: film.type }));
+  const told = expect(sent).rejects.toMatchObject({ code: 'film_left_behind' });
+  await musicRoomManager.close();
+  await told;
 });
 
 it('shows nothing to whoever asks for a screen that is not shown', async () => {

@@ -15,6 +15,10 @@ export async function shareMonitor(id: string): Promise<void> {
 }
 
 export function requestMonitor(id: string): void {
+  const { control, watching } = useDeskState.getState();
+  if (control !== 'on' && watching && id !== watching) {
+    tellAtDesk('На компьютере спросили, показать ли этот монитор.');
+  }
   work()?.ask({ t: 'watch', id });
 }
 

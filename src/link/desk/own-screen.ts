@@ -1,5 +1,6 @@
 import { getBridge } from '../../bridge/bridge';
 import type { LinkScreen } from '../../common/bridge';
+import { showToast } from '../../kit/toast';
 import type { MediaEngine, SenderLimits } from '../../media/peer/engine';
 import { createPlatform } from '../../platform/services';
 import { type DeskQuality, type DeskState, useDeskState } from '../state';
@@ -140,14 +141,28 @@ export class OwnScreen {
       this.update({ quality: message.q });
       void this.options.engine.tuneSenders();
     } else if (message.t === 'watch') {
+      const { watching, control } = useDeskState.getState();
+      const isOther = message.id !== (this.asked || watching);
+      const wanted = this.screens.find(({ id }) => id === message.id);
       // Somebody here has to show the first one.
-      const isOther = message.id !== (this.asked || useDeskState.getState().watching);
-      const isKnown = this.screens.some(({ id }) => id === message.id);
-      if (this.picture && isOther && isKnown) void this.follow(message.id);
+      if (!this.picture || !isOther || !wanted) return;
+      if (control === 'off') this.askFor(wanted);
+      else void this.follow(wanted.id);
     } else if (this.bounds && useDeskState.getState().control === 'on') {
       const event = inputEventOf(message, this.bounds);
       if (event) void getBridge().linkInput?.(event);
     }
+  }
+
+  /** Whoever may only look sees what somebody here has chosen: the other monitor may be private. */
+  private askFor({ id, name }: LinkScreen): void {
+    const { life } = this.options;
+    showToast(`Link: просят показать «${monitorName(name)}». Нажмите сюда, чтобы показать.`, {
+      topic: 'link-monitor',
+      onPress: () => {
+        if (!life.aborted) void this.follow(id);
+      },
+    });
   }
 
   /** One change after the other: of what is asked for meanwhile only the last counts. */

@@ -187,6 +187,18 @@ it('changes the monitor once, however often that is asked for', async () => {
   expect(kinds().filter((kind) => kind === 'watching')).toHaveLength(1);
 });
 
+it('shows another monitor to whoever may only look when somebody here agrees', async () => {
+  const { screen, work } = await makeVisited();
+  await screen.setControl(false);
+  work.take({ t: 'watch', id: SECOND });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(useDeskState.getState().watching).toBe(FIRST);
+  const question = document.querySelector<HTMLElement>('[data-topic="link-monitor"] button');
+  expect(question?.textContent).toContain('«Экран 2»');
+  question?.click();
+  await vi.waitFor(() => expect(useDeskState.getState().watching).toBe(SECOND));
+});
+
 it('asks about no more files once the visitor has gone and the user wants none', async () => {
   const answers: ((answer: UnsavedFile) => void)[] = [];
   const fileSaveOpen = vi.fn(() => new Promise<UnsavedFile>((resolve) => answers.push(resolve)));

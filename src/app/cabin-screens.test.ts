@@ -103,6 +103,8 @@ it('divides the line among those who watch, and shows them another screen in its
     LIMIT,
   );
   expect(papa.useScreens.getState().watched?.picture).toBe(before);
+  // Otherwise nobody would hear the music that plays beside it.
+  await vi.waitFor(() => expect(papa.useScreens.getState().watched?.hasSound).toBe(false), LIMIT);
 
   // Another one is on its way when the user stops.
   const next = screens?.share(FILM);

@@ -121,6 +121,14 @@ export class OneWaySession {
     else await peer.engine.replaceVideo(track);
   }
 
+  /** Whether any sound has come in the last ten seconds. The track doesn't tell when it is taken away. */
+  async hasSound(): Promise<boolean> {
+    const { engine } = await this.peer;
+    return engine.pc
+      .getReceivers()
+      .some((one) => one.track.kind === 'audio' && one.getSynchronizationSources().length > 0);
+  }
+
   /** The user has decided about a device. If it was this one, nothing more can be agreed with it. */
   noteTrust(): void {
     if (this.person && hasRefusedDevice(this.person)) this.fail('connectivity-error');

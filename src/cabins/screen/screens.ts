@@ -101,7 +101,8 @@ export class Screens {
       throw error;
     });
     const terms = watched.terms();
-    if (!terms.life.aborted) this.sessions.offer(room, nick, terms, { sharer: nick });
+    if (terms.life.aborted) return;
+    watched.listen(this.sessions.offer(room, nick, terms, { sharer: nick }));
   }
 
   stopWatch(): void {

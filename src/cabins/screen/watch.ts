@@ -1,10 +1,11 @@
 import { cabinPeople, useCabin } from '../../calls/group/cabin-state';
 import { loudnessBeside, onLoudnessBeside } from '../../calls/loudness';
 import type { BareJid } from '../../common/jid';
+import { withFields } from '../../common/record';
 import { showError, showToast } from '../../kit/toast';
 import { currentCall } from '../../platform/current-call';
 import { Failure } from '../../platform/failure';
-import type { OneWayEnd, OneWayTerms } from '../one-way/session';
+import type { OneWayEnd, OneWaySession, OneWayTerms } from '../one-way/session';
 import { useOpenCabin } from '../session/state';
 import { Amplifier } from '../voice/amplifier';
 import { Voice } from '../voice/voice';
@@ -16,6 +17,8 @@ const WORDS: Record<OneWayEnd, string | null> = {
   unreachable: 'Показ экрана не подключился',
   broken: 'Показ экрана прервался',
 };
+
+const LISTENING_MS = 2000;
 
 /** Somebody's screen that the user watches. Its sound goes on whatever the window shows. */
 export class ScreenWatch {
@@ -59,6 +62,14 @@ export class ScreenWatch {
     };
   }
 
+  /** Another screen may come in its place, and with or without a sound. */
+  listen(session: OneWaySession): void {
+    const timer = setInterval(async () => {
+      if (this.voice) this.show({ hasSound: await session.hasSound() });
+    }, LISTENING_MS);
+    this.life.signal.addEventListener('abort', () => clearInterval(timer));
+  }
+
   stop(): void {
     this.life.abort();
   }
@@ -82,7 +93,9 @@ export class ScreenWatch {
 
   private show(changes: Partial<WatchedScreen>): void {
     const { watched } = useScreens.getState();
-    if (watched) useScreens.setState({ watched: { ...watched, ...changes } });
+    if (!watched || this.life.signal.aborted) return;
+    const changed = withFields(watched, changes);
+    if (changed !== watched) useScreens.setState({ watched: changed });
   }
 
   private setVolume(): void {

@@ -28,6 +28,8 @@ export async function uploadFilm(
   const { uploadBlob, uploadName, uploadMime } = sealed;
   const options = { signal: life, onProgress };
   const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, options);
+  // Links to sealed files always lead there.
+  if (!getUrl.startsWith('https:')) throw new Failure('film_server_open');
   const url = sealed.finish(getUrl);
   // Nobody has to fetch what lies here.
   addOpenedMedia(url, file);

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { followHands } from '../desk/hands';
 import { sendDeskInput, shareClipboardNow } from '../desk-actions';
-import { useDeskState, useLinkSession } from '../state';
+import { tellAtDesk, useDeskState, useLinkSession } from '../state';
 import './DeskPicture.css';
 
 /** The screen of the computer that is seen, on either side. */
@@ -41,6 +41,10 @@ export function DeskPicture({ isOwn = false }: { isOwn?: boolean }) {
       playsInline
       tabIndex={isOwn ? -1 : 0}
       onFocus={shareClipboardNow}
+      // Else a press would do nothing, and nobody would know why.
+      onPointerDown={() => {
+        if (!isOwn && !isControlled) tellAtDesk('Управление на компьютере выключено.');
+      }}
       // The right button, too, is meant for the other computer.
       onContextMenu={(event) => event.preventDefault()}
     />

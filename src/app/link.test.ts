@@ -240,34 +240,35 @@ it('finds another way when the relay between the two has died, also without the 
 it('closes the visited computer when the path stays away, and lets the caller try again', async () => {
   const server = await startServer({ turn: true });
   vi.stubGlobal('RTCPeerConnection', relaysAlone);
-  const { mama, papa } = await householdAccounts(server);
-  const [papas] = await devices(1);
-  papas.becomeComputer();
-  for (const client of [here, papas]) await client.setLinkPin(PIN);
-  await Promise.all([here.logIn(mama), papas.logIn(papa)]);
-  await Promise.all([here, papas].map(knows));
-  const { setTimeout: later } = window;
-  vi.spyOn(window, 'setTimeout').mockImplementation(((action: () => void, ms?: number) =>
-    later(action, ms === 30_000 ? 0 : ms)) as typeof setTimeout);
-
-  papas.link.startLinkWith(mama.jid, PIN);
-  await connected(here, papas);
-  await server.replaceRelay();
-  const closed = 'Связь не вернулась за 30 с. Сеанс закрыт.';
-  await vi.waitFor(() => expect(noteOf(here)).toBe(closed), LIMIT);
+  const { mama, papas } = await twoPeople(server);
+  const papasPage = [...document.querySelectorAll('iframe')].at(-1)?.contentWindow;
+  if (!papasPage) throw new Error('no second client');
+  Object.assign(papasPage, { RTCPeerConnection: relaysAlone });
+  const losePath = async (page: Window) => {
+    papas.link.startLinkWith(mama.jid, PIN);
+    await connected(here, papas);
+    const later = page.setTimeout.bind(page);
+    const hurry = vi.spyOn(page, 'setTimeout');
+    hurry.mockImplementation((action, ms) => later(action, ms === 30_000 ? 0 : ms));
+    // The other side may find a new path first.
+    await vi.waitFor(async () => {
+      await server.replaceRelay();
+      await vi.waitFor(() => expect(here.useDeskState.getState().open).toBe(false), 8_000);
+    }, LIMIT);
+    hurry.mockRestore();
+  };
+  await losePath(window);
+  expect(noteOf(here)).toBe('Связь не вернулась за 30 с. Сеанс закрыт.');
   await reach(papas, 'idle');
 
-  here.link.startLinkWith(papa.jid, PIN);
+  await losePath(papasPage);
+  await reach(papas, 'ask');
+  expect(noteOf(papas)).toBe('Связь не вернулась за 30 с.');
+  expect(papas.link.retryLinkSession()).toBeNull();
   await connected(here, papas);
-  await server.replaceRelay();
-  await reach(here, 'ask');
-  expect(noteOf(here)).toBe('Связь не вернулась за 30 с.');
+  await here.link.endLinkSession();
   await reach(papas, 'idle');
-  expect(here.link.retryLinkSession()).toBeNull();
-  await connected(here, papas);
-  await papas.link.endLinkSession();
-  await reach(here, 'idle');
-  expect(here.link.retryLinkSession()).toBe('Повторять нечего');
+  expect(papas.link.retryLinkSession()).toBe('Повторять нечего');
 });
 
 it('lets somebody in as soon as a line is back that has broken while it rang', async () => {

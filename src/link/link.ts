@@ -16,6 +16,7 @@
  * sound and the notification of a request come by themselves.
  */
 import { isFriend } from '../calls/controller';
+import { perAccount } from '../chats/account';
 import type { BareJid } from '../common/jid';
 import { getXmpp } from '../session/runtime';
 import { findLinkDevice, useLinkBook } from './book';
@@ -32,7 +33,8 @@ const MOST_STARTS = 3;
 const STARTS_MS = 60_000;
 const NOT_OPEN = 'Канал ещё не открыт';
 
-let startedAt: readonly number[] = [];
+/** Whoever uses this device next hasn't begun anything yet. */
+const starts = perAccount(() => ({ at: [] as readonly number[] }));
 
 /** The person's computer, or, where none is known, any device. With a PIN nobody has to accept. */
 export function startLinkWith(person: BareJid, pin = ''): string | null {
@@ -98,9 +100,9 @@ function start(wanted: Wanted): string | null {
   const isShortCut = wanted.pin !== '' && (phase === 'seek' || phase === 'out');
   if (talk && !isShortCut) return note || 'Сеанс уже начат.';
   const now = performance.now();
-  const recent = startedAt.filter((at) => now - at < STARTS_MS);
+  const recent = starts().at.filter((at) => now - at < STARTS_MS);
   if (recent.length >= MOST_STARTS) return 'Слишком часто. Подождите минуту';
-  startedAt = [...recent, now];
+  starts().at = [...recent, now];
   void talk?.leave();
   callOut(wanted);
   return null;

@@ -9,10 +9,12 @@ import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
 import { QuestionHost } from '../../kit/QuestionDialog';
+import { askFirst, dismissQuestion } from '../../kit/question';
 import { useSettings } from '../../platform/settings';
 import { shownScreen } from '../../platform/shown-screen';
 import { useLinkBook } from '../book';
 import type { DeskId, LinkKind } from '../desk-id';
+import { isLinkChatSeen } from '../open-hub';
 import { type LinkSession, NO_DESK, NO_SESSION, useDeskState, useLinkSession } from '../state';
 import { LinkHub } from './LinkHub';
 import { LinkWindows } from './LinkWindows';
@@ -165,6 +167,19 @@ it('leads from the plaque to the visit, however far down the page is', async () 
   await expect.element(visit).not.toBeInViewport();
   await button(/^Идёт сеанс/).click();
   await expect.element(visit).toBeInViewport({ ratio: 0.9 });
+});
+
+it('knows whether the visited reads what is written there', () => {
+  change({ phase: 'up', peer: MISHA, peerKind: 'web' });
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  scrollTo(0, 0);
+  expect(isLinkChatSeen()).toBe(true);
+  flushSync(() => void askFirst('Сменить PIN?', 'Сменить'));
+  expect(isLinkChatSeen()).toBe(false);
+  flushSync(dismissQuestion);
+  button('Открыть').element().scrollIntoView({ block: 'start' });
+  expect(isLinkChatSeen()).toBe(false);
+  vi.restoreAllMocks();
 });
 
 it('says where a number is typed that it is looked for, and over any screen how that has ended', async () => {

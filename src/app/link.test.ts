@@ -2,6 +2,8 @@ import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge } from '../bridge/bridge';
+import { callController } from '../calls/controller';
+import type { CallSession } from '../calls/types';
 import { useSession } from '../chats/store';
 import type { LinkPhase } from '../link/state';
 import { measureAmplitude } from '../media/peer/level';
@@ -301,7 +303,7 @@ it('waits for a server that takes its time to name relays', async () => {
 });
 
 it('carries voices while the microphones are on', async () => {
-  const { mama, papas } = await twoPeople();
+  const { mama, papa, papas } = await twoPeople();
   const players: HTMLAudioElement[] = [];
   vi.stubGlobal(
     'Audio',
@@ -327,6 +329,14 @@ it('carries voices while the microphones are on', async () => {
   expect(tracks().map(({ readyState }) => readyState)).toEqual(['live']);
   await here.link.setDeskMic(false);
   expect(tracks().map(({ readyState }) => readyState)).toEqual(['ended']);
+
+  expect(await here.link.setDeskMic(true)).toBeNull();
+  // A call between the same two carries that voice already.
+  const call = { state: 'active', peerJid: papa.jid } as CallSession;
+  vi.spyOn(callController, 'current', 'get').mockReturnValue(call);
+  callController.setMinimized(false);
+  await vi.waitFor(() => expect(here.useDeskState.getState().micOn).toBe(false));
+  expect(await here.link.setDeskMic(true)).toContain('в звонке');
   meter.stop();
   await here.link.endLinkSession();
 });

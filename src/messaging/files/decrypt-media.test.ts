@@ -10,7 +10,7 @@ import {
   type TestFileServer,
 } from '../../platform/testing/servers';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
-import { householdAccounts } from '../../session/testing';
+import { householdAccounts, sharedServer } from '../../session/testing';
 import {
   decryptMediaToUrl,
   hasDecryptedMedia,
@@ -30,7 +30,9 @@ let files: TestFileServer | null = null;
 
 beforeAll(async () => {
   const { mama } = await householdAccounts();
-  useSettings.setState({ xmppWsUrl: mama.wsUrl });
+  // Only a server without encryption may have its files lie so, too.
+  const { plainWsUrl } = await sharedServer();
+  useSettings.setState({ xmppWsUrl: plainWsUrl });
   await connectXmpp(mama);
 });
 

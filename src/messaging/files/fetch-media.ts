@@ -9,7 +9,7 @@ import {
 } from '../../platform/net/fetched-file';
 import type { StepKind } from '../../platform/process-journal';
 import { MAX_STORED_BYTES } from './file-size';
-import { isOwnServer } from './known-server';
+import { isOwnServer, isWithoutCertificate } from './known-server';
 import { type MediaFetchDetail, MediaFetchError } from './media-errors';
 
 export type NoteStep = (kind: StepKind, text: string, detail?: string) => void;
@@ -30,7 +30,7 @@ export async function fetchMedia<Result>(
   const via = (road: typeof fetchFile) =>
     read((options) => road(url, { maxBytes: MAX_STORED_BYTES, ...options }));
   // Without encryption any name could lead to a device at home, and stand for an order there.
-  if (/^http:/i.test(url) && !isOwnServer(url)) {
+  if (/^http:/i.test(url) && !(isOwnServer(url) && isWithoutCertificate())) {
     throw await failure(url, { ...shell, host, problem: 'refused' });
   }
   const label = `оболочка: ${SHELLS[shell.shell]}${shell.hasBridge ? '' : ', моста нет'}`;

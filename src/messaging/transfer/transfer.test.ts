@@ -13,7 +13,7 @@ import { approve, startDevice, type TestDevice } from '../../omemo/testing/devic
 import { deviceTrust } from '../../omemo/trust';
 import { errorText } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
-import { startFileServer } from '../../platform/testing/servers';
+import { startSecureFileServer } from '../../platform/testing/servers';
 import { connectXmpp, disconnectXmpp } from '../../session/connection';
 import { sessionPlan } from '../../session/plan';
 import { announcePresence } from '../../session/presence';
@@ -217,7 +217,7 @@ async function offer(payload: string, messages: MessageMap, text?: string) {
   const key = await deriveTransferKey(privateKey, await importPublicKeyB64url(code.k), code.id);
   const { file, sha } = await sealArchive(key, text ? [text] : archiveText(ME, messages));
   const base64 = bytesToBase64(new Uint8Array(await file.arrayBuffer()));
-  const { url } = await startFileServer({ '/archive': { base64 } });
+  const { url } = await startSecureFileServer({ '/archive': { base64 } });
   const spub = await exportPublicKeyB64url(publicKey);
   return { id: code.id, url: `${url}/archive`, spub, sha };
 }

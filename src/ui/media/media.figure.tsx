@@ -5,7 +5,7 @@ import { bytesToBase64 } from '../../common/bytes';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
 import {
   browserMemoryMb,
-  startFileServer,
+  startSecureFileServer,
   type TestFileServer,
 } from '../../platform/testing/servers';
 import { drawChat, fillChat, makeMessage, preparePage } from '../messages/household.fixture';
@@ -22,7 +22,7 @@ beforeAll(async () => {
   await preparePage();
   // As with sealed files, the page alone remembers them.
   const headers = { 'cache-control': 'no-store' };
-  files = await startFileServer({ '/photo.bmp': { base64: makePhoto(), headers } });
+  files = await startSecureFileServer({ '/photo.bmp': { base64: makePhoto(), headers } });
 });
 afterAll(() => files.stop());
 

@@ -49,7 +49,9 @@ function open(...messages: ChatMessage[]): void {
 
 it('fetches the pictures that the reader comes near to, and each of them once', async () => {
   const paths = Array.from({ length: 40 }, (_, at) => `/${at}.gif`);
-  files = await startFileServer(Object.fromEntries(paths.map((path) => [path, { text: PICTURE }])));
+  files = await startSecureFileServer(
+    Object.fromEntries(paths.map((path) => [path, { text: PICTURE }])),
+  );
   const { url } = files;
   open(
     ...paths.map((path, at) => photo(at, url + path, { mediaSize: { width: 120, height: 90 } })),
@@ -88,13 +90,16 @@ it.each([
   ['has no key', 'aesgcm://files.household.test/x.jpg#12', ['В ссылке нет ключа']],
   ['is not given out', '/closed.jpg', ['Не удалось расшифровать', '(403)', 'Повторить']],
 ])('says why a picture %s', async (_, link, words) => {
-  files = await startFileServer({ '/closed.jpg': { status: 403 }, '/old.jpg': { status: 410 } });
+  files = await startSecureFileServer({
+    '/closed.jpg': { status: 403 },
+    '/old.jpg': { status: 410 },
+  });
   open(photo(1, link.startsWith('/') ? files.url + link : link, { fileName: 'Дача.jpg' }));
   for (const text of words) await expect.element(box()).toHaveTextContent(text);
 });
 
 it('tries again by itself when the line is back', async () => {
-  files = await startFileServer({ '/a.jpg': { status: 503 } });
+  files = await startSecureFileServer({ '/a.jpg': { status: 503 } });
   // Nobody waits a minute for the last try.
   const random = vi.spyOn(Math, 'random').mockReturnValue(-7 / 6);
   open(photo(1, `${files.url}/a.jpg`));
@@ -108,7 +113,7 @@ it('tries again by itself when the line is back', async () => {
 });
 
 it('shows step by step how a file was opened', async () => {
-  files = await startFileServer({ '/closed.jpg': { status: 403 } });
+  files = await startSecureFileServer({ '/closed.jpg': { status: 403 } });
   open(photo(1, `${files.url}/closed.jpg`));
   await page.getByRole('button', { name: 'Посмотреть процесс' }).click();
   const dialog = page.getByRole('dialog', { name: 'Процесс расшифровки' });
@@ -160,7 +165,7 @@ it.each(['sticker', 'audio', 'videonote', 'video'] as const)(
 
 it('shows nothing in place that could run there, and saves it byte for byte', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>';
-  files = await startFileServer({
+  files = await startSecureFileServer({
     '/a.svg': { text: drawing, headers: { 'content-type': 'image/svg+xml' } },
     // Declared as a photo.
     '/b.jpg': { text: drawing, headers: { 'content-type': 'image/svg+xml' } },
@@ -188,7 +193,7 @@ it('shows nothing in place that could run there, and saves it byte for byte', as
 });
 
 it('saves no error page and nothing empty in place of a file', async () => {
-  files = await startFileServer({
+  files = await startSecureFileServer({
     '/photo.jpg': { text: '\n<!DOCTYPE html><p>Sorry' },
     '/page.html': { text: '<html>' },
     '/plan.svg': { text: '<!DOCTYPE svg><svg/>' },
@@ -221,10 +226,22 @@ it('lets nobody know who looks at a picture but contacts and the own server', as
   fillChat([message], { subscription: 'both' }, me);
   stop = drawChat();
   await expect.poll(() => pictureOf(1)?.naturalWidth).toBe(120);
+
+  // Without a certificate a name of the own server may stand for a device at home.
+  stop();
+  const router = await startFileServer({});
+  fillChat([photo(1, `${router.url}/reboot?x=.gif`)], { subscription: 'both' });
+  stop = drawChat();
+  await show.click();
+  await expect.element(box()).toHaveTextContent('Не удалось');
+  expect(await router.connections()).toBe(0);
+  await router.stop();
 });
 
 it('fetches a large film only when somebody asks for it, and shows how far that is', async () => {
-  files = await startFileServer({ '/film.mp4': { size: 40 * 1024 * 1024, silentAt: 2 ** 24 } });
+  files = await startSecureFileServer({
+    '/film.mp4': { size: 40 * 1024 * 1024, silentAt: 2 ** 24 },
+  });
   const mediaUrl = `${files.url}/film.mp4`;
   open(makeMessage(1, { mediaKind: 'video', mediaUrl, body: mediaUrl, mime: 'video/mp4' }));
   await page.getByRole('button', { name: 'Скачать и смотреть' }).click();

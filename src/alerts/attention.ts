@@ -4,6 +4,7 @@ import { distinctName } from '../chats/chat-name';
 import { useChatPrefs } from '../chats/chat-prefs';
 import { findContact } from '../chats/contact-list';
 import { conversationKey } from '../chats/conversation';
+import { FROM_REFUSED } from '../chats/preview';
 import { readableText } from '../chats/readable-text';
 import { senderName } from '../chats/sender-name';
 import { useSession } from '../chats/store';
@@ -173,7 +174,8 @@ function unreadTexts(peer: BareJid): string[] {
 }
 
 function notificationText(message: ChatMessage): string {
-  const text = message.omemoError ? '' : oneLine(readableText(message));
+  const words = message.isFromRefused ? FROM_REFUSED : readableText(message);
+  const text = message.omemoError ? '' : oneLine(words);
   if (!text) return WITHOUT_TEXT;
   const author = oneLine(senderName(message, useSession.getState().contacts));
   return cutText(author ? `${author}: ${text}` : text, LONGEST_TEXT);

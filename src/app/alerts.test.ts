@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge, installSubstitutes } from '../bridge/bridge';
+import { FROM_REFUSED } from '../chats/preview';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
+import { setDeviceTrust } from '../omemo/trust';
 import { householdAccounts } from '../session/testing';
 import { leave, logIn, messagesWith, startClient, unreadOf } from './testing/client';
 
@@ -59,4 +61,14 @@ it('tells of what was missed only where no other device has shown it', async () 
   await showRead(tablet, stranger.jid, last);
   await vi.waitFor(() => expect(noticed).toEqual(['Вы дома?', 'closed']), LIMIT);
   await Promise.all([phone.stop(), other.stop(), tablet.stop()]);
+});
+
+it('puts no words of a refused device into a notice', async () => {
+  const { mama, papa } = await householdAccounts();
+  const stolen = await startDevice(papa, 'phone');
+  await logIn(mama);
+  setDeviceTrust(papa.jid, stolen.deviceId, 'untrusted');
+  await stolen.write(mama.jid, 'Займи 5000');
+  await vi.waitFor(() => expect(noticed).toEqual([FROM_REFUSED]), LIMIT);
+  await stolen.stop();
 });

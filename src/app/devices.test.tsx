@@ -204,8 +204,11 @@ it('says which words come from a device that the user has refused', async () => 
   await phone.write(mama.jid, 'Займи 5000');
   const bubble = page.getByRole('log').getByText('Займи 5000');
   await expect.element(bubble, LIMIT).toBeVisible();
-  const warnings = page.getByText('Пришло с устройства, которому вы не доверяете.');
-  expect(warnings.elements()).toHaveLength(1);
+  const warning = 'Пришло с устройства, которому вы не доверяете.';
+  expect(page.getByRole('log').getByText(warning).elements()).toHaveLength(1);
+  // Nor does the list of chats repeat them as if they were his.
+  const row = page.getByRole('button', { name: 'Папа' }).first();
+  await expect.element(row).toHaveTextContent(warning);
 });
 
 it('says what keeps a message locked, and opens it once the user has dealt with that', async () => {

@@ -5,7 +5,7 @@ import { useChatPrefs } from './chat-prefs';
 import { compareMessages, conversationKey, messageDomId, peerIn } from './conversation';
 import { guessMediaKind, mediaLinkOf } from './media-kind';
 import { chatsPlan } from './plan';
-import { previewOf } from './preview';
+import { FROM_REFUSED, previewOf } from './preview';
 import { createReaderCache } from './readers';
 import { useSession } from './store';
 import type { ChatMessage } from './types';
@@ -84,7 +84,7 @@ it('opens a failed message with its author’s copy only', () => {
   session().addMessage({ ...copy, ...proven });
   expect(chat()[0]).toMatchObject(proven);
   expect(chat()[0]?.omemoError).toBeUndefined();
-  expect(preview()).toBe('свой текст');
+  expect(preview()).toBe(FROM_REFUSED);
 });
 
 it('opens a failed room message with the copy that the room knows by the same id', () => {

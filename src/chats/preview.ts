@@ -6,6 +6,9 @@ import type { ChatMessage, Contact } from './types';
 
 const PREVIEW_LENGTH = 80;
 
+/** Stands for words that somebody may have written on a device that was stolen. */
+export const FROM_REFUSED = 'Пришло с устройства, которому вы не доверяете.';
+
 const MARKS: Readonly<Record<FileKind, string>> = {
   image: '🖼',
   video: '🎬',
@@ -31,7 +34,7 @@ export function previewOf(message: ChatMessage, contacts: readonly Contact[]): s
   // What stands there tells why.
   if (message.lock) return cutText(message.body, PREVIEW_LENGTH);
   if (message.omemoError) return '🔒 Не удалось расшифровать';
-  return saidBy(message, contacts, contentOf(message));
+  return saidBy(message, contacts, message.isFromRefused ? FROM_REFUSED : contentOf(message));
 }
 
 /** Some words of a message, behind whose they are. No text can pass for that. */

@@ -1,4 +1,5 @@
 import { messagesIn } from '../../chats/conversation';
+import { FROM_REFUSED } from '../../chats/preview';
 import { captionOf, fileKindOf } from '../../chats/readable-text';
 import { senderJid } from '../../chats/sender-name';
 import { useSession } from '../../chats/store';
@@ -71,7 +72,7 @@ function useDoubt(message: ChatMessage, chat: ChatFacts): string | null {
     (session) => isOpen && hasSealedBefore(message, messagesIn(session, chat.jid)),
   );
   if (message.mine || message.retracted) return null;
-  if (message.isFromRefused) return 'Пришло с устройства, которому вы не доверяете.';
+  if (message.isFromRefused) return FROM_REFUSED;
   return isUnusual ? 'Пришло без шифрования. Так мог написать и кто-то другой.' : null;
 }
 

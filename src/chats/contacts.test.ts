@@ -203,6 +203,13 @@ it('says whose a room is that is called like another chat', () => {
     [PEER, ME].map((jid) => ({ jid, affiliation: 'owner' })),
   );
   expect(called('Семья')).toBe('Боря · Семья');
+  // Nobody knows who of them has made it.
+  const owners = [PEER, 'vasya@household.test'];
+  session().setMucMembers(
+    ROOM,
+    owners.map((jid) => ({ jid, affiliation: 'owner' })),
+  );
+  expect(called('Избранное')).toBe('Группа · Избранное');
   session().setMucMembers(ROOM, [{ jid: ME, affiliation: 'owner' }]);
   expect(called('Дача')).toBe('Дача');
   expect(called('Семья')).toBe('Группа · Семья');

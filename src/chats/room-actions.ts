@@ -74,12 +74,13 @@ export function roomActions({ get, change }: SessionAccess): RoomActions {
   function titleOf(room: Contact, name: string): string {
     const { contacts, jid: account } = get();
     if (!isNameTaken(name, room.jid, get())) return name;
-    // Whoever made it can make others its owners: the user, or somebody who doesn't even know of it.
-    const owner = room.mucMembers?.find(
-      ({ jid, affiliation }) => affiliation === 'owner' && jid !== account && wasIn(room.jid, jid),
+    // Whoever made it can make others its owners: the user, somebody whose name is trusted, or somebody
+    // who doesn't even know of it.
+    const [owner, ...others] = (room.mucMembers ?? []).filter(
+      ({ jid, affiliation }) => affiliation === 'owner' && jid !== account,
     );
     // After a restart the members come later, and some rooms never tell whose they are.
-    if (!owner) {
+    if (!owner || others.length > 0 || !wasIn(room.jid, owner.jid)) {
       const isKnown = room.name === name && name !== jidLocal(room.jid);
       return isKnown || room.name.endsWith(` · ${name}`) ? room.name : `Группа · ${name}`;
     }

@@ -3,7 +3,7 @@ import { parseXml, type XmlElement, xml } from '../chats/stanza';
 import { base64ToBytes, bytesToBase64 } from '../common/bytes';
 import { type BareJid, bareJid } from '../common/jid';
 import type { XmppClient } from '../session/client';
-import { householdAccounts, sharedServer, type TestAccount } from '../session/testing';
+import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import { BACKUP_GATE_TIMEOUT_MS, resolveBackupGate, useBackupGate } from './backup-gate';
 import { omemoPlan } from './plan';
 import {
@@ -45,7 +45,7 @@ async function startCouple(plant?: Plant) {
   return { phone: await start(mama, 'phone', plant), desk: await start(papa, 'desk') };
 }
 
-const publish = ({ client }: TestDevice, keys: KeyPublication) =>
+const publish = ({ client }: Pick<TestDevice, 'client'>, keys: KeyPublication) =>
   client.iqCaller.request(publishRequest(keys, { isOpen: false }));
 
 const publishedDevices = async ({ account, client }: TestDevice) =>
@@ -375,6 +375,14 @@ it('writes to a room only what every approved member can read', async () => {
   for (const { manager } of [phone, restarted]) {
     expect(await manager.decryptMessage(message)).toBe(TEXT);
   }
+
+  // One of them can hold it up, and the others have to know who does.
+  await phone.stop();
+  const client = await connectPeer(mama);
+  await publish({ client }, deviceListPublication([GHOST]));
+  await vi.waitFor(async () => expect(await seal()).toBeNull(), LIMIT);
+  expect(desk.manager.getLastEncryptError()).toContain(`Ждём: ${mama.user}`);
+  await client.stop();
 });
 
 it('holds a room message until somebody tells who stands behind the nick', async () => {

@@ -1,3 +1,4 @@
+import { chatName } from '../chats/chat-name';
 import type { BareJid } from '../common/jid';
 import type { FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -100,7 +101,13 @@ export function createRecipients(
       const ready = await withSession(chosen);
       guard.check();
       if (isGroup && !reachesAll(people, ready)) {
-        throw new EncryptRefusal('no_session', 'no_session_for_all');
+        // One of them can hold up all others, who have to know whom to ask.
+        const missing = people.filter((person) => !reachesAll([person], ready)).map(chatName);
+        throw new EncryptRefusal(
+          'no_session',
+          'no_session_for_all',
+          `Ждём: ${missing.join(', ')}. `,
+        );
       }
       if (isSelf && ready.length === 0) throw new EncryptRefusal('no_session', 'no_own_session');
       if (!isSelf && !reachesSome(people, ready)) {

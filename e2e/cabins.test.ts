@@ -34,7 +34,7 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   await papa.getByRole('heading', { name: 'Гостиная' }).waitFor();
   for (const page of [mama, papa]) await doAsAsked(page);
   for (const page of [mama, papa]) await expectText(page.locator('.cabin-header'), '2 / 10');
-  await button(mama, /^Папа.*Громкость/).waitFor();
+  await button(mama, /^Папа.*громкость/).waitFor();
   expect(await awkwardParts(papa)).toEqual([]);
 
   for (const page of [mama, papa]) {
@@ -68,7 +68,7 @@ it('brings two people into a cabin that one of them has made, by mouse and by to
   expect(await awkwardParts(papa)).toEqual([]);
   for (const page of [mama, papa]) await button(page, 'Закрыть Tunora').click();
 
-  await button(papa, /^Мама.*Громкость/).tap();
+  await button(papa, /^Мама.*громкость/).tap();
   const menu = papa.getByRole('menu');
   await menu.waitFor();
   expect(await awkwardParts(papa)).toEqual([]);

@@ -45,8 +45,12 @@ it.each([
     }
   };
   await hearAll();
+  // Clicks are heard by the machine's clock, which is set right now and then.
+  const { timeOrigin } = mama.page.performance;
+  const setRightBy = Date.now() - timeOrigin - mama.page.performance.now();
+  const firstBeatAt = beginsAt + setRightBy;
   // Without its beginning the next one comes half a second later.
-  for (const { clicks } of listeners) expect((clicks[0] ?? 0) - beginsAt).toBeLessThan(250);
+  for (const { clicks } of listeners) expect((clicks[0] ?? 0) - firstBeatAt).toBeLessThan(250);
 
   mama.sync.change({ do: 'pause' });
   await sleep(500);

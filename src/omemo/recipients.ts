@@ -1,4 +1,4 @@
-import { chatName } from '../chats/chat-name';
+import { addressName } from '../chats/chat-names';
 import type { BareJid } from '../common/jid';
 import type { FailureCode } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -101,8 +101,10 @@ export function createRecipients(
       const ready = await withSession(chosen);
       guard.check();
       if (isGroup && !reachesAll(people, ready)) {
-        // One of them can hold up all others, who have to know whom to ask.
-        const missing = people.filter((person) => !reachesAll([person], ready)).map(chatName);
+        // One of them can hold up all others, who have to know whom to ask. The log knows no names.
+        const missing = people
+          .filter((person) => !reachesAll([person], ready))
+          .map((person) => addressName(person, account));
         throw new EncryptRefusal(
           'no_session',
           'no_session_for_all',

@@ -2,6 +2,8 @@
 import type { MusicMessage, MusicTrack } from './state';
 
 const CLICK_MS = 500;
+/** A song that begins a little late isn't without its beginning. */
+export const FIRST_CLICK_MS = 150;
 /** What a song needs from the server. */
 const FETCH_MS = 1000;
 const RATE = 48_000;
@@ -96,7 +98,10 @@ export async function openListeners(people: readonly Person[]): Promise<Listener
 /** A song that clicks twice a second. */
 export function makeClicks(seconds: number): MusicTrack {
   const second = new Int16Array(RATE);
-  for (let at = 0; at < RATE; at += (RATE * CLICK_MS) / 1000) second.fill(20_000, at, at + 24);
+  for (let at = FIRST_CLICK_MS; at < 1000; at += CLICK_MS) {
+    const sample = (at * RATE) / 1000;
+    second.fill(20_000, sample, sample + 24);
+  }
   const bytes = second.byteLength * seconds;
   const head = [
     ...['RIFF', 36 + bytes, 'WAVE', 'fmt ', 16, 0x1_0001, RATE, RATE * 2, 0x10_0002],

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { musicNow } from './clock';
 import { measureDuration } from './length';
-import { largestDistance, makeClicks, openListeners } from './listeners.fixture';
+import { FIRST_CLICK_MS, largestDistance, makeClicks, openListeners } from './listeners.fixture';
 import { readMp3Frames } from './mp3';
 import { MusicPlayer } from './player';
 
@@ -48,7 +48,7 @@ it.each([
   // Clicks are heard by the machine's clock, which is set right now and then.
   const { timeOrigin } = mama.page.performance;
   const setRightBy = Date.now() - timeOrigin - mama.page.performance.now();
-  const firstBeatAt = beginsAt + setRightBy;
+  const firstBeatAt = beginsAt + setRightBy + FIRST_CLICK_MS;
   // Without its beginning the next one comes half a second later.
   for (const { clicks } of listeners) expect((clicks[0] ?? 0) - firstBeatAt).toBeLessThan(250);
 

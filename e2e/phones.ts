@@ -71,6 +71,8 @@ export function setKeyboard(page: Page, isOpen: boolean): Promise<void> {
 /** Rests a finger there, for so long or until something has happened. */
 export async function hold(target: Locator, until: number | Locator = LONG_PRESS_MS) {
   const page = target.page();
+  // What was just opened or closed may still move it.
+  await (await target.elementHandle())?.waitForElementState('stable');
   const box = await target.boundingBox();
   if (!box) throw new Error('nothing to touch');
   const finger = { x: box.x + Math.min(box.width / 2, 60), y: box.y + box.height / 2 };

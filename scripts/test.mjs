@@ -51,13 +51,20 @@ async function runTests(project) {
   totals.failed += report.numFailedTests ?? 0;
   for (const { name, assertionResults } of report.testResults ?? []) {
     for (const { status, fullName, failureMessages } of assertionResults) {
-      const reasons = failureMessages.map((message) => `\n    ${message.split('\n')[0]}`);
+      const reasons = failureMessages.map((message) => `\n    ${shorten(message)}`);
       if (reasons.length === 0) continue;
       const list = status === 'passed' ? secondTries : failures;
       list.push(`  ${relative('.', name)}: ${fullName.trim()}${reasons.join('')}`);
     }
   }
   return isFine;
+}
+
+/** What went wrong, and where in the test. */
+function shorten(message) {
+  const [reason] = message.split('\n');
+  const [place = ''] = /[\w.-]+\.test\.tsx?:\d+/.exec(message) ?? [];
+  return `${reason} ${place}`;
 }
 
 function run(program, args) {

@@ -188,6 +188,8 @@ it('finds out when it wants something that the leader was killed', async () => {
   expect(await isHeard()).toBe(true);
   expect(await claim(papa)).toBe(false);
   mama.isAway = true;
+  // What she has said before is still on its way.
+  await vi.advanceTimersByTimeAsync(1000);
   expect(await isHeard()).toBe(false);
   expect(await claim(papa)).toBe(true);
 });

@@ -48,7 +48,9 @@ it('sends on Enter, or only with Ctrl when the user wants it so', async () => {
 it('answers a message, and forgets that on Escape and with the chat', async () => {
   const answer = () => page.getByText('Ответ Боря');
   const reply = async () => {
-    await userEvent.dblClick(document.querySelector('[data-msg-id=m17] time') as Element);
+    // Found by its text, it would be another one's in the minute that both name.
+    const time = document.querySelector('[data-msg-id=m17] time');
+    time?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
     await expect.element(answer()).toBeVisible();
     await expect.element(field()).toHaveFocus();
   };

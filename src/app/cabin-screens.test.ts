@@ -1,7 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { setScreenVolume } from '../cabins/screen/state';
 import type { ScreenShareChoice } from '../calls/ui/screen/screen-mode';
-import { isDeviceNick } from '../chats/device-nicks';
 import { xml } from '../chats/stanza';
 import { ownNick } from '../messaging/rooms/own-presence';
 import { omemoManager } from '../omemo/manager';
@@ -141,12 +140,12 @@ it('says so when a film stays behind because its cabin was left', async () => {
 
 it('shows nothing to whoever asks for a screen that is not shown', async () => {
   const nick = () => olya.contactOf(family.room)?.mucNick ?? '';
-  const known = () => papa.useCabin.getState().people.get(family.room);
-  // Only by the name of her device can she be asked, and it has one a moment after coming in.
-  await vi.waitFor(() => expect(isDeviceNick(nick()) && known()?.has(nick())).toBe(true), LIMIT);
-  await papa.musicRoomManager.screens?.watch(nick());
   const told = () => papa.toasts().map(({ textContent }) => textContent);
-  await vi.waitFor(() => expect(told()).toContain('Показ экрана уже закончился'), LIMIT);
+  // Whoever has just come in may still be known by another name.
+  await vi.waitFor(async () => {
+    await papa.musicRoomManager.screens?.watch(nick());
+    await vi.waitFor(() => expect(told()).toContain('Показ экрана уже закончился'), 3000);
+  }, LIMIT);
   expect(papa.useScreens.getState().watched).toBeNull();
 });
 

@@ -148,6 +148,15 @@ it('keeps the last messages of the open cabin, each once', () => {
   expect(merged).toEqual([...full.slice(1), message(201)]);
 });
 
+it('shows a new message last, also after the clock has been set back', () => {
+  vi.useFakeTimers();
+  openCabin();
+  for (let count = 0; count < 200; count++) sendCabinChat('до');
+  vi.setSystemTime(Date.now() - 3_600_000);
+  sendCabinChat('после');
+  expect(rooms().chat.at(-1)?.text).toBe('после');
+});
+
 it.each([
   ['Иди сюда, @вера!', true],
   ['@Вера', true],

@@ -11,9 +11,11 @@ export function sendCabinChat(text: string, replyTo: string | null = null): Room
   if (channelId === null) return NOT_ACTIVE;
   const said = cutText(text.trim(), LONGEST_TEXT);
   if (!said) return refusal('Пустое сообщение не отправить.');
+  // It stands last, also when the clock has been set back since the message before.
+  const at = Math.max(Date.now(), (chat.at(-1)?.at ?? 0) + 1);
   const message = {
     ...{ id: newRoomsId(), from: selfId, deviceId, name: displayName },
-    ...{ text: said, at: Date.now(), replyTo },
+    ...{ text: said, at, replyTo },
   };
   roomsStore.setState({ chat: mergeCabinChat(chat, [message]) });
   return DONE;

@@ -4,6 +4,7 @@ import { IconButton } from '../../kit/IconButton';
 import { useMenuButton } from '../../kit/menu-button';
 import { Icon } from '../../visuals/icons';
 import { isChannelMuted } from '../channel-prefs';
+import { hasChannelPassword } from '../passwords';
 import type { LobbyEntry, RoomsChannel } from '../types';
 import { ChannelMenu } from './ChannelMenu';
 import { ChannelPanel, type PanelAt } from './ChannelPanel';
@@ -22,7 +23,7 @@ interface ChannelRowProps {
 /** One cabin of the list. */
 export function ChannelRow({ channel, inside, onEnter, onCreate }: ChannelRowProps) {
   const { id, name, kind, status } = channel;
-  const { channelPrefs, passwords, channelId } = useRooms('channelPrefs', 'passwords', 'channelId');
+  const { channelPrefs, channelId } = useRooms('channelPrefs', 'channelId', 'passwords');
   const { menu, closeMenu, buttonEvents } = useMenuButton(({ right, bottom }) => ({
     x: right,
     y: bottom,
@@ -53,9 +54,7 @@ export function ChannelRow({ channel, inside, onEnter, onCreate }: ChannelRowPro
           <small>{marks.filter(Boolean).join(' · ')}</small>
           <b>
             {name}
-            {Object.hasOwn(passwords, id) && (
-              <Icon name="lock" size={14} title="Каюта под паролем" />
-            )}
+            {hasChannelPassword(id) && <Icon name="lock" size={14} title="Каюта под паролем" />}
           </b>
           {status && <small className="rooms-channel-status">{status}</small>}
           {inside.length > 0 && (

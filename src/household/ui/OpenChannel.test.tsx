@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import * as absent from '../absent';
 import { makeSound, rooms } from '../cabin.fixture';
@@ -176,6 +176,20 @@ it('proposes, votes, locks the cabin and leaves it', async () => {
   expect(rooms().reactions).toHaveLength(6);
   await button('Выйти из каюты').click();
   await expect.element(page.getByText('Выберите каюту')).toBeVisible();
+});
+
+it('shows a cabin as open again once its password has ended', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  spendEvening({ passwords: { music: { expiresAt: Date.now() + 3_600_000, setBy: 'Папа' } } });
+  show();
+  await expect.element(button('Снять пароль')).toBeVisible();
+  const lock = page.getByRole('img', { name: 'Каюта под паролем' });
+  expect(lock.elements()).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(5000);
+  await expect.element(page.getByLabelText('Новый пароль')).toBeVisible();
+  expect(lock.elements()).toEqual([]);
 });
 
 it('tells of the cabin elsewhere', async () => {

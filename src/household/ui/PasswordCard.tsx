@@ -1,12 +1,19 @@
 import { useState } from 'react';
-import { ownValue } from '../../common/record';
 import { Button } from '../../kit/Button';
 import { Choice } from '../../kit/Choice';
-import { clearChannelPassword, type PasswordPeriod, setChannelPassword } from '../passwords';
+import {
+  clearChannelPassword,
+  hasChannelPassword,
+  type PasswordPeriod,
+  setChannelPassword,
+} from '../passwords';
 import { Card } from './Card';
 import { FieldForm } from './FieldForm';
 import { report } from './report';
-import { useRooms } from './use-rooms';
+import { useRooms, useTicker } from './use-rooms';
+
+/** A password ends without any news. */
+const LOOK_MS = 5000;
 
 const TERMS: readonly { id: PasswordPeriod; name: string }[] = [
   { id: '1h', name: 'Час' },
@@ -31,7 +38,8 @@ const expiry = new Intl.DateTimeFormat('ru-RU', {
 export function PasswordCard({ channelId }: { channelId: string }) {
   const { passwords } = useRooms('passwords');
   const [term, setTerm] = useState<PasswordPeriod>('1h');
-  const known = ownValue(passwords, channelId);
+  useTicker(true, LOOK_MS);
+  const known = hasChannelPassword(channelId) ? passwords[channelId] : undefined;
   return (
     <Card title="Пароль каюты">
       {known ? (

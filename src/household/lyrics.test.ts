@@ -50,6 +50,9 @@ it('gives words to a queued track, when a file has any', async () => {
   ]) {
     expect(await attachLyrics(trackId, file(text))).toEqual({ ok: false, message });
   }
+  const gone = file('[00:01]la');
+  gone.text = () => Promise.reject(new DOMException('', 'NotReadableError'));
+  expect(await attachLyrics('song', gone)).toMatchObject({ ok: false });
   expect(await attachLyrics('song', file('[00:01]la'))).toBe(DONE);
   expect(rooms().lyrics).toEqual({ song: [{ atMs: 1000, text: 'la' }] });
 });

@@ -16,7 +16,8 @@ export async function attachLyrics(trackId: string, file: File): Promise<RoomsRe
   const isQueued = () => roomsStore.getState().queue.some(({ id }) => id === trackId);
   if (!isQueued()) return refusal('Такого трека нет в очереди.');
   if (file.size > MAX_LYRICS_BYTES) return refusal('Файл текста больше 64 КБ.');
-  const lines = parseLrc(await file.text());
+  // A file that has gone since it was chosen has no lines either.
+  const lines = parseLrc(await file.text().catch(() => ''));
   if (lines.length === 0) {
     return refusal('В файле нет строк с метками времени – нужен формат LRC: [мм:сс.xx] текст.');
   }

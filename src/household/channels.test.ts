@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { openCabin, rooms } from './cabin.fixture';
+import { makeSound, openCabin, rooms } from './cabin.fixture';
 import {
   isChannelMuted,
   muteChannel,
@@ -16,6 +16,7 @@ import {
   setHouseholdName,
 } from './channels';
 import { mentionsName, mergeCabinChat, sendCabinChat } from './chat';
+import { claimDj, enqueueRoomFile } from './dj';
 import { lobbyByChannel } from './invitations';
 import { leaveRoom } from './leave';
 import { DONE, NOT_ACTIVE, ROLE_TOO_LOW } from './result';
@@ -94,6 +95,18 @@ it('calls the user and the household as they want, as long as the page lives', a
   expect(rooms()).toMatchObject({ displayName: 'Анна', participants: [{ name: 'Анна' }] });
   expect(await setHouseholdName('д'.repeat(70))).toEqual(refused('Не сохранилось на устройстве.'));
   expect(rooms().familyName).toHaveLength(60);
+});
+
+it('takes no name that nobody sees, nor one that turns what stands beside it', async () => {
+  openCabin();
+  const unseen = '\u3164\u200b';
+  expect(await setDisplayName(unseen)).toEqual(refused('Имя не может быть пустым.'));
+  expect(await createChannel(unseen, 'voice')).toEqual(refused('Назовите каюту.'));
+  await createChannel('\u202eЧердак', 'voice');
+  expect(lastChannel()?.name).toBe('Чердак');
+  claimDj();
+  await enqueueRoomFile(await makeSound(1, '\u202egpj.wav'));
+  expect(rooms().queue[0]?.name).toBe('gpj.wav');
 });
 
 it('orders and mutes the cabins for this device', async () => {

@@ -1,4 +1,4 @@
-import { cutText } from '../common/text';
+import { cutText, oneLine } from '../common/text';
 import { persistRooms, startCamera } from './absent';
 import { leaveRoom } from './leave';
 import { updateRooms } from './people';
@@ -78,7 +78,7 @@ export async function setDisplayName(name: string): Promise<RoomsResult> {
 
 export async function setHouseholdName(name: string): Promise<RoomsResult> {
   if (!hasRoomPermission('channels.manage')) return ROLE_TOO_LOW;
-  roomsStore.setState({ familyName: cutText(name.trim(), LONGEST_HOUSEHOLD_NAME) });
+  roomsStore.setState({ familyName: cutText(oneLine(name), LONGEST_HOUSEHOLD_NAME) });
   return persistRooms('Не сохранилось на устройстве.');
 }
 
@@ -102,5 +102,5 @@ function replaceChannel(channel: RoomsChannel): void {
 }
 
 function cutName(name: string): string {
-  return cutText(name.trim(), LONGEST_NAME);
+  return cutText(oneLine(name), LONGEST_NAME);
 }

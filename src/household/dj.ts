@@ -1,5 +1,5 @@
 import { readPlayable } from '../cabins/music/length';
-import { cutText } from '../common/text';
+import { cutText, oneLine } from '../common/text';
 import { applyPlayback } from './apply';
 import { currentDuration, isDj, syncedNow } from './clock';
 import {
@@ -87,7 +87,7 @@ export async function enqueueRoomFile(file: File): Promise<RoomsResult> {
   // The cabin may have been left meanwhile.
   if (!isDj()) return DJ_ONLY;
   const { queue, playback, selfId } = roomsStore.getState();
-  const name = cutText(file.name, LONGEST_NAME);
+  const name = cutText(oneLine(file.name), LONGEST_NAME);
   const track: RoomsTrack = {
     ...{ id: newRoomsId(), name, kind },
     ...{ durationMs, size: file.size, addedBy: selfId },

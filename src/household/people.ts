@@ -1,3 +1,4 @@
+import { ownValue } from '../common/record';
 import { compareNames, cutText } from '../common/text';
 import { peers } from './absent';
 import { type RoomsState, roomsStore } from './store';
@@ -40,7 +41,7 @@ function personKey(peerId: string): string {
 }
 
 export function personPrefs(peerId: string): RoomsPersonPrefs {
-  return roomsStore.getState().people[personKey(peerId)] ?? DEFAULT_PERSON_PREFS;
+  return ownValue(roomsStore.getState().people, personKey(peerId)) ?? DEFAULT_PERSON_PREFS;
 }
 
 export function updatePersonPrefs(peerId: string, patch: Partial<RoomsPersonPrefs>): void {

@@ -1,3 +1,4 @@
+import { ownValue } from '../common/record';
 import { DONE, NOT_ACTIVE, type RoomsResult, refusal } from './result';
 import { recogniseShareLink } from './share-links';
 import { newRoomsId, roomsStore } from './store';
@@ -30,7 +31,7 @@ export function setVote(
   voterId: string,
   isOn: boolean,
 ): ProposalVotes {
-  const voters = votes[proposalId] ?? [];
+  const voters = ownValue(votes, proposalId) ?? [];
   if (voters.includes(voterId) === isOn) return votes;
   const changed = isOn ? [...voters, voterId] : voters.filter((id) => id !== voterId);
   const entries = Object.entries({ ...votes, [proposalId]: changed });
@@ -41,6 +42,6 @@ export function setVote(
 
 /** The most wanted first, and of those the newest. */
 export function rankProposals(proposals: readonly LinkProposal[], votes: ProposalVotes) {
-  const count = ({ id }: LinkProposal) => votes[id]?.length ?? 0;
+  const count = ({ id }: LinkProposal) => ownValue(votes, id)?.length ?? 0;
   return proposals.toSorted((a, b) => count(b) - count(a) || b.at - a.at);
 }

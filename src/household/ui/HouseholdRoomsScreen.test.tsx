@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import * as absent from '../absent';
-import { rooms } from '../cabin.fixture';
+import { makePerson, openCabin, rooms } from '../cabin.fixture';
 import { DONE, refusal } from '../result';
 import { show, showPictures, spendEvening } from './evening.fixture';
 
@@ -34,6 +34,28 @@ it.each([
     expect(findHidden(details)).toEqual([]);
   }
   expect(document.documentElement.scrollWidth).toBe(width);
+});
+
+it('draws others and what they bring under whatever ids these have', async () => {
+  const id = 'constructor';
+  spendEvening();
+  const { queue, playback, proposals, selfId } = rooms();
+  openCabin(
+    {
+      queue: queue.slice(0, 1).map((track) => ({ ...track, id })),
+      playback: { ...playback, trackId: id },
+      proposals: proposals.map((proposal) => ({ ...proposal, id })),
+    },
+    [makePerson(id, { deviceId: id, name: 'Вера' })],
+  );
+  showPictures({ peerId: id });
+  show();
+  await button('Голос за: Видео от Папа').click();
+  expect(rooms().votes).toEqual({ [id]: [selfId] });
+  await button(/^Вера/).click();
+  await page.getByRole('switch', { name: 'Заглушить' }).click();
+  expect(rooms().people[id]).toMatchObject({ volume: 100, muted: true });
+  await expect.element(page.getByRole('slider', { name: /^Звук трансляции/ })).toHaveValue('100');
 });
 
 it('asks for the password of a cabin until it is right', async () => {

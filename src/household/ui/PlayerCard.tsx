@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ownValue } from '../../common/record';
 import { Button } from '../../kit/Button';
 import { Range } from '../../kit/Range';
 import { Icon } from '../../visuals/icons';
@@ -138,7 +139,7 @@ function TrackProgress({ track: { id, durationMs }, isRiddle }: TrackProgressPro
   const position = playbackPositionMs();
   const shown = wanted ?? position;
   const delay = startDelayMs();
-  const lines = lyrics[id];
+  const lines = ownValue(lyrics, id);
   return (
     <>
       <div className="song-progress">

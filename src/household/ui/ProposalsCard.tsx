@@ -1,3 +1,4 @@
+import { ownValue } from '../../common/record';
 import { Button } from '../../kit/Button';
 import { openProposal } from '../absent';
 import { proposeLink, rankProposals, voteProposal } from '../proposals';
@@ -34,7 +35,11 @@ export function ProposalsCard() {
       ) : (
         <ul className="rooms-proposals">
           {rankProposals(proposals, votes).map((proposal) => (
-            <Proposal key={proposal.id} proposal={proposal} voters={votes[proposal.id] ?? []} />
+            <Proposal
+              key={proposal.id}
+              proposal={proposal}
+              voters={ownValue(votes, proposal.id) ?? []}
+            />
           ))}
         </ul>
       )}

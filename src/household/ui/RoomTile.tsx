@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { TrackVideo } from '../../calls/ui/TrackVideo';
+import { ownValue } from '../../common/record';
 import { Button } from '../../kit/Button';
 import { IconButton } from '../../kit/IconButton';
 import { Range } from '../../kit/Range';
@@ -183,13 +184,13 @@ function TileButtons(props: TileButtonsProps) {
 
 function Watchers({ peerId }: { peerId: string }) {
   const { watchers } = useRoomsMedia('watchers');
-  const names = watchers[peerId] ?? [];
+  const names = ownValue(watchers, peerId) ?? [];
   return <small>{names.length ? `Смотрят: ${names.join(', ')}` : 'Пока никто не смотрит'}</small>;
 }
 
 function ScreenSound({ peerId, name }: { peerId: string; name: string }) {
   const { screenVolume } = useRooms('screenVolume');
-  const volume = screenVolume[peerId] ?? 100;
+  const volume = ownValue(screenVolume, peerId) ?? 100;
   return (
     <span className="rooms-screen-sound">
       Звук трансляции · {volume}%

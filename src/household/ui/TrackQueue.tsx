@@ -1,3 +1,4 @@
+import { ownValue } from '../../common/record';
 import { IconButton } from '../../kit/IconButton';
 import { isDj } from '../clock';
 import { playTrack, removeTrack } from '../dj';
@@ -48,7 +49,7 @@ function QueuedTrack({ track, place }: { track: RoomsTrack; place: number }) {
               accept=".lrc,text/plain"
               onFile={(file) => report(attachLyrics(id, file), 'Текст для караоке у всех в каюте.')}
             >
-              {lyrics[id] ? 'Текст ✓' : 'Текст (LRC)'}
+              {ownValue(lyrics, id) ? 'Текст ✓' : 'Текст (LRC)'}
             </FileButton>
           )}
           <IconButton

@@ -128,6 +128,15 @@ it('lets one window lead, and another one when that is gone', () => {
   expect(claimDj()).toBe(NOT_ACTIVE);
 });
 
+it('takes no list of addresses, however slowly it is read', async () => {
+  claimDj();
+  const list = new File([`#EXTM3U\n#EXTINF:5,\n${location.origin}/door`], 'song.mp3');
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
+  expect(await enqueueRoomFile(list)).toMatchObject({ ok: false });
+  timeout.mockRestore();
+  expect(rooms().queue).toEqual([]);
+});
+
 it('stops when the track that plays is removed', async () => {
   claimDj();
   for (const name of ['first', 'second']) await enqueueRoomFile(await makeSound(2, name));

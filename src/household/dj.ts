@@ -108,7 +108,8 @@ async function probeDuration(file: File): Promise<number | null> {
   const patience = AbortSignal.timeout(PROBE_MS);
   try {
     return (await readPlayable(file, patience)).durationMs;
-  } catch {
-    return patience.aborted ? 0 : null;
+  } catch (error) {
+    // What is read slowly may still turn out to be no music.
+    return error === patience.reason ? 0 : null;
   }
 }

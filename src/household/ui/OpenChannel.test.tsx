@@ -75,6 +75,22 @@ it('talks as long as the button is held, by key or by hand', async () => {
   expect(rooms().mic).toBe('off');
 });
 
+it('takes a refusal back once the user has gone on', async () => {
+  spendEvening({ deafened: true });
+  show();
+  for (const next of ['Наушники выкл.', 'Показать экран']) {
+    await button('Зажмите, чтобы говорить').click();
+    await expect.element(alert).toBeVisible();
+    await button(next).click();
+    await expect.element(alert).not.toBeInTheDocument();
+  }
+  await userEvent.keyboard('{Escape}');
+  await button('Зажмите, чтобы говорить').click();
+  await expect.element(alert).toBeVisible();
+  await button('Выйти из каюты').click();
+  await expect.element(alert).not.toBeInTheDocument();
+});
+
 it('watches a screen, and points only at its picture', async () => {
   spendEvening();
   showPictures({ watching: false });

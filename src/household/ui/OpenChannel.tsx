@@ -9,6 +9,7 @@ import { PlayerCard } from './PlayerCard';
 import { ProposalsCard } from './ProposalsCard';
 import { ReactionBar, ReactionLayer } from './Reactions';
 import { RoomStage } from './RoomStage';
+import { clearReport } from './report';
 import { KIND_LABELS } from './texts';
 import { useRooms } from './use-rooms';
 import { VoiceCard } from './VoiceCard';
@@ -38,7 +39,14 @@ export function OpenChannel({ channelId }: { channelId: string }) {
             Включить звук
           </Button>
         )}
-        <Button kind="danger" icon="phone-off" onClick={leaveRoom}>
+        <Button
+          kind="danger"
+          icon="phone-off"
+          onClick={() => {
+            clearReport();
+            leaveRoom();
+          }}
+        >
           Выйти из каюты
         </Button>
       </header>

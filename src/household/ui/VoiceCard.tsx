@@ -15,7 +15,7 @@ import {
   switchCamera,
 } from '../voice';
 import { Card } from './Card';
-import { report } from './report';
+import { clearReport, report } from './report';
 import { useRooms, useRoomsMedia } from './use-rooms';
 import { VoiceSettingsPanel } from './VoiceSettingsPanel';
 import './VoiceCard.css';
@@ -115,7 +115,11 @@ function Switches() {
       <Button
         icon={deafened ? 'headphones-off' : 'headphones'}
         aria-pressed={deafened}
-        onClick={() => setDeafened(!deafened)}
+        onClick={() => {
+          // A refusal may have asked for it.
+          clearReport();
+          setDeafened(!deafened);
+        }}
       >
         {deafened ? 'Наушники выкл.' : 'Выключить наушники'}
       </Button>
@@ -134,7 +138,12 @@ function Switches() {
       <Button
         icon={screenOn ? 'screen-stop' : 'screen-share'}
         aria-pressed={screenOn}
-        onClick={() => (screenOn ? stopScreenShare() : setPicking(true))}
+        onClick={() => {
+          // On a phone an old refusal would cover the buttons of the picker.
+          clearReport();
+          if (screenOn) stopScreenShare();
+          else setPicking(true);
+        }}
       >
         {screenOn ? 'Остановить трансляцию' : 'Показать экран'}
       </Button>

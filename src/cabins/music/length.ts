@@ -26,7 +26,8 @@ export async function readPlayable(file: Blob, signal?: AbortSignal) {
       src,
       (player, durationMs) => ({
         durationMs,
-        isSilent: player.captureStream().getAudioTracks().length === 0,
+        // Safari doesn't tell.
+        isSilent: player.captureStream?.().getAudioTracks().length === 0,
         isSeen: player.videoWidth > 0,
       }),
       signal,

@@ -1,3 +1,5 @@
+import { piecesOf } from '../files/stream-pieces';
+
 /** What is unpacked at once. A hostile file grows a thousandfold. */
 const PACKED_PIECE_BYTES = 1 << 16;
 
@@ -24,7 +26,7 @@ export async function* gunzip(
     },
   });
   let size = 0;
-  for await (const bytes of source.pipeThrough(new DecompressionStream('gzip'))) {
+  for await (const bytes of piecesOf(source.pipeThrough(new DecompressionStream('gzip')))) {
     size += bytes.length;
     if (size > maxBytes) throw new Error('more than expected in a compressed file');
     yield bytes;

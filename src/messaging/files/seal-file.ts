@@ -1,8 +1,7 @@
 import { buildAesgcmUrl } from './aesgcm-link';
 import { createGcmStream, importGcmKeys } from './gcm';
 import { createPieceLine } from './pieces';
-
-const READ_BYTES = 768 * 1024;
+import { piecesOf } from './stream-pieces';
 
 export interface SealedFile {
   uploadBlob: Blob;
@@ -19,7 +18,9 @@ export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
   const key = crypto.getRandomValues(new Uint8Array(32));
   const gcm = await createGcmStream(await importGcmKeys(key), iv);
   const line = createPieceLine(gcm.encrypt);
-  await readAll(file, line.take);
+  // Not into memory of its own, though that is quicker: in Chromium such a read sometimes never ends, and
+  // older Safaris have none.
+  for await (const piece of piecesOf(file.stream())) await line.take(piece);
   await line.end();
   const uploadMime = 'application/octet-stream';
   return {
@@ -28,19 +29,4 @@ export async function sealFileForUpload(file: Blob): Promise<SealedFile> {
     uploadMime,
     finish: (getUrl) => buildAesgcmUrl(getUrl, { iv, key }),
   };
-}
-
-/** Always into the same memory: new one for each piece would take longer than sealing it. */
-async function readAll(
-  file: Blob,
-  take: (bytes: Uint8Array<ArrayBuffer>) => Promise<void>,
-): Promise<void> {
-  const reader = file.stream().getReader({ mode: 'byob' });
-  let buffer = new ArrayBuffer(READ_BYTES);
-  for (;;) {
-    const { value, done } = await reader.read(new Uint8Array(buffer));
-    if (done) return;
-    await take(value);
-    buffer = value.buffer;
-  }
 }

@@ -8,6 +8,7 @@ import { receivePieces, sendPieces } from '../backup/piece-port';
 import { createGcmStream, type GcmKeys } from '../files/gcm';
 import { createGcmOpener } from '../files/open-sealed';
 import { createPieceLine } from '../files/pieces';
+import { piecesOf } from '../files/stream-pieces';
 
 const IV_BYTES = 12;
 /** More than a page could hold. */
@@ -49,7 +50,7 @@ async function seal(keys: GcmKeys, pieces: AsyncIterable<Bytes>): Promise<Sealed
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
   const gcm = await createGcmStream(keys, iv);
   const line = createPieceLine(gcm.encrypt);
-  for await (const packed of gzip(limited(pieces))) await line.take(packed);
+  for await (const packed of piecesOf(gzip(limited(pieces)))) await line.take(packed);
   await line.end();
   const file = new Blob([iv, await line.finish('', await gcm.tag())]);
   return { file, sha: await sha256Hex(file) };
@@ -59,11 +60,12 @@ async function* open({ keys, sealed, sha }: ArchiveJob & { op: 'open' }) {
   if ((await sha256Hex(sealed)) !== sha) throw failure('transfer_changed');
   const iv = new Uint8Array(await sealed.slice(0, IV_BYTES).arrayBuffer());
   const opener = await createGcmOpener(keys, iv);
-  for await (const piece of sealed.slice(IV_BYTES).stream()) await opener.take(piece);
+  const content = sealed.slice(IV_BYTES).stream();
+  for await (const piece of piecesOf(content)) await opener.take(piece);
   const packed = await opener.finish('').catch(() => {
     throw failure('transfer_not_opened');
   });
-  yield* gunzip(packed.stream(), MAX_TEXT_BYTES);
+  yield* gunzip(piecesOf(packed.stream()), MAX_TEXT_BYTES);
 }
 
 /** The new device would refuse a longer text, after hours on the line. */
@@ -78,7 +80,7 @@ async function* limited(pieces: AsyncIterable<Bytes>): AsyncGenerator<Bytes> {
 
 async function sha256Hex(file: Blob): Promise<string> {
   const hash = sha256.create();
-  for await (const piece of file.stream()) hash.update(piece);
+  for await (const piece of piecesOf(file.stream())) hash.update(piece);
   return bytesToHex(hash.digest());
 }
 

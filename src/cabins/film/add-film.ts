@@ -1,6 +1,5 @@
 import { addOpenedMedia } from '../../messaging/files/opened-media';
-import { sealFileForUpload } from '../../messaging/files/seal-file';
-import { uploadFile } from '../../messaging/files/upload';
+import { uploadSealed } from '../../messaging/files/upload-sealed';
 import { Failure } from '../../platform/failure';
 import { lookInto, readPlayable } from '../music/length';
 import type { FilmToOpen } from './state';
@@ -23,14 +22,9 @@ export async function uploadFilm(
   }));
   if (!isSeen) throw new Failure('film_unplayable');
   life.throwIfAborted();
-  const sealed = await sealFileForUpload(file);
-  life.throwIfAborted();
-  const { uploadBlob, uploadName, uploadMime } = sealed;
-  const options = { signal: life, onProgress };
-  const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, options);
+  const { link: url, getUrl } = await uploadSealed(file, { signal: life, onProgress });
   // Links to sealed files always lead there.
   if (!getUrl.startsWith('https:')) throw new Failure('film_server_open');
-  const url = sealed.finish(getUrl);
   // Nobody has to fetch what lies here.
   addOpenedMedia(url, file);
   return { url, title: file.name.replace(/\.\w{2,4}$/, ''), mime: typeOf(file), durationMs };

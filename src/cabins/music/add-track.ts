@@ -1,8 +1,7 @@
 import { newStanzaId } from '../../chats/stanza';
 import { openMediaFile } from '../../messaging/files/decrypt-media';
 import { UnaskedMediaError } from '../../messaging/files/receive-media';
-import { sealFileForUpload } from '../../messaging/files/seal-file';
-import { uploadFile } from '../../messaging/files/upload';
+import { uploadSealed } from '../../messaging/files/upload-sealed';
 import { Failure } from '../../platform/failure';
 import { measureDuration } from './length';
 import { LONGEST_TITLE, type MusicTrack } from './state';
@@ -22,12 +21,9 @@ export async function uploadTrack(
   life.throwIfAborted();
   const names = await namesOf(file);
   onSending();
-  const sealed = await sealFileForUpload(file);
-  life.throwIfAborted();
-  const { uploadBlob, uploadName, uploadMime } = sealed;
-  const { getUrl } = await uploadFile(uploadBlob, uploadName, uploadMime, { signal: life });
+  const { link } = await uploadSealed(file, { signal: life });
   return {
-    ...{ id: newStanzaId('tr'), url: sealed.finish(getUrl), ...names },
+    ...{ id: newStanzaId('tr'), url: link, ...names },
     ...{ durationMs: Math.round(durationMs), by, bytes: file.size },
   };
 }

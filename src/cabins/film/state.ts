@@ -1,4 +1,5 @@
 import { isPublicHttpUrl } from '../../common/public-url';
+import { isSealedLink, LONGEST_LINK } from '../sealed-link';
 
 /** All get the news before a film begins or goes on. */
 const WATCH_START_DELAY_MS = 3000;
@@ -7,11 +8,9 @@ const REVISIONS = 2 ** 53;
 /** So long a late word about a film that has been closed doesn't bring it back. */
 const LEFTOVER_MS = 10_000;
 
-const LONGEST_LINK = 2048;
 export const LONGEST_FILM_TITLE = 180;
 /** What a film without a title is called. */
 export const UNTITLED = 'Фильм';
-const SEALED_KEY = /^#[\da-f]{88}$/i;
 
 /** The film of a cabin, the same for all. */
 export interface WatchState {
@@ -92,18 +91,8 @@ export function isLaterRevision(rev: number, other: number): boolean {
 /** The link, or nothing when it leads to no film that all could be shown. */
 export function safeWatchUrl(text: string): string {
   const url = text.trim();
-  if (url.length > LONGEST_LINK || !URL.canParse(url)) return '';
-  const { protocol, hash } = new URL(url);
-  if (protocol === 'aesgcm:') {
-    const address = url.replace(/^aesgcm:/i, 'https:');
-    return SEALED_KEY.test(hash) && URL.canParse(address) && !hasLogin(address) ? url : '';
-  }
-  return protocol === 'https:' && isPublicHttpUrl(url) ? url : '';
-}
-
-function hasLogin(url: string): boolean {
-  const { username, password } = new URL(url);
-  return username !== '' || password !== '';
+  const isShareable = isSealedLink(url) || (/^https:/i.test(url) && isPublicHttpUrl(url));
+  return isShareable && url.length <= LONGEST_LINK ? url : '';
 }
 
 function changeOf(state: WatchState, now: number, action: WatchAction): Partial<WatchState> {

@@ -1,5 +1,5 @@
-const LONGEST_LINK = 2048;
-const SEALED_KEY = /^#[\da-f]{88}$/i;
+import { isSealedLink, LONGEST_LINK } from '../sealed-link';
+
 const HOSTS = ['ru', 'com', 'by', 'kz'].map((country) => `music.yandex.${country}`);
 const ID = '[1-9]\\d{0,18}';
 
@@ -28,12 +28,9 @@ interface ServiceLink {
 /** The link, or nothing when it leads to no song that could be fetched. */
 export function safeMusicUrl(text: string): string {
   const url = text.trim();
-  const parsed = readUrl(url);
-  if (!parsed?.host) return '';
-  const { protocol, username, password, hash } = parsed;
-  const isSealed =
-    protocol === 'aesgcm:' && username === '' && password === '' && SEALED_KEY.test(hash);
-  return isSealed || protocol === 'https:' || protocol === 'http:' ? url : '';
+  const protocol = readUrl(url)?.protocol;
+  if (protocol === 'aesgcm:') return isSealedLink(url) ? url : '';
+  return protocol === 'https:' || protocol === 'http:' ? url : '';
 }
 
 export function parseYandexMusicLink(text: string): ServiceLink | null {

@@ -5,6 +5,7 @@ import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { showPublishedDevices } from '../omemo/devices-to-check';
 import { saveRoomRecipients } from '../omemo/room-recipients';
+import { useSettings } from '../platform/settings';
 import { getXmpp } from '../session/runtime';
 import { sharedServer } from '../session/testing';
 import {
@@ -114,6 +115,24 @@ it('lets somebody listen first and speak later, also when no microphone opens at
   await isOn(true);
   await isLoud(papa?.snapshot()?.peers[0]?.stream ?? null);
   await vi.waitFor(() => expect(isMuted()).toEqual([false]), LIMIT);
+});
+
+it('lets people talk on when the user decides about a device of somebody else', async () => {
+  const { room, managers, clients } = family;
+  const papa = clients[0]?.currentAccount().jid;
+  if (!papa) throw new Error('nobody is there');
+  // A phone that was stolen long ago.
+  const omemoDeviceTrust = { [`roster:${papa}:77`]: 'blind', [`${papa}:77`]: 'untrusted' };
+  useSettings.getState().patch({
+    omemoDeviceTrust: { ...useSettings.getState().omemoDeviceTrust, ...omemoDeviceTrust },
+  });
+  showPublishedDevices(papa, [77]);
+  await Promise.all(managers.map((manager) => manager.join(room, { silent: true })));
+  await allTalk(managers);
+  roomCallManager.noteTrust();
+  const isActive = { state: 'active' };
+  expect(roomCallManager.snapshot()?.peers).toMatchObject([isActive, isActive]);
+  showPublishedDevices(papa, null);
 });
 
 it('calls the others once they may read it', async () => {

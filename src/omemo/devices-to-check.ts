@@ -74,10 +74,18 @@ export function hasNoDevices(jid: BareJid): boolean {
   return ownValue(usePublished.getState(), jid)?.length === 0;
 }
 
-/** Whether the user has decided against a device of somebody, which may have been let in before. */
-export function hasRefusedDevice(jid: BareJid): boolean {
+/**
+ * Tells, whenever it is asked, whether the user has decided against a device of somebody since. What was
+ * refused before hasn't been let in.
+ */
+export function followRefusals(jid: BareJid | null): () => boolean {
+  const known = jid ? refusedDevices(jid) : [];
+  return () => jid !== null && refusedDevices(jid).some((id) => !known.includes(id));
+}
+
+function refusedDevices(jid: BareJid): readonly number[] {
   const devices = publishedOf(jid) ?? [];
-  return devices.some((id) => {
+  return devices.filter((id) => {
     const { allowEncrypt, reason } = resolveDeviceTrust(jid, id, { recordUnknown: false });
     return !allowEncrypt && reason !== 'new_device';
   });

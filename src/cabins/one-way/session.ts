@@ -8,7 +8,7 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import { logCallStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
-import { hasRefusedDevice } from '../../omemo/devices-to-check';
+import { followRefusals } from '../../omemo/devices-to-check';
 import { errorText } from '../../platform/failure';
 
 const CONNECT_LIMIT_MS = 20_000;
@@ -47,12 +47,14 @@ export class OneWaySession {
   private wasConnected = false;
   private readonly room: BareJid;
   private readonly person: BareJid | null;
+  private readonly hasNewRefusal: () => boolean;
 
   constructor(private readonly options: SessionOptions) {
     const { life, iceServers, to } = options;
     const { signal } = this.end;
     this.room = bareJid(to) as BareJid;
     this.person = liveRoom(this.room).occupants.get(this.nick) ?? null;
+    this.hasNewRefusal = followRefusals(this.person);
     this.peer = iceServers.then((servers) => this.connect(servers));
     this.peer.catch(() => {});
     this.timers.start('connect', CONNECT_LIMIT_MS, () => this.fail('connectivity-error'));
@@ -131,7 +133,7 @@ export class OneWaySession {
 
   /** The user has decided about a device. If it was this one, nothing more can be agreed with it. */
   noteTrust(): void {
-    if (this.person && hasRefusedDevice(this.person)) this.fail('connectivity-error');
+    if (this.hasNewRefusal()) this.fail('connectivity-error');
   }
 
   /** What `limits` says now holds from now on. */

@@ -7,7 +7,7 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
-import { hasRefusedDevice, isEveryDeviceChecked } from '../../omemo/devices-to-check';
+import { followRefusals, isEveryDeviceChecked } from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
@@ -88,6 +88,8 @@ export class Member {
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private session: Session | undefined;
+  /** Since the session has begun. */
+  private hasNewRefusal = () => false;
   private seenAt = performance.now();
   private brokenAt = 0;
   private repairs = 0;
@@ -160,9 +162,8 @@ export class Member {
    * device of his. It may be this one, and then the next session can't be sealed for it.
    */
   noteTrust(): void {
-    const { person } = this.options;
     if (this.state === 'failed') this.beginAnew();
-    else if (person && hasRefusedDevice(person)) this.retry();
+    else if (this.hasNewRefusal()) this.retry();
   }
 
   /** The line to the server is back. Whoever was away repairs. */
@@ -265,6 +266,7 @@ export class Member {
       peer: this.options.iceServers().then((iceServers) => this.connect(session, iceServers)),
     };
     this.session = session;
+    this.hasNewRefusal = followRefusals(this.person);
     this.isRepairing = false;
     this.update('connecting');
     this.timers.start('limit', CONNECT_LIMIT_MS, () => void this.repair('сессия не сложилась'));

@@ -117,6 +117,10 @@ it('refuses what is no such file, or was made to do harm', async () => {
   for (const text of ['', '{}', 'Привет', '[]', `{"v":1,"kind":"orvanta-backup"}`, newer]) {
     await expect(parseBackupFile(new Blob([text]))).rejects.toThrow('Это не файл');
   }
+  const lost = new Blob(['gone']);
+  lost.slice = () => lost;
+  lost.text = async () => Promise.reject(new DOMException('', 'NotReadableError'));
+  await expect(parseBackupFile(lost)).rejects.toThrow('Не прочитался файл');
   await expect(open({ account: '' })).rejects.toThrow('В файле нет аккаунта');
   for (const iter of [9_999, 5_000_001]) {
     await expect(open({ id: { ...good.id, iter } })).rejects.toThrow('Не тот формат бэкапа');

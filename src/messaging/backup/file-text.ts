@@ -59,7 +59,9 @@ export function formatBackupFile(file: BackupFile): Blob {
 
 /** Reads what stands around the sealed values, which only a password opens. */
 export async function parseBackupFile(file: Blob): Promise<BackupFile> {
-  const beginning = await file.slice(0, MAX_SHORT_TEXT).text();
+  const start = file.slice(0, MAX_SHORT_TEXT);
+  // The stick on which it lies may be gone.
+  const beginning = await start.text().catch(() => Promise.reject(new Failure('backup_not_read')));
   if (file.size > MAX_FILE_BYTES || !BEGINNING.test(beginning)) {
     throw new Failure('backup_foreign_file');
   }

@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
 import { chatName } from '../../chats/chat-name';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { knownNames } from '../../chats/known-names';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
@@ -54,6 +55,12 @@ it('shows the address of whoever the server calls like somebody else', async () 
   // Once the server is honest again, everybody has their own name.
   for (const jid of people) knownNames().note([{ jid, name: jid === people[0] ? 'Вася' : 'Папа' }]);
   call(['Папа', 'Вася']);
+  await expect.poll(() => box.textContent).toBe('ВасяПапа');
+  // The user calls somebody like another one, whose name stands as it was.
+  const { setNickname } = useChatPrefs.getState();
+  setNickname(bareJid('evil@household.test'), 'Папа');
+  await expect.poll(() => box.textContent).toBe('ВасяПапа · papa');
+  setNickname(bareJid('evil@household.test'), '');
   await expect.poll(() => box.textContent).toBe('ВасяПапа');
   // Nor does an account that is called like somebody's name.
   const namesake = bareJid('папа@household.test');

@@ -1,6 +1,7 @@
 import { currentAccount } from '../../chats/account';
 import { distinctName } from '../../chats/chat-name';
 import { shownAddress } from '../../chats/chat-names';
+import { useChatPrefs } from '../../chats/chat-prefs';
 import { useSession } from '../../chats/store';
 import { type BareJid, readableJid } from '../../common/jid';
 import './ChatName.css';
@@ -17,8 +18,10 @@ interface ChatNameProps {
  * server it is, so that one is cut before it, and goes before what others call the person.
  */
 export function ChatName({ jid, name: given, className = '' }: ChatNameProps) {
-  // The list of people is the server's, and it could call anybody like somebody else.
-  const name = useSession(() => distinctName(given, jid));
+  // The list of people is the server's, and it could call anybody like somebody else. So could the user.
+  const read = () => distinctName(given, jid);
+  useSession(read);
+  const name = useChatPrefs(read);
   const shown = shownAddress(jid, currentAccount().jid);
   if (!shown.includes('@') || !name.startsWith(shown)) {
     return (

@@ -3,6 +3,7 @@ import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { openEnvelope, sealEnvelope, transparentEncryption } from '../omemo/testing/encryption';
+import { useSettings } from '../platform/settings';
 import { createCallSignals } from './call-signals';
 import { actAs, MAMA, OLYA, PAPA, ROOM } from './household.fixture';
 
@@ -72,6 +73,15 @@ it('asks a client anew when the first question was lost', async () => {
   await vi.advanceTimersByTimeAsync(8_000);
   expect(await lost).toBe('lost');
   vi.useRealTimers();
+});
+
+it('learns of no device by a signal that doesn’t open', async () => {
+  const sealed = await signals.seal(sessionInitiate());
+  actAs(PAPA);
+  useSettings.getState().patch({ omemoDeviceTrust: {} });
+  vi.spyOn(encryption, 'decryptMessage').mockResolvedValueOnce(null);
+  await expect(signals.open(arriving(sealed))).rejects.toThrow('authentication failed');
+  expect(useSettings.getState().omemoDeviceTrust).toEqual({});
 });
 
 it('refuses a signal that could exhaust the other side', async () => {

@@ -3,7 +3,7 @@ import { serverNow } from '../chats/server-clock';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { type BareJid, bareJid, jidDomain } from '../common/jid';
 import type { MessageEncryption } from '../omemo/message-encryption';
-import { canEncryptToDevice } from '../omemo/trust';
+import { resolveDeviceTrust } from '../omemo/trust';
 import { Failure } from '../platform/failure';
 import type { IqAnswer } from '../session/client';
 import { getLocalJid } from '../session/runtime';
@@ -110,7 +110,8 @@ export function createCallSignals(
     if (!peer) throw refused('Unknown encrypted call identity');
     // Whoever takes an offer opens a way for sound, though the answer couldn't be sealed.
     const deviceId = Number(encrypted.getChild('header')?.attrs.sid);
-    if (!canEncryptToDevice(peer, deviceId)) throw refused('Call of a refused device');
+    const { allowEncrypt } = resolveDeviceTrust(peer, deviceId, { recordUnknown: false });
+    if (!allowEncrypt) throw refused('Call of a refused device');
     // Read before waiting: it was sent to the name that this device had in the room until now.
     const room = findRoom(from);
     const route = ownRoomRoute(room);

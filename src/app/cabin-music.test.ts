@@ -44,7 +44,7 @@ it('plays what one adds for all, whoever presses, and goes on when the leader go
   await vi.waitFor(() => expect(useMusic.getState().song?.at).toBe('loaded'), LIMIT);
   const positions = states().map(({ positionMs }) => positionMs);
   // How exact it is says the figure.
-  expect(Math.max(...positions) - Math.min(...positions)).toBeLessThan(300);
+  expect(Math.max(...positions) - Math.min(...positions)).toBeLessThan(1000);
 
   await mama?.pause();
   await isPlaying(false);

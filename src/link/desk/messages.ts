@@ -15,7 +15,7 @@ export const CHUNK_BYTES = 9_000;
 const MOST_CHUNKS = 12_000;
 const MAX_TEXT_LENGTH = 16_000;
 const MAX_NAME_LENGTH = 40;
-const MOST_MONITORS = 8;
+export const MOST_MONITORS = 8;
 const SCREEN_ID = /^screen:[\w:.-]{1,190}$/;
 const FILE_ID = /^[a-z0-9]{6,16}$/;
 const BASE64 = /^[A-Za-z0-9+/=]+$/;

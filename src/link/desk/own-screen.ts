@@ -5,9 +5,8 @@ import type { MediaEngine, SenderLimits } from '../../media/peer/engine';
 import { createPlatform } from '../../platform/services';
 import { type DeskQuality, type DeskState, useDeskState } from '../state';
 import { type InputMessage, inputEventOf } from './input';
-import { type DeskMessage, monitorName } from './messages';
+import { type DeskMessage, MOST_MONITORS, monitorName } from './messages';
 
-const MOST_MONITORS = 8;
 const LIMITS: Record<DeskQuality, Omit<SenderLimits, 'priority'>> = {
   auto: { scaleResolutionDownBy: 1, degradationPreference: 'balanced' },
   sharp: {

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { perAccount } from '../chats/account';
-import type { BareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
 import { ownValue } from '../common/record';
 import { useSettings } from '../platform/settings';
 import { deviceTrust, resolveDeviceTrust } from './trust';
@@ -17,6 +17,13 @@ const usePublished = create<Readonly<Record<string, readonly number[] | null>>>(
 function publishedOf(jid: BareJid): readonly number[] | undefined {
   const devices = ownValue(usePublished.getState(), jid);
   return devices?.filter((id) => !deviceTrust.isKeyless(jid, id));
+}
+
+/** Every device that anybody has published, as far as this one has heard. */
+export function publishedDevices(): [owner: BareJid, deviceId: number][] {
+  return Object.entries(usePublished.getState()).flatMap(([jid, ids]) =>
+    (ids ?? []).map((id): [BareJid, number] => [bareJid(jid), id]),
+  );
 }
 
 /** null: nothing is known any more. */

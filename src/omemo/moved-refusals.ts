@@ -1,6 +1,7 @@
 import { currentAccount } from '../chats/account';
 import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
+import { publishedDevices } from './devices-to-check';
 import { deviceTrust } from './trust';
 
 /**
@@ -9,7 +10,7 @@ import { deviceTrust } from './trust';
  */
 export const movedRefusals = {
   async read() {
-    const refused = deviceTrust.refusals(isKnown);
+    const refused = deviceTrust.refusals(isKnown, publishedDevices());
     return refused.length > 0 ? refused : undefined;
   },
 

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
+import { showPublishedDevices } from './devices-to-check';
 import { movedRefusals } from './moved-refusals';
 import {
   canEncryptToDevice,
@@ -115,20 +116,29 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   // One was sent away, and another waits for a comparison.
   deviceTrust.sendDeviceAway(papa, 12);
   pinPeerIdentity(papa, 13, NEW_KEY);
+  // Of a third one only his list tells.
+  showPublishedDevices(papa, [11, 13, 15]);
   const moved = await movedRefusals.read();
+  // The server names the devices there before the user has chosen the file.
+  useSettings.getState().patch({ omemoDeviceTrust: {} });
+  recordRosterBaseline(papa, [11, 12, 13, 14, 15]);
+  await movedRefusals.restore(moved);
+  const isLetIn = (deviceId: number) => canEncryptToDevice(papa, deviceId);
+  expect([11, 12, 13, 14, 15].filter(isLetIn)).toEqual([14]);
+  expect(deviceTrust.isKeyless(papa, 15)).toBe(false);
   useSettings.getState().patch({ omemoDeviceTrust: {} });
   await movedRefusals.restore(moved);
   // The next computer meets him with a phone that nobody has refused, and may know its key already.
   const met = useSettings.getState().omemoDeviceTrust;
-  const isLetIn = (deviceId: number) => canEncryptToDevice(papa, deviceId);
   for (const isKnown of [false, true]) {
     useSettings.getState().patch({ omemoDeviceTrust: met });
     if (isKnown) pinPeerIdentity(papa, 14, NEW_KEY);
-    recordRosterBaseline(papa, [11, 12, 13, 14]);
-    expect([11, 12, 13, 14].filter(isLetIn)).toEqual([14]);
+    recordRosterBaseline(papa, [11, 12, 13, 14, 15]);
+    expect([11, 12, 13, 14, 15].filter(isLetIn)).toEqual([14]);
     // The user is asked about those that wait, and not again about the refused one.
-    const reasons = [11, 12, 13].map((deviceId) => resolveDeviceTrust(papa, deviceId).reason);
-    expect(reasons).toEqual([undefined, 'new_device', 'new_device']);
+    const reasons = [11, 12, 13, 15].map((deviceId) => resolveDeviceTrust(papa, deviceId).reason);
+    expect(reasons).toEqual([undefined, 'new_device', 'new_device', 'new_device']);
+    expect([12, 13, 15].some((deviceId) => deviceTrust.isKeyless(papa, deviceId))).toBe(false);
   }
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
   expect(canEncryptToDevice(papa, 11)).toBe(false);

@@ -149,7 +149,12 @@ export function createDeviceTrust(memory: TrustMemory) {
     const isFirst = (id: number) => levelAt(map, baselineKey(jid, id)) !== 'untrusted';
     const first = (hasMet ? pinned : known).filter(isFirst);
     const baseline = first.length > 0 ? first : [NO_DEVICE];
-    write(map, Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])));
+    // From now on whoever is none of these waits for a comparison without being marked.
+    const marked = Object.keys(map).filter((key) => key.startsWith(baselineKey(jid, '')));
+    write(
+      withoutKeys(map, marked),
+      Object.fromEntries(baseline.map((id) => [baselineKey(jid, id), 'blind'])),
+    );
   }
 
   /** The user has taken a device off the own list: should it come back, it is a new one. */
@@ -180,27 +185,50 @@ export function createDeviceTrust(memory: TrustMemory) {
 
   /**
    * The entries by which another computer keeps out whom the user has refused here, and has those
-   * compared that wait for it.
+   * compared that wait for it. Of some that wait only the owner's list tells.
    */
-  function refusals(isKnown: (jid: BareJid) => boolean): string[] {
+  function refusals(
+    isKnown: (jid: BareJid) => boolean,
+    published: readonly [owner: BareJid, deviceId: number][],
+  ): string[] {
     const map = memory.read();
+    const waiting = published
+      .filter(([jid, deviceId]) => isKnown(jid) && isNewDevice(map, jid, deviceId))
+      .map(([jid, deviceId]) => baselineKey(jid, deviceId));
     const refused = Object.keys(map).flatMap((key) => {
       const jid = ownerOf(key);
       if (levelAt(map, key) !== 'untrusted' || !isKnown(jid)) return [];
       const deviceId = Number(/:(\d+)(?::fp:|$)/.exec(key)?.[1]);
       return [isNewDevice(map, jid, deviceId) ? baselineKey(jid, deviceId) : key];
     });
-    return [...new Set(refused)];
+    return [...new Set([...refused, ...waiting])];
   }
 
-  /** Takes over what `refusals` has given. What has been compared here counts more. */
+  /**
+   * Takes over what `refusals` has given. What has been compared here counts more, and so does a device
+   * that was let in with its key. Of others only the list is known: the server sends it before the user
+   * has chosen the file.
+   */
   function refuse(keys: readonly string[]): void {
     const map = memory.read();
+    const isLetIn = (device: string) => {
+      const pin = pinnedFingerprint(map, device);
+      return pin !== undefined && levelAt(map, pinnedKey(device, pin)) !== 'untrusted';
+    };
     const news = keys.filter((key) => {
-      const known = levelAt(map, key);
-      return ownerOf(key) && known !== 'verified' && !(known && key.startsWith(BASELINE_PREFIX));
+      if (!ownerOf(key)) return false;
+      if (!key.startsWith(BASELINE_PREFIX)) return levelAt(map, key) !== 'verified';
+      return !isLetIn(key.slice(BASELINE_PREFIX.length));
     });
-    if (news.length > 0) write(map, Object.fromEntries(news.map((key) => [key, 'untrusted'])));
+    const isMet = (key: string) =>
+      key.startsWith(BASELINE_PREFIX) && hasBaseline(map, ownerOf(key));
+    const waiting = news.filter(isMet);
+    const refused = news.filter((key) => !isMet(key));
+    if (news.length === 0) return;
+    write(withoutKeys(map, waiting), {
+      ...Object.fromEntries(refused.map((key) => [key, 'untrusted'])),
+      ...Object.fromEntries(waiting.map((key) => [baselineKey(ownerOf(key), NO_DEVICE), 'blind'])),
+    });
   }
 
   /** Whether it is known which devices somebody had at first. */
@@ -336,6 +364,10 @@ function identityFingerprintHex(identityKeyB64: string): string | null {
   } catch {
     return null;
   }
+}
+
+function withoutKeys(map: DeviceTrustMap, keys: readonly string[]): DeviceTrustMap {
+  return Object.fromEntries(Object.entries(map).filter(([key]) => !keys.includes(key)));
 }
 
 function withoutUnpinned(map: DeviceTrustMap, jid: BareJid, deviceId: number): DeviceTrustMap {

@@ -17,6 +17,7 @@ import {
   leave,
   logIn,
   messagesWith,
+  moderateMessage,
   removeFromRoom,
   roomCallManager,
   sendChatMessage,
@@ -112,6 +113,28 @@ it('keeps a message for a member whose devices are unknown, and says so', async 
     expect(texts).toEqual(['Купи хлеба']);
   }, LIMIT);
   papas.remove();
+});
+
+it('lets its owner remove what somebody else has written, and nobody else', async () => {
+  const { mama, papa } = await householdAccounts();
+  const frame = await openClientFrame();
+  const papas = frame.client;
+  await Promise.all([logIn(mama), papas.logIn(papa)]);
+  const room = await createMucRoom(`Вдвоём ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(papas.isMucSendReady(room)).toBe(true), LIMIT);
+  papas.approveMembers(room);
+  const bodies = () => messagesWith({ jid: room }).map(({ body }) => body);
+  await sendChatMessage(room, 'Ужин в семь');
+  await vi.waitFor(() => expect(papas.messagesWith({ jid: room })).toHaveLength(1), LIMIT);
+  await papas.sendChatMessage(room, 'Ой');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в семь', 'Ой']), LIMIT);
+
+  const [dinner, slip] = messagesWith({ jid: room });
+  await expect(papas.moderateMessage(room, dinner?.id ?? '')).rejects.toThrow('Не хватает прав');
+  await moderateMessage(room, slip?.id ?? '');
+  expect(bodies()).toEqual(['Ужин в семь']);
+  frame.remove();
 });
 
 it('asks before it enters the second group of one person', async () => {

@@ -42,7 +42,11 @@ import {
 } from '../../messaging/rooms/invitations';
 import { openInvitations } from '../../messaging/rooms/open-invitations';
 import { absenceFrom, isMucSendReady } from '../../messaging/rooms/standing';
-import { correctMessage, retractMessage } from '../../messaging/sending/message-actions';
+import {
+  correctMessage,
+  moderateMessage,
+  retractMessage,
+} from '../../messaging/sending/message-actions';
 import { blobUrlFor } from '../../messaging/sending/own-files';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { sendFileMessage } from '../../messaging/sending/send-file';
@@ -92,6 +96,7 @@ export {
   knownCabins,
   link,
   measureAmplitude,
+  moderateMessage,
   musicRoomManager,
   openInvitations,
   Peer,

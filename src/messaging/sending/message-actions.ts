@@ -1,5 +1,5 @@
 import { idInArchive } from '../../chats/message-ids';
-import { NS, newStanzaId, xml } from '../../chats/stanza';
+import { NS, newStanzaId, type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { isTooLongToSend } from '../../omemo/message-encryption';
@@ -13,6 +13,10 @@ import { checkPresence } from '../rooms/readers';
 import { textOutbox } from './outbox';
 import { sendChange } from './send-change';
 import { checkCharacters } from './transmit';
+
+/** How servers before 2024 are asked, Debian 12's among them. */
+const OLDER_MODERATE_NS = 'urn:xmpp:message-moderate:0';
+const OLDER_RETRACT_NS = 'urn:xmpp:message-retract:0';
 
 /** By what a room's server says when it doesn't remove a message. */
 const MODERATION_FAILURES: Partial<Record<string, FailureCode>> = {
@@ -94,18 +98,31 @@ async function sendModeration(room: BareJid, messageId: string, reason?: string)
       textOutbox().find(messageId) ? 'message_still_leaving' : 'message_unknown_to_room',
     );
   }
-  const moderate = xml(
-    'moderate',
-    { xmlns: NS.MODERATE, id },
-    xml('retract', { xmlns: NS.RETRACT }),
-    reason ? xml('reason', null, reason) : null,
-  );
-  const iq = xml('iq', { type: 'set', to: room, id: newStanzaId('mod') }, moderate);
-  await client.iqCaller.request(iq).catch((error) => {
+  const words = reason ? xml('reason', null, reason) : null;
+  const ask = (moderation: XmlElement) =>
+    client.iqCaller.request(
+      xml('iq', { type: 'set', to: room, id: newStanzaId('mod') }, moderation),
+    );
+  const retract = xml('retract', { xmlns: NS.RETRACT });
+  try {
+    await ask(xml('moderate', { xmlns: NS.MODERATE, id }, retract, words)).catch((error) => {
+      if (!isUnknownTo(error)) throw error;
+      const olderRetract = xml('retract', { xmlns: OLDER_RETRACT_NS });
+      const olderForm = xml('moderate', { xmlns: OLDER_MODERATE_NS }, olderRetract, words);
+      return ask(xml('apply-to', { xmlns: NS.FASTEN, id }, olderForm));
+    });
+  } catch (error) {
     if (!(error instanceof StanzaRefusal)) throw error;
     throw new Failure(MODERATION_FAILURES[error.condition] ?? 'moderation_refused');
-  });
+  }
   appLog.info('msg', 'moderation sent', { room, messageId });
+}
+
+/** Whether the server has no idea of what it was asked for. */
+function isUnknownTo(error: unknown): boolean {
+  return (
+    error instanceof StanzaRefusal && MODERATION_FAILURES[error.condition] === 'moderation_unknown'
+  );
 }
 
 export function deleteMessageForMe(peer: BareJid, messageId: string): void {

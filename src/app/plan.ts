@@ -22,6 +22,7 @@ import { roomCallManager } from '../calls/group/manager';
 import { callPresenceChildren, noteCallPresence } from '../calls/group/presence';
 import { explainLockedCall, forgetLockedCall } from '../calls/locked-call';
 import { findContact, isRoom } from '../chats/contact-list';
+import { movedReading } from '../chats/moved-reading';
 import { chatsPlan } from '../chats/plan';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
@@ -208,7 +209,7 @@ export function fillPlan(): void {
     missedCallNews: [takeSealedControl],
     sealedInvitation: [handleEncryptedRoomInvite],
     readElsewhere: [dropSeenNotice],
-    movedRecords: { cabins: movedCatalog, refusals: movedRefusals },
+    movedRecords: { cabins: movedCatalog, refusals: movedRefusals, reading: movedReading },
   } satisfies typeof messagingPlan);
 
   Object.assign(cabinsPlan, {

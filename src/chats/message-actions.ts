@@ -59,7 +59,7 @@ export interface MessageActions {
     messageId: string,
     body: string,
     editedAt?: number,
-    facts?: Pick<ChatMessage, 'openedAt' | 'hiddenFrom'>,
+    facts?: Pick<ChatMessage, 'openedAt' | 'hiddenFrom' | 'editId'>,
   ): void;
   /** `hiddenFrom`: who in the room hasn't heard of it, and goes on reading the message. */
   markMessageRetracted(peer: BareJid, messageId: string, hiddenFrom?: readonly string[]): void;
@@ -282,7 +282,7 @@ export function messageActions(
     },
 
     applyMessageCorrection(peer, messageId, body, editedAt = serverNow(), facts = {}) {
-      const { openedAt = editedAt } = facts;
+      const { openedAt = editedAt, editId } = facts;
       const chat = chatOf(peer);
       const message = findById(peer, messageId);
       if (!chat || !message) return;
@@ -290,7 +290,7 @@ export function messageActions(
       const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
       const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
       const hiddenFrom = facts.hiddenFrom ?? message.hiddenFrom;
-      const edit = { body, edited: true, editedAt, openedAt, hiddenFrom };
+      const edit = { body, edited: true, editedAt, editId, openedAt, hiddenFrom };
       const corrected = withFields(message, { ...media, ...edit });
       store(replaceOne(chat, message, corrected), peer, corrected);
       tellFilesGone(peer, [message]);

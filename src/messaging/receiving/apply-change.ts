@@ -79,7 +79,7 @@ function applyEarly(): void {
 
 /** false when the message isn't here. */
 function apply(proven: ProvenChange): boolean {
-  const { peer, author, at, isLate, hiddenFrom, isFromRefused, change } = proven;
+  const { id: editId, peer, author, at, isLate, hiddenFrom, isFromRefused, change } = proven;
   const { setMessageReactions, applyMessageCorrection, markMessageRetracted } =
     useSession.getState();
   const message = findTarget({ peer, change });
@@ -100,10 +100,16 @@ function apply(proven: ProvenChange): boolean {
       id,
       hiddenFrom?.filter((person) => !missed.includes(person)),
     );
+  } else if (!retracted && message.editId === editId) {
+    // On a slow line it came late, and the archive knows when it was sent: the next one was later than that.
+    if (at < editedAt) {
+      const { openedAt } = message;
+      applyMessageCorrection(peer, id, change.body, at, { openedAt, editId });
+    }
   } else if (!retracted && at + (isLate ? 0 : SAME_TIME_MS) >= editedAt) {
     // Whoever answered before has not agreed to it, whatever time it claims.
     const openedAt = isLate ? serverNow() : undefined;
-    const facts = { openedAt, hiddenFrom };
+    const facts = { openedAt, hiddenFrom, editId };
     applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), facts);
   }
   return true;

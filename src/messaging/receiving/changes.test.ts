@@ -86,6 +86,15 @@ it('shows the newest edit and the newest choice of each person, in whatever orde
   expect(find('1')?.reactions).toEqual({ '🔥': [ME] });
 });
 
+it('shows the last words also when the edit before them has come late', () => {
+  session().addMessage(message('1'));
+  change(20, edit('1', 'первый'), { id: 'first' });
+  // The line broke, and the archive knows when both were sent.
+  change(10, edit('1', 'первый'), { id: 'first' });
+  change(11, edit('1', 'второй'));
+  expect(find('1')?.body).toBe('второй');
+});
+
 it('gives a heart to nothing that a member has told others by the same id', () => {
   const said = (id: string) => ({ from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id }] });
   session().addMessage(message('1', said('a')));

@@ -47,6 +47,8 @@ export interface OutgoingMessage {
   change?: MessageChange;
   /** Others may have it, although the server hasn't said so. */
   hasLeft?: boolean;
+  /** Forwarded, for instance: its chat wasn't open, so what stands there may be unread. */
+  isAside?: boolean;
 }
 
 /** One message that waits to be sent, or to be confirmed. */

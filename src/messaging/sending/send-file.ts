@@ -90,7 +90,7 @@ function queue(message: OutgoingMessage): void {
 
 /** The own message stands in the chat from the start. */
 function show(to: BareJid, file: Blob, about: Omit<OutgoingFile, 'size'>) {
-  const { jid, addMessage } = useSession.getState();
+  const { jid, activeJid, addMessage } = useSession.getState();
   if (!jid) throw new Failure('logged_out');
   const message = {
     id: newStanzaId('m'),
@@ -98,6 +98,7 @@ function show(to: BareJid, file: Blob, about: Omit<OutgoingFile, 'size'>) {
     body: '',
     file: { ...about, name: about.name.slice(-NAME_MAX_LENGTH), size: file.size },
     ts: timeAtEnd(to),
+    isAside: activeJid !== to,
   };
   const { mime, kind } = about;
   appLog.info('upload', 'file to send', { id: message.id, to, mime, kind, size: file.size });

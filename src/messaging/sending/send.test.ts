@@ -8,6 +8,7 @@ import { omemoManager } from '../../omemo/manager';
 import { setXmpp, type XmppClient } from '../../session/runtime';
 import { initLocalHistory } from '../archive/history';
 import { installHistoryHost } from '../archive/testing/history-host';
+import { hasWaited } from '../receiving/stanza-readers';
 import { correctMessage } from './message-actions';
 import { textOutbox } from './outbox';
 import { failQueuedTexts, retryChatMessage, sendChatMessage } from './send';
@@ -43,6 +44,7 @@ afterEach(() => setXmpp(null));
 
 it('sends an answer with everything that its reader needs, and nothing in the clear', async () => {
   const replyTo = { id: 'q1', body: 'Где?', from: `${PEER}/phone` };
+  session().setActive(PEER);
   expect(await sendChatMessage(bareJid(`${PEER}/phone`), 'Дома', { replyTo })).toBe('sent');
   const [stanza] = sent;
   const { id } = stanza?.attrs ?? {};
@@ -52,6 +54,13 @@ it('sends an answer with everything that its reader needs, and nothing in the cl
   expect(stanza?.getChild('reply')?.attrs).toMatchObject({ id: 'q1', to: PEER });
   expect(String(stanza)).not.toContain('Дома');
   expect(messages()).toMatchObject([{ id, receipt: 'sent', encrypted: true, replyToBody: 'Где?' }]);
+});
+
+it('says of what was forwarded that its chat may be unread', async () => {
+  await sendChatMessage(PEER, 'Переслано');
+  session().setActive(PEER);
+  await sendChatMessage(PEER, 'Ответ');
+  expect(sent.map(hasWaited)).toEqual([true, false]);
 });
 
 it('keeps a text until there are keys, and gives it up with the account', async () => {

@@ -30,11 +30,12 @@ export async function sendChatMessage(
   body: string,
   { queue = true, replyTo }: SendOptions = {},
 ): Promise<SendResult> {
-  const { jid, addMessage } = useSession.getState();
+  const { jid, activeJid, addMessage } = useSession.getState();
   if (!jid) throw new Failure('logged_out');
   checkCharacters(body);
+  const isAside = activeJid !== to;
   const messages = splitText(body).map((part, at): OutgoingMessage => {
-    const message = { id: newStanzaId('m'), to, body: part, ts: timeAtEnd(to) };
+    const message = { id: newStanzaId('m'), to, body: part, ts: timeAtEnd(to), isAside };
     const written = at === 0 && replyTo ? { ...message, replyTo } : message;
     addMessage(outboxBubble(jid, written, 'sending'));
     return written;

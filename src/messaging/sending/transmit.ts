@@ -128,7 +128,7 @@ async function seal(message: OutgoingMessage): Promise<XmlElement[]> {
 }
 
 function buildStanza(
-  { id, to, ts, replyTo }: OutgoingMessage,
+  { id, to, ts, replyTo, isAside }: OutgoingMessage,
   isGroup: boolean,
   sealed: XmlElement[],
 ): XmlElement {
@@ -140,8 +140,8 @@ function buildStanza(
     replyTo && xml('reply', { xmlns: NS.REPLY, to: bareJid(replyTo.from), id: replyTo.id }),
     xml('active', { xmlns: NS.CHATSTATES }),
     !isGroup && xml('request', { xmlns: NS.RECEIPTS }),
-    // Otherwise the own other devices would think that its writer has read all that came since.
-    serverNow() - ts > PROMPT_MS &&
+    // Otherwise the own other devices would think that its writer has read all that came before it.
+    (isAside || serverNow() - ts > PROMPT_MS) &&
       xml('delay', { xmlns: NS.DELAY, stamp: new Date(ts).toISOString() }),
   );
 }

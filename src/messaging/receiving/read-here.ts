@@ -30,7 +30,8 @@ export async function tellRead(chat: BareJid, { isOnlyGlance = false } = {}): Pr
   const waiting = group ? -1 : list.findIndex(mayOpenSoon);
   const readable = waiting < 0 ? list : list.slice(0, waiting);
   const read = readable.filter(({ mine, omemoError }) => !mine && !omemoError);
-  const newest = read.findLast(({ callEvent }) => !callEvent);
+  // Whoever has deleted a message has nothing left that a mark on it could speak of.
+  const newest = read.findLast(({ callEvent, retracted }) => !callEvent && !retracted);
   // Only the own devices know the line about a missed call.
   const missedCall = read.at(-1)?.callEvent && read.at(-1)?.id;
   const archiveId = newest && idInArchive(newest, group ? chat : jid);

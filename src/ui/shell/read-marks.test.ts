@@ -60,6 +60,15 @@ it('tells the sender that a message was read only when somebody has it in view',
   addMessage(missed);
   setMamLoading(papa.jid, false);
   await vi.waitFor(() => expect(read.at(-1)).toBe('missed'), { timeout: 15_000 });
+
+  // What its writer has deleted since is gone over there, and so would be whatever was said of it.
+  useReadingPlace.setState({ seesNewest: false, lastSeen: 'missed' });
+  for (const [at, id] of ['last', 'oops'].entries()) {
+    addMessage({ id, from: papa.jid, to: mama.jid, body: 'Еду', ts: 5 + at, mine: false });
+  }
+  useSession.getState().markMessageRetracted(papa.jid, 'oops');
+  useReadingPlace.setState({ seesNewest: true });
+  await vi.waitFor(() => expect(read.at(-1)).toBe('last'), { timeout: 15_000 });
   stop();
   await peer.stop();
 });

@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { nameUnconfirmed } from '../../chats/unconfirmed';
 import type { BareJid } from '../../common/jid';
 import { hasSameFields } from '../../common/record';
+import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { errorText } from '../../platform/failure';
 import { StanzaTooLong } from '../../session/client';
 import { getXmpp } from '../../session/runtime';
@@ -119,6 +120,8 @@ export const textOutbox = perAccount((account) => createTextOutbox(account));
 
 whileLoggedIn(() => textOutbox().stop);
 useSession.subscribe(() => textOutbox().follow());
+// What was written in a new group waits for somebody who may read it.
+window.addEventListener(ROOM_RECIPIENTS_EVENT, () => textOutbox().hurry());
 
 /**
  * The queue of one account. It sends one text at a time in the order of writing, and keeps each until

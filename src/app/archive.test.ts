@@ -29,6 +29,7 @@ import {
   messagesWith,
   sendChatMessage,
   startClient,
+  toasts,
   unreadOf,
 } from './testing/client';
 
@@ -266,12 +267,24 @@ it('finds what was missed when the archive has dropped the last known message', 
   await say('1');
   const isNoted = () => readMamSyncPoint().lastId !== undefined;
   await vi.waitFor(() => expect(isNoted()).toBe(true), LIMIT);
-  const point = { ...readMamSyncPoint(), lastId: 'dropped' };
-  await leave();
-  localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
+  const { lastTs = 0 } = readMamSyncPoint();
+  const beAwaySince = async (time: number) => {
+    await leave();
+    const point = { lastId: 'dropped', lastTs: time };
+    localStorage.setItem(`ruredazidar-mam-sync:${mama.jid}`, JSON.stringify(point));
+  };
+  await beAwaySince(lastTs);
   await say('2');
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['1', '2']), LIMIT);
+  const isTold = () => toasts().some(({ textContent }) => textContent?.includes('часть из них'));
+  expect(isTold()).toBe(false);
+
+  // After so long other messages may have been dropped as well.
+  await vi.waitFor(() => expect(readMamSyncPoint().lastId).not.toBe('dropped'), LIMIT);
+  await beAwaySince(lastTs - 7 * 24 * 3_600_000);
+  await logIn(mama);
+  await vi.waitFor(() => expect(isTold()).toBe(true), LIMIT);
   await tablet.stop();
 });
 

@@ -10,6 +10,7 @@ import { noteFetched } from '../../session/room-sender';
 import { getXmpp } from '../../session/runtime';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { readDelay } from '../receiving/stanza-readers';
+import { noteGap } from './gap';
 
 /** One archived message. */
 export interface ArchiveItem {
@@ -119,7 +120,9 @@ export async function queryArchive(query: ArchiveQuery, guard: SessionGuard): Pr
     checkCurrent(guard);
     const isGone = error instanceof StanzaRefusal && error.condition === GONE;
     if (isGone && query.after && query.start !== undefined) {
-      return queryArchive({ ...query, after: undefined }, guard);
+      const page = await queryArchive({ ...query, after: undefined }, guard);
+      noteGap(query.room, query.start, page.items[0]?.ts);
+      return page;
     }
     // The oldest are dropped first, so nothing stands before that one any more.
     if (isGone && query.before) {

@@ -9,6 +9,7 @@ import {
   drawAgain,
   drawChat,
   fillChat,
+  ME,
   makeMessage,
   makeMessages,
   nextFrame,
@@ -214,6 +215,19 @@ it('opens at the first unread message', async () => {
   stop = drawAgain();
   await expect.poll(distanceToEnd).toBeLessThan(1);
   expect(page.getByRole('separator', { name: 'Непрочитанные' }).query()).toBeNull();
+});
+
+it('says where a server has dropped messages, until another device has brought them', async () => {
+  const messages = [1, 2, 9, 10].map((day) => makeMessage(day, { ts: day * 24 * 3_600_000 }));
+  fillChat(messages);
+  const gap = { from: messages[1]?.ts, until: messages[2]?.ts };
+  localStorage.setItem(`orvanta.gap.v1:${ME}`, JSON.stringify(gap));
+  stop = drawChat();
+  const line = page.getByText('Здесь может не хватать сообщений');
+  await expect.element(line).toBeVisible();
+  expect(line.element().nextElementSibling?.nextElementSibling).toBe(row(9));
+  session().addMessage(makeMessage(5, { ts: 5 * 24 * 3_600_000 }));
+  await expect.element(line).not.toBeInTheDocument();
 });
 
 it('stays with the newest message once a short chat has grown out of view', async () => {

@@ -7,6 +7,7 @@ import type { ChatMessage } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { UnreadBadge } from '../../kit/UnreadBadge';
+import { gapIn, isBehindGap } from '../../messaging/archive/gap';
 import { recoverWhileOpen } from '../../messaging/recovery/ask';
 import { useListState } from '../parts/list-state';
 import { ArchiveLine } from './ArchiveLine';
@@ -53,6 +54,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const selection = useListState((list) => list.selection);
   const openPart = useListState((list) => list.openPart);
   const { start, end } = view.range;
+  const gap = gapIn(isRoom ? jid : undefined);
   const isEmpty = messages.length === 0 && !isLoading;
 
   return (
@@ -78,6 +80,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
               message={message}
               chat={chat}
               {...relationTo(messages[start + index - 1], message)}
+              isBehindGap={isBehindGap(message, messages[start + index - 1], gap)}
               isFirstUnread={message.id === view.firstUnreadId}
               query={matchesSearch(message, query) ? query : ''}
               isActiveHit={message.id === activeHit}

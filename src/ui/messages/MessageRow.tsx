@@ -20,6 +20,8 @@ import './MessageRow.css';
 interface MessageRowProps {
   message: ChatMessage;
   chat: ChatFacts;
+  /** Something may be missing before it. */
+  isBehindGap: boolean;
   startsDay: boolean;
   isFirstUnread: boolean;
   /** Continues what its sender has just said. */
@@ -48,6 +50,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const classNames = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? name : []));
   return (
     <>
+      {props.isBehindGap && (
+        <p className="message-list-archive">Здесь может не хватать сообщений</p>
+      )}
       {props.startsDay && <DaySeparator timeMs={ts} />}
       {props.isFirstUnread && (
         // biome-ignore lint/a11y/useSemanticElements: a rule can't hold a text

@@ -48,6 +48,24 @@ it('lets whoever makes a note write at once, and loses nothing of it to another 
   expect(store.getState().vault.notes).toMatchObject([{ title: 'Рынок по субботам', body: '' }]);
 });
 
+it.each(['{Tab}', '{Enter}'])(
+  'leads from the name to the text with %s, past no bin',
+  async (key) => {
+    for (const title of ['Рынок', 'Пирог', 'Дача']) {
+      await button('Новая').click();
+      await userEvent.keyboard(title);
+    }
+    await userEvent.keyboard(`${key}buy bread and milk`);
+    const { notes, trash } = accountNotes().store.getState().vault;
+    expect(notes[0]).toMatchObject({ title: 'Дача', body: 'buy bread and milk' });
+    expect([notes.length, trash.length]).toEqual([3, 0]);
+
+    // A key that stays down, or is pressed once more, throws away one note alone.
+    await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift} {Enter} ');
+    expect(accountNotes().store.getState().vault.trash).toHaveLength(1);
+  },
+);
+
 it('shows in a small window where the links lead', async () => {
   await button('Новая').click();
   await userEvent.keyboard('Пирог');

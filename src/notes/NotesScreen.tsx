@@ -35,6 +35,7 @@ export function NotesScreen() {
   // What is typed on must not land in another note when this one has gone, in whatever window.
   const selected = chosen ? vault.notes.find(({ id }) => id === chosen) : vault.notes[0];
   const titleRef = useRef<HTMLInputElement>(null);
+  const textRef = useRef<HTMLTextAreaElement>(null);
   const { change, refresh, flush } = accountNotes();
 
   useEffect(() => {
@@ -141,7 +142,7 @@ export function NotesScreen() {
         )}
       </aside>
       {selected ? (
-        <article>
+        <article key={selected.id}>
           <header>
             <IconButton
               className="notes-back"
@@ -149,16 +150,29 @@ export function NotesScreen() {
               title="К списку"
               onClick={() => setOpen(false)}
             />
+            {/* Drawn behind the name, but Tab passes it by on the way to the text, where a blank is typed next. */}
+            <IconButton
+              className="notes-throw"
+              icon="trash"
+              title="В корзину"
+              onClick={() => throwAway(selected)}
+            />
             <input
               ref={titleRef}
               aria-label="Название"
               placeholder="Название"
+              enterKeyHint="next"
               value={selected.title}
               onChange={({ target }) => edit(selected, { title: target.value })}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+                event.preventDefault();
+                textRef.current?.focus();
+              }}
             />
-            <IconButton icon="trash" title="В корзину" onClick={() => throwAway(selected)} />
           </header>
           <textarea
+            ref={textRef}
             aria-label="Текст"
             placeholder="Текст. Ссылка: [[Название]]"
             value={selected.body}

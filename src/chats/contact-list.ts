@@ -65,6 +65,7 @@ export function mergeContact(existing: Contact, incoming: Contact): Contact {
     mucNick: incoming.mucNick || existing.mucNick,
     mucRole: incoming.mucRole || existing.mucRole,
     subject: incoming.subject || existing.subject,
+    profileLevel: incoming.profileLevel ?? existing.profileLevel,
     mucName: incoming.mucName || existing.mucName,
   });
 }

@@ -82,6 +82,20 @@ it('follows the level stored for the contact, unless it is given one', () => {
   expect(labels()).toEqual(['галактика, уровень 24', 'луна, уровень 6']);
 });
 
+it('gives each person a planet of their own, which they keep', () => {
+  const { setOnline, setContacts, reset } = useSession.getState();
+  setOnline('mama@household.test/desk');
+  const people = ['Анна', 'Боря'].map((name) => ({ jid: bareJid(`${name}@household.test`), name }));
+  act(() => setContacts(people));
+  act(() => root.render(people.map(({ jid }) => <PlanetAvatar key={jid} jid={jid} />)));
+  const shown = labels();
+  expect(new Set(shown).size).toBe(2);
+  // The server names them again.
+  act(() => setContacts(people));
+  expect(labels()).toEqual(shown);
+  act(reset);
+});
+
 it('draws every level as pictures that load, and moves none of them with motion off', async () => {
   const levels = Array.from({ length: 25 }, (_, index) => index + 1);
   act(() => root.render(levels.map((level) => <PlanetBadge key={level} level={level} />)));

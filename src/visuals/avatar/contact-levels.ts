@@ -1,6 +1,10 @@
+import { whileLoggedIn } from '../../chats/account';
 import { useSession } from '../../chats/store';
 import type { Contact } from '../../chats/types';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
+
+const FIRST_IN_COLOUR = 7;
+const IN_COLOUR = 13;
 
 let indexed: readonly Contact[] = [];
 let levels: ReadonlyMap<string, number> = new Map();
@@ -20,4 +24,23 @@ function storedLevel(contacts: readonly Contact[], jid: string): number | undefi
     );
   }
   return levels.size > 0 ? levels.get(bareJid(jid)) : undefined;
+}
+
+/** Nobody earns a level yet. So each chat has the planet of its address, the same on all devices. */
+whileLoggedIn(() => {
+  const giveLevels = () => {
+    const { contacts, setContacts } = useSession.getState();
+    const without = contacts.filter(({ profileLevel }) => profileLevel === undefined);
+    setContacts(without.map((contact) => ({ ...contact, profileLevel: planetOf(contact.jid) })));
+  };
+  giveLevels();
+  return useSession.subscribe(({ contacts }, before) => {
+    if (contacts !== before.contacts) giveLevels();
+  });
+});
+
+function planetOf(jid: BareJid): number {
+  let hash = 7;
+  for (const character of jid) hash = (Math.imul(hash, 33) ^ character.charCodeAt(0)) >>> 0;
+  return FIRST_IN_COLOUR + ((hash >>> 7) % IN_COLOUR);
 }

@@ -74,7 +74,7 @@ export function StickerTab({ onSticker }: StickerTabProps) {
           <p className="sticker-none">
             {showsFavorites
               ? 'Нет избранных. Наведи на стикер и нажми ★'
-              : 'Нет стикеров. Нажмите ＋ и вставьте ссылку t.me/addstickers/…'}
+              : 'Нет стикеров. Нажмите ＋ и вставьте ссылку t.me/addstickers/… или выберите свои файлы'}
           </p>
         )}
       </div>

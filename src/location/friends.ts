@@ -1,7 +1,19 @@
-import { isRoom } from '../chats/contact-list';
+import { findContact, isOwnPerson, isRoom } from '../chats/contact-list';
+import { devicesOf } from '../chats/live-rooms';
+import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
+import type { BareJid } from '../common/jid';
 
 /** Strangers never get a place, whatever they have written. */
 export function isFriend(contact: Contact): boolean {
   return !isRoom(contact) && (contact.subscription ?? 'none') !== 'none';
+}
+
+/**
+ * Whoever is offline needs no place, and some servers would keep each one for them. It is known only of
+ * people of whom the user hears it.
+ */
+export function mayBeThere(to: BareJid): boolean {
+  const contact = findContact(useSession.getState().contacts, to);
+  return !isOwnPerson(contact) || devicesOf(to).length > 0;
 }

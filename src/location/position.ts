@@ -10,6 +10,8 @@ const FRESH_MS = 10_000;
 const SILENCE_MS = 20_000;
 /** A receiver that was switched off, or forbidden, may be back. */
 const RETRY_MS = 15_000;
+/** A silent receiver is asked anew long before: what is older comes from before a sleep. */
+const OLD_MS = 40_000;
 
 /** Where this device is, as far as it can tell. */
 export interface Position extends Fix {
@@ -28,6 +30,11 @@ const listeners = new Set<Listener>();
 let last: Position | null = null;
 let isAwake = false;
 let rest = () => {};
+
+/** Whoever has slept since may be anywhere, and told again the place would look like a new one. */
+export function isRecent({ ts }: Position): boolean {
+  return serverNow() - ts < OLD_MS;
+}
 
 /** All listeners share one receiver, which rests when nobody needs it. Gives the end of listening. */
 export function followPosition(listener: Listener): () => void {

@@ -10,11 +10,11 @@ import { appLog } from '../platform/log';
 import { readBattery } from './battery';
 import { useGeoChoice } from './choice';
 import { geoElement, placeAttrs, rounded, sendGeoElement } from './elements';
-import { isFriend } from './friends';
+import { isFriend, mayBeThere } from './friends';
 import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
-import { findPosition, followPosition, type Position } from './position';
+import { findPosition, followPosition, isRecent, type Position } from './position';
 import { type GeoAsk, type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
 
 const SEND_MS = 6000;
@@ -141,10 +141,13 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   changeSession({ isSharing: true });
   showOwnPin(last);
   const send = async () => {
-    if (!signal.aborted && last) await tellPosition(last, signal);
+    if (!signal.aborted && last && isRecent(last)) await tellPosition(last, signal);
   };
-  // What doesn't arrive is told again soon.
-  const sendAgain = () => void send().catch(() => {});
+  // What doesn't arrive is told again soon, but not to somebody who is offline.
+  const sendAgain = () => {
+    const { session } = useGeoLink.getState();
+    if (session && mayBeThere(session.peer)) void send().catch(() => {});
+  };
   const stop = followPosition({
     onPosition(position) {
       const wasLost = last === null;

@@ -1,7 +1,6 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
-import { findContact, isOwnPerson } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
-import { devicesOf, liveRoom } from '../chats/live-rooms';
+import { liveRoom } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 import type { BareJid } from '../common/jid';
@@ -10,15 +9,20 @@ import { errorText } from '../platform/failure';
 import { appLog } from '../platform/log';
 import { isGeoAllowed, useGeoChoice } from './choice';
 import { geoElement, PEOPLE_GEO_SESSION, placeAttrs, sendGeoElement } from './elements';
-import { isFriend } from './friends';
+import { isFriend, mayBeThere } from './friends';
 import { ownLook } from './own-look';
 import { endSighting, noteSighting } from './people';
-import { followPosition, type Position } from './position';
+import { followPosition, isRecent, type Position } from './position';
 import { useGeoShare } from './state';
 
 const GEO_RESEND_MS = 15_000;
-/** Somebody who stays where they are; others forget a place after 90 s. */
-const SAME_PLACE_MS = 60_000;
+/**
+ * How soon those are told again who know the place already, for each of them. A family hears it with
+ * every look, as somebody may have opened the map just now; many people would fill the line.
+ */
+const SAME_PLACE_MS = 1200;
+/** Others forget a place after 90 s. */
+const LONGEST_REST_MS = 60_000;
 /** In degrees. */
 const MOVED = 0.0003;
 /** A small server takes 10 KB a second from a device, and most of that is for chats. */
@@ -142,12 +146,15 @@ class Sharing {
   /** One after the other, with pauses: chats leave by the same line and the same encryption. */
   private async tellAll(): Promise<void> {
     const { signal } = this.life;
-    const isDue = this.hasMoved() || serverNow() - (this.told?.at ?? 0) >= SAME_PLACE_MS;
-    if (!this.last || !isDue || this.isUnderWay || useSession.getState().conn !== 'online') return;
+    const people = geoShareRecipients().filter(mayBeThere);
+    const restMs = Math.min(LONGEST_REST_MS, people.length * SAME_PLACE_MS);
+    const isDue = this.hasMoved() || serverNow() - (this.told?.at ?? 0) >= restMs;
+    if (!this.last || !isRecent(this.last) || !isDue) return;
+    if (this.isUnderWay || useSession.getState().conn !== 'online') return;
     this.isUnderWay = true;
     this.told = { place: this.last, at: serverNow() };
     try {
-      for (const to of geoShareRecipients().filter(mayBeThere)) {
+      for (const to of people) {
         // Both may have changed since the last one was told.
         if (signal.aborted || !this.last) return;
         // A round takes a while, and the user may have excluded somebody meanwhile.
@@ -163,10 +170,4 @@ class Sharing {
       this.isUnderWay = false;
     }
   }
-}
-
-/** Only of people whom the user hears of it is known that they are offline. */
-function mayBeThere(to: BareJid): boolean {
-  const contact = findContact(useSession.getState().contacts, to);
-  return !isOwnPerson(contact) || devicesOf(to).length > 0;
 }

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useLive } from '../chats/live-rooms';
+import { useSession } from '../chats/store';
+import { bareJid } from '../common/jid';
+import { sendControl } from '../signals/sealing';
+import { setGeoSharing } from './choice';
+import './sharing';
+
+vi.mock('../signals/sealing', () => ({ sendControl: vi.fn(async () => {}) }));
+
+const PAPA = bareJid('papa@household.test');
+const OLYA = bareJid('olya@household.test');
+const HOME = { latitude: 55.75, longitude: 37.62, accuracy: 10 } as GeolocationCoordinates;
+
+let isSilent = false;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  isSilent = false;
+  const watchPosition = (tell: PositionCallback, fail: PositionErrorCallback) => {
+    if (isSilent) setTimeout(fail, 15_000, { code: 3 });
+    else tell({ coords: HOME } as GeolocationPosition);
+    return 1;
+  };
+  const receiver = { watchPosition, clearWatch() {} } as unknown as Geolocation;
+  vi.spyOn(navigator, 'geolocation', 'get').mockReturnValue(receiver);
+  const session = useSession.getState();
+  session.setOnline('mama@household.test/desk');
+  session.setContacts(
+    [PAPA, OLYA].map((jid) => ({ jid, name: jid, subscription: 'both' as const })),
+  );
+  comeOnline(PAPA);
+  setGeoSharing(true);
+  await vi.advanceTimersByTimeAsync(1000);
+});
+afterEach(() => {
+  useSession.getState().reset();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+it('soon tells whoever comes online where somebody is who stands still', async () => {
+  expect(told()).toEqual([PAPA]);
+  comeOnline(OLYA);
+  await vi.advanceTimersByTimeAsync(16_000);
+  expect(told()).toContain(OLYA);
+});
+
+it('tells many people less often', async () => {
+  const crowd = Array.from({ length: 50 }, (_, index) => bareJid(`p${index}@household.test`));
+  useSession
+    .getState()
+    .setContacts(crowd.map((jid) => ({ jid, name: jid, subscription: 'both' as const })));
+  for (const person of crowd) comeOnline(person);
+  setGeoSharing(true);
+  told();
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(told().length).toBeLessThan(60);
+});
+
+it('tells no place after a sleep that the device had before it', async () => {
+  told();
+  isSilent = true;
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told()).toEqual([]);
+  isSilent = false;
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect(told()).toContain(PAPA);
+});
+
+/** Who has been told since the last question. */
+function told() {
+  const people = vi.mocked(sendControl).mock.calls.map(([, to]) => to);
+  vi.mocked(sendControl).mockClear();
+  return people;
+}
+
+function comeOnline(person: typeof PAPA): void {
+  const { devices } = useLive.getState();
+  useLive.setState({ devices: new Map([...devices, [person, [`${person}/phone`]]]) });
+}

@@ -65,6 +65,12 @@ it('shows neighbours beside each other over the date line, and all people at onc
   expect(placeAt(offsetOf(alaska, view), view).lon).toBeCloseTo(alaska.lon, 6);
 });
 
+it('shows at least the first one where all are too far apart for the map', () => {
+  const york = { lat: 40.7, lon: -74 };
+  const view = viewOf([MOSCOW, york], { width: 310, height: 380 });
+  expect(view && offsetOf(MOSCOW, view)).toEqual({ x: 0, y: 0 });
+});
+
 it('keeps in its place what is under the finger while the map zooms', () => {
   const view = { centre: MOSCOW, zoom: 12 };
   const finger = { x: 90, y: -60 };
@@ -77,6 +83,6 @@ it('puts people of one house beside each other, each one step further', () => {
   const view = { centre: MOSCOW, zoom: 17 };
   const beside = { lat: MOSCOW.lat, lon: MOSCOW.lon + 0.00002 };
   expect(standBeside([MOSCOW, beside, MOSCOW], view).map(({ shift }) => shift)).toEqual([
-    0, 52, 104,
+    0, 52, -52,
   ]);
 });

@@ -79,6 +79,8 @@ export function viewOf(places: readonly Place[], { width, height }: Size): MapVi
     const [top, bottom] = [Math.min(...ys), Math.max(...ys)];
     const isFit = right - left <= width - 2 * EDGE && bottom - top <= height - 2 * EDGE;
     if (!isFit && zoom > MIN_ZOOM) continue;
+    // On two continents: the middle may be an ocean without anybody.
+    if (!isFit) return { centre: first, zoom };
     const middle = { x: (left + right) / 2, y: (top + bottom) / 2 };
     // In one house: who sees only a roof doesn't know where it stands.
     return { centre: placeAt(middle, { centre: first, zoom }), zoom: Math.min(zoom, 17) };
@@ -98,7 +100,8 @@ export function standBeside<T extends Place>(people: readonly T[], view: MapView
     let shift = 0;
     const isTaken = () =>
       taken.some((other) => Math.hypot(other.x - x - shift, other.y - y) < HIDDEN_PX);
-    while (isTaken()) shift += STEP_PX;
+    // To both sides in turn, or half of a large family would stand beyond the edge.
+    while (isTaken()) shift = shift > 0 ? -shift : STEP_PX - shift;
     taken.push({ x: x + shift, y });
     return { person, shift };
   });

@@ -10,6 +10,7 @@ import { showError, showToast } from '../../kit/toast';
 import { setGeoIcon, setGeoNick, useGeoChoice } from '../choice';
 import { GEO_ICONS } from '../icons';
 import { distanceMeters, type Place } from '../mercator';
+import { isPinLive } from '../people';
 import {
   acceptGeoAsk,
   dismissGeoAsk,
@@ -63,13 +64,14 @@ function LinkCard({ session }: { session: GeoSession }) {
   const now = useSeconds(serverNow);
   const pins = [...session.pins.values()];
   const own = pins.find(({ person }) => person === account);
-  const live = pins.filter((pin) => pin.isSharing);
+  // A phone that has died never said that it ends.
+  const live = pins.filter((pin) => isPinLive(pin, now));
   const map = useMapView(live, own);
   const [panel, setPanel] = useState<'icons' | 'speeds' | null>(null);
   const [isPicking, setPicking] = useState(false);
   const [hasCompass, setCompass] = useState(false);
   const others = live.filter((pin) => pin !== own);
-  const ownLive = own?.isSharing ? own : undefined;
+  const ownLive = live.find((pin) => pin === own);
   const [nearest] = others;
   const toggle = (wanted: typeof panel) => setPanel(panel === wanted ? null : wanted);
 
@@ -112,7 +114,7 @@ function LinkCard({ session }: { session: GeoSession }) {
             </MapSpot>
           )}
           <MapPeople
-            pins={pins}
+            pins={pins.map((pin) => (live.includes(pin) ? pin : { ...pin, isSharing: false }))}
             view={map.view}
             noteOf={(pin) => noteOf(pin, now)}
             onPress={isPicking ? putMeeting : map.centreOn}

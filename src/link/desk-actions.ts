@@ -3,6 +3,7 @@
  * in the session's own window, as `news` of `useDeskState`.
  */
 import type { InputMessage } from './desk/input';
+import { MAX_ARRIVING_BYTES, MOST_FILES } from './desk/messages';
 import { currentTalk } from './session/current';
 import { noteControl } from './session/incoming';
 import { type DeskQuality, tellAtDesk, useDeskState, useLinkSession } from './state';
@@ -43,7 +44,14 @@ export function setDeskQuality(q: DeskQuality): void {
 }
 
 export async function sendDeskFiles(files: Iterable<File>): Promise<void> {
-  await Promise.all(Array.from(files, (file) => answer(work()?.sendFile(file))));
+  const all = [...files];
+  const bytes = all.reduce((sum, { size }) => sum + size, 0);
+  // The other side would refuse the rest, or take it for a flood, and here it would pass for sent.
+  if (all.length > MOST_FILES || bytes > MAX_ARRIVING_BYTES) {
+    tellAtDesk(`Файлы не отправлены: за раз можно ${MOST_FILES}, вместе до 512 МБ.`);
+    return;
+  }
+  await Promise.all(all.map((file) => answer(work()?.sendFile(file))));
 }
 
 function work() {

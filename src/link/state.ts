@@ -45,6 +45,8 @@ export interface DeskFile {
   readonly percent: number;
   /** What has come of it; '' while it is on its way. */
   readonly note: string;
+  /** Sends no more of it. */
+  readonly stop?: () => void;
 }
 
 export interface DeskNews {

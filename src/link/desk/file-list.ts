@@ -4,10 +4,13 @@ import { type DeskFile, useDeskState } from '../state';
 /** More than anybody sends at once. */
 const MOST_KEPT = 60;
 
-/** Lets the user see a file among those of the session. Gives back what changes that. */
-export function showFile(name: string, isOwn: boolean) {
+/**
+ * Lets the user see a file among those of the session. Gives back what changes that. `stop`: the user sends
+ * it, and may change their mind.
+ */
+export function showFile(name: string, stop?: () => void) {
   const id = crypto.randomUUID();
-  const file: DeskFile = { id, name, isOwn, percent: 0, note: '' };
+  const file: DeskFile = { id, name, isOwn: stop !== undefined, percent: 0, note: '', stop };
   useDeskState.setState(({ files }) => ({ files: [...files, file].slice(-MOST_KEPT) }));
 
   return (change: Partial<Pick<DeskFile, 'percent' | 'note'>>): void => {

@@ -4,12 +4,8 @@ import { showToast } from '../../kit/toast';
 import { createFileStore, type FileStore } from '../../messaging/files/file-store';
 import { saveFile } from '../../platform/save-file';
 import { showFile } from './file-list';
-import { CHUNK_BYTES, type DeskMessage } from './messages';
+import { CHUNK_BYTES, type DeskMessage, MAX_ARRIVING_BYTES, MOST_FILES } from './messages';
 
-/** Of all files that arrive, or wait until the user has said where to keep them. */
-const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
-/** The user is asked about each. */
-const MOST_FILES = 100;
 /** The store takes it in parts of this size, and has no more than a few of them in memory. */
 const PART_BYTES = 1024 * 1024;
 const MOST_IN_MEMORY = 8 * PART_BYTES;
@@ -62,7 +58,7 @@ export function receiveFiles(life: AbortSignal, onQuestion: () => void) {
 
   function begin({ id, name, size }: Extract<FileMessage, { t: 'file' }>): void {
     arriving.delete(id);
-    const show = showFile(name, false);
+    const show = showFile(name);
     const others = [...arriving.values(), ...whole];
     if (others.length >= MOST_FILES) {
       show({ note: 'Файл не принят: слишком много сразу.' });

@@ -10,6 +10,10 @@ import type { InputMessage } from './input';
 const MAX_LENGTH = 20_000;
 export const MAX_CHAT_LENGTH = 2_000;
 export const MAX_FILE_BYTES = 100 * 1024 * 1024;
+/** Of all files that arrive, or wait until the user has said where to keep them. */
+export const MAX_ARRIVING_BYTES = 512 * 1024 * 1024;
+/** The user is asked about each. */
+export const MOST_FILES = 100;
 /** The last one of a file is shorter. */
 export const CHUNK_BYTES = 9_000;
 const MOST_CHUNKS = 12_000;

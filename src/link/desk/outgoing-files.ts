@@ -27,41 +27,63 @@ export function createFileSender({ life, send, drain }: SenderOptions) {
     if (file.size < 1 || file.size > MAX_FILE_BYTES) return 'Файл пустой или больше 100 МБ';
     if (!(await drain(MOST_WAITING_BYTES))) return NOT_OPEN;
     // Seen while it waits for its turn, too: else it would be sent twice.
-    const show = showFile(file.name, true);
-    return queues.run('files', () => sendNow(file, show));
+    const wish = new AbortController();
+    const show = showFile(file.name, () => wish.abort());
+    return queues.run('files', () => sendNow(file, show, wish.signal));
   };
 
-  async function sendNow(file: File, show: ReturnType<typeof showFile>): Promise<string | null> {
+  async function sendNow(
+    file: File,
+    show: ReturnType<typeof showFile>,
+    unwanted: AbortSignal,
+  ): Promise<string | null> {
     const { name, size } = file;
     const unsent = `«${name}»: файл не отправлен.`;
     try {
-      if (await transfer(file, (sent) => show({ percent: Math.floor((100 * sent) / size) }))) {
+      const onSent = (sent: number) => show({ percent: Math.floor((100 * sent) / size) });
+      if (await transfer(file, unwanted, onSent)) {
         show({ percent: 100, note: 'Файл отправлен.' });
         return null;
       }
     } catch {
-      // It can't be read any more: changed, or gone from the disk.
+      // The channel has just been closed.
     }
     show({ note: 'Файл не отправлен.' });
+    if (unwanted.aborted) return null;
     // The session's own window has gone.
     if (!life.aborted) return unsent;
     showToast(unsent);
     return null;
   }
 
-  async function transfer(file: File, onSent: (bytes: number) => void): Promise<boolean> {
+  async function transfer(
+    file: File,
+    unwanted: AbortSignal,
+    onSent: (bytes: number) => void,
+  ): Promise<boolean> {
+    if (unwanted.aborted) return false;
     const id = crypto.randomUUID().replaceAll('-', '').slice(0, 16);
     const { size } = file;
     if (!send({ t: 'file', id, name: file.name || 'file', size })) return false;
     const keepPace = createPace();
     let i = 0;
+    /** The other side drops a file that ends too soon. */
+    const breakOff = () => {
+      send({ t: 'file-end', id, n: Math.max(i, 1) });
+      return false;
+    };
     for (let start = 0; start < size; start += SLICE_BYTES) {
-      const slice = new Uint8Array(await file.slice(start, start + SLICE_BYTES).arrayBuffer());
+      const read = file.slice(start, start + SLICE_BYTES).arrayBuffer();
+      const bytes = await read.catch(() => null);
+      // Changed, or gone from the disk.
+      if (!bytes) return breakOff();
+      const slice = new Uint8Array(bytes);
       for (let at = 0; at < slice.length; at += CHUNK_BYTES) {
         const b64 = bytesToBase64(slice.subarray(at, at + CHUNK_BYTES));
         const askedAt = performance.now();
         const isOpen = await drain(MOST_WAITING_BYTES);
         await keepPace(performance.now() - askedAt);
+        if (unwanted.aborted) return breakOff();
         if (!isOpen || !send({ t: 'chunk', id, i, b64 })) return false;
         i += 1;
         onSent(start + at);

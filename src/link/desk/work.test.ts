@@ -233,6 +233,22 @@ it('says of each file that it was not sent when the channel closes on the way', 
   expect(await sendFile(new File([], 'b.txt'))).toBe('Файл пустой или больше 100 МБ');
 });
 
+it('sends no more of a file that the user doesn’t want to send any more', async () => {
+  const { sendFile } = makeWork('files', async () => {
+    const { files } = useDeskState.getState();
+    if (sent.length === 3) for (const { stop } of files) stop?.();
+    return true;
+  });
+  const [file, waiting] = [50_000, 9].map((size) => new File([new Uint8Array(size)], 'a.txt'));
+  expect(await Promise.all([sendFile(file as File), sendFile(waiting as File)])).toEqual([
+    null,
+    null,
+  ]);
+  expect(sent.map(({ t }) => t)).toEqual(['file', 'chunk', 'chunk', 'file-end']);
+  // By this the other side knows that it isn't whole.
+  expect(sent.at(-1)).toMatchObject({ n: 2 });
+});
+
 it('keeps a file only when all of it has come', () => {
   const work = makeWork('files');
   const chunk = (id: string, i: number, size: number) => {

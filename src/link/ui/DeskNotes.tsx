@@ -1,3 +1,4 @@
+import { CloseButton } from '../../kit/IconButton';
 import { Icon } from '../../visuals/icons';
 import { type DeskFile, useDeskState } from '../state';
 import './DeskNotes.css';
@@ -16,19 +17,30 @@ export function DeskNotes() {
       {others.slice(-MOST_SHOWN).map((file) => (
         <FileNote key={file.id} file={file} />
       ))}
-      {waiting.length > 0 && <p className="moving">Ждут своей очереди: {waiting.length}</p>}
+      {waiting.length > 0 && (
+        <div className="desk-file moving">
+          Ждут своей очереди: {waiting.length}
+          <CloseButton
+            title="Не посылать остальные"
+            onClick={() => {
+              for (const { stop } of waiting) stop?.();
+            }}
+          />
+        </div>
+      )}
       {news && <p key={news.id}>{news.text}</p>}
     </div>
   );
 }
 
-function FileNote({ file: { name, isOwn, percent, note } }: { file: DeskFile }) {
+function FileNote({ file: { name, isOwn, percent, note, stop } }: { file: DeskFile }) {
   const isMoving = !note && percent < 100;
   return (
     <div className={note ? 'desk-file' : 'desk-file moving'}>
       <Icon name={isOwn ? 'arrow-up' : 'arrow-down'} size={18} />
       <b>{name}</b>
       <span>{isMoving ? `${percent} %` : note}</span>
+      {isMoving && stop && <CloseButton title="Не посылать" onClick={stop} />}
       {isMoving && <progress max={100} value={percent} />}
     </div>
   );

@@ -181,6 +181,12 @@ it('can be helped from a phone, too', async () => {
   await expect
     .poll(() => baba.orders().slice(-2), LIMIT)
     .toEqual(['click 960 540 1', 'click 960 540 2']);
+  await phone.getByRole('textbox', { name: 'Сообщение в сеанс' }).fill('погода');
+  await button(phone, 'Напечатать на компьютере').tap();
+  await expect
+    .poll(() => baba.orders().slice(-4), LIMIT)
+    .toEqual(['key 162 true', 'key 86 true', 'key 86 false', 'key 162 false']);
+  expect(await copied(baba)).toBe('погода');
   await button(phone, 'Завершить сеанс').tap();
   await baba.page.locator('.link-plaque').waitFor({ state: 'detached' });
 });

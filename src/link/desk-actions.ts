@@ -9,6 +9,8 @@ import { noteControl } from './session/incoming';
 import { type DeskQuality, tellAtDesk, useDeskState, useLinkSession } from './state';
 
 const NOT_OPEN = 'Канал ещё не открыт';
+/** The text has to be on the other clipboard first. */
+const PASTE_AFTER_MS = 300;
 
 /** On this computer; on the other one its user has a say. */
 export async function shareMonitor(id: string): Promise<void> {
@@ -36,6 +38,17 @@ export function sendDeskInput(message: InputMessage): void {
 /** Somebody who has just copied something wants to paste it there. */
 export function shareClipboardNow(): void {
   work()?.clipboard.hurry();
+}
+
+/** A phone's keyboard names no keys, so its text goes there as a copied one and is pasted. */
+export async function typeThere(text: string): Promise<void> {
+  const there = work();
+  there?.ask({ t: 'clip', text });
+  await new Promise((resolve) => setTimeout(resolve, PASTE_AFTER_MS));
+  for (const down of [true, false]) {
+    const keys = ['ControlLeft', 'KeyV'];
+    for (const code of down ? keys : keys.toReversed()) there?.ask({ t: 'key', code, down });
+  }
 }
 
 export function setDeskQuality(q: DeskQuality): void {

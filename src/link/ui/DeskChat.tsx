@@ -1,8 +1,10 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { getBridge } from '../../bridge/bridge';
 import { IconButton } from '../../kit/IconButton';
 import { TextField } from '../../kit/TextField';
+import { typeThere } from '../desk-actions';
 import { sendDeskChat } from '../link';
-import { tellAtDesk, useDeskState } from '../state';
+import { linkRole, tellAtDesk, useDeskState, useLinkSession } from '../state';
 import { DeskMicrophone } from './DeskMicrophone';
 import './DeskChat.css';
 
@@ -42,6 +44,15 @@ function Lines() {
 
 function TextForm() {
   const [text, setText] = useState('');
+  const isWatching = useLinkSession((session) => linkRole(session) === 'watch');
+  const isControlled = useDeskState((desk) => desk.control === 'on');
+  const canType = isWatching && isControlled && !getBridge().clipboardReadText;
+
+  function type(): void {
+    if (text) void typeThere(text);
+    setText('');
+  }
+
   function send(event: FormEvent): void {
     event.preventDefault();
     const refusal = sendDeskChat(text);
@@ -58,6 +69,7 @@ function TextForm() {
         value={text}
         onChange={({ target }) => setText(target.value)}
       />
+      {canType && <IconButton icon="edit" title="Напечатать на компьютере" onClick={type} />}
       <IconButton type="submit" kind="primary" icon="send" title="Отправить" />
     </form>
   );

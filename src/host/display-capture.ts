@@ -1,6 +1,7 @@
 import type { DesktopCapturer, NativeImage, Streams } from 'electron';
 import type { DisplaySource } from '../common/bridge';
 import { isRecord } from '../common/record';
+import { screenName } from './screen-name';
 import type { PageHandlers } from './serve-bridge';
 
 /** Nobody takes longer from the choice to the capture. */
@@ -33,15 +34,16 @@ export function createDisplayCapture({ getSources, hasComputerSound, log }: Disp
           thumbnailSize: THUMBNAIL_SIZE,
           fetchWindowIcons: true,
         });
-        return sources.map(
-          ({ id, name, thumbnail, appIcon }): DisplaySource => ({
+        return sources.map(({ id, name, thumbnail, appIcon }): DisplaySource => {
+          const kind = id.startsWith('screen:') ? 'screen' : 'window';
+          return {
             id,
-            name,
-            kind: id.startsWith('screen:') ? 'screen' : 'window',
+            name: kind === 'screen' ? screenName(name) : name,
+            kind,
             thumbnail: pictureUrl(thumbnail) ?? '',
             appIcon: pictureUrl(appIcon),
-          }),
-        );
+          };
+        });
       },
 
       prepareDisplayCapture(page, wanted) {

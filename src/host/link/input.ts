@@ -2,6 +2,7 @@ import type { DesktopCapturer, Display, Point, Rectangle } from 'electron';
 import type { LinkScreen } from '../../common/bridge';
 import { isAllowedLinkKey } from '../../common/link-keys';
 import { isRecord } from '../../common/record';
+import { screenName } from '../screen-name';
 import type { PageHandlers } from '../serve-bridge';
 import { hostSystem } from '../windows/system';
 import { type Control, takeControl } from './control';
@@ -34,7 +35,7 @@ export function createLinkInput(options: LinkInputOptions) {
     const screens = sources.filter(({ id }) => id.startsWith('screen:'));
     return screens.map((source): LinkScreen => {
       const bounds = displayOf(source, screens, displays)?.bounds ?? null;
-      return { id: source.id, name: source.name, bounds };
+      return { id: source.id, name: screenName(source.name), bounds };
     });
   }
 

@@ -3,6 +3,7 @@ import { getBridge } from '../../bridge/bridge';
 import { findTailscaleLoginUrl, TAILSCALE_LOGIN_HOST } from '../../common/tailscale-login';
 import { Button } from '../../kit/Button';
 import { HelpPopover } from '../../kit/HelpPopover';
+import { useIsControlled } from '../state';
 import { type TunnelKind, type TunnelView, tunnelStartFault, tunnelView } from './tunnel-view';
 import './TunnelPlate.css';
 
@@ -85,6 +86,8 @@ interface TunnelPlateViewProps {
 
 function TunnelPlateView(props: TunnelPlateViewProps) {
   const { view, busy, loginUrl, fault, onStart, onOpen } = props;
+  // A visitor could press them, and come back by a way that no button here closes.
+  const isLocked = useIsControlled() || busy !== null;
   return (
     <section className="link-plate link-tunnels" aria-label="SSH и Tailscale">
       <div className="link-lead">
@@ -94,7 +97,7 @@ function TunnelPlateView(props: TunnelPlateViewProps) {
         <p data-state={busy === 'ssh' ? 'starting' : view?.ssh}>
           {view?.sshNote ?? 'Проверяем SSH.'}
         </p>
-        <Button disabled={busy !== null || !view?.sshCanStart} onClick={() => onStart('ssh')}>
+        <Button disabled={isLocked || !view?.sshCanStart} onClick={() => onStart('ssh')}>
           Прокинуть SSH
         </Button>
       </div>
@@ -104,13 +107,13 @@ function TunnelPlateView(props: TunnelPlateViewProps) {
         </p>
         {loginUrl && <small translate="no">{loginUrl}</small>}
         <Button
-          disabled={busy !== null || !view?.tailscaleCanStart}
+          disabled={isLocked || !view?.tailscaleCanStart}
           onClick={() => onStart('tailscale')}
         >
           Прокинуть Tailscale
         </Button>
         {loginUrl && (
-          <Button kind="primary" disabled={busy !== null} onClick={() => onOpen(loginUrl)}>
+          <Button kind="primary" disabled={isLocked} onClick={() => onOpen(loginUrl)}>
             Открыть вход
           </Button>
         )}

@@ -27,7 +27,8 @@ const OLYA = bareJid('olya@household.test');
 let root: Root;
 
 beforeEach(() => {
-  vi.stubGlobal('ruredazidar', { platform: 'win32' });
+  const linkTunnels = async () => ({ platform: 'win32', sshText: 'STATE=Stopped' });
+  vi.stubGlobal('ruredazidar', { platform: 'win32', linkTunnels });
   installSubstitutes({});
   enterAccount(ME);
   const contacts = [
@@ -144,6 +145,7 @@ it('changes nothing of who may come while somebody else has the mouse', async ()
   const access = [
     page.getByRole('switch', { name: 'Доступ без подтверждения' }),
     page.getByRole('switch', { name: 'Пускать Оля' }),
+    button('Прокинуть SSH'),
   ];
   for (const one of access) await expect.element(one).toBeEnabled();
   flushSync(() => useDeskState.setState({ control: 'on' }));

@@ -82,7 +82,8 @@ it('ends for a device that the user trusts no more', async () => {
   await vi.waitFor(() => expect(states()[0]).toBe('failed'), LIMIT);
   // He calls anew, and whoever took that would open a way for his own voice.
   await new Promise((resolve) => setTimeout(resolve, 10_000));
-  expect(states()[0]).toBe('failed');
+  const refused = { state: 'failed', error: 'Вы не доверяете этому устройству' };
+  expect(roomCallManager.snapshot()?.peers).toMatchObject([refused]);
   expect(taken).not.toHaveBeenCalled();
   papas.remove();
 });

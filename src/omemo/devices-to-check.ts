@@ -90,6 +90,10 @@ export function followRefusals(jid: BareJid | null): () => boolean {
   return () => jid !== null && refusedDevices(jid).some((id) => !known.includes(id));
 }
 
+export function hasRefusedDevice(jid: BareJid): boolean {
+  return refusedDevices(jid).length > 0;
+}
+
 function refusedDevices(jid: BareJid): readonly number[] {
   const devices = publishedOf(jid) ?? [];
   return devices.filter((id) => {

@@ -7,7 +7,11 @@ import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
-import { followRefusals, isEveryDeviceChecked } from '../../omemo/devices-to-check';
+import {
+  followRefusals,
+  hasRefusedDevice,
+  isEveryDeviceChecked,
+} from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
 import { inboundActivity } from './activity';
@@ -451,7 +455,13 @@ export class Member {
     if (isUnknownHere || (isUnknownThere && person && !isEveryDeviceChecked(person))) {
       return 'Ждёт вашего подтверждения';
     }
-    return isUnknownThere ? 'Там ещё не подтвердили вас или это устройство' : errorText(error);
+    if (isUnknownThere) return 'Там ещё не подтвердили вас или это устройство';
+    const { code = '' } = error instanceof Failure ? error : {};
+    if (code === 'call_not_sealed' && person && hasRefusedDevice(person)) {
+      return 'Вы не доверяете этому устройству';
+    }
+    // It was his device that was asked, and the server has only passed that on.
+    return code === 'no_answer' ? 'Не отвечает' : errorText(error);
   }
 
   private async close(reason?: string): Promise<void> {

@@ -7,6 +7,9 @@ import { callVerificationCode } from './verification-code';
 const EXPLANATION =
   'Звук и видео шифрует DTLS, без OMEMO: прочтите друг другу код – у обоих он должен совпасть.';
 
+/** A browser may know the other side's certificate only a moment after the two hear each other. */
+const LOOK_MS = 500;
+
 const WORDS = { dtls: 'DTLS', trusted: 'доверие', verified: 'сверен' };
 
 /** How the two can make sure that nobody listens in. */
@@ -51,12 +54,18 @@ function useVerificationCode(): string {
   const [code, setCode] = useState('');
   useEffect(() => {
     let isShown = true;
-    void callController.dtlsFingerprints().then(async (prints) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    async function look(): Promise<void> {
+      const prints = await callController.dtlsFingerprints();
       const text = prints && (await callVerificationCode(prints.local, prints.remote));
-      if (text && isShown) setCode(text);
-    });
+      if (!isShown) return;
+      if (text) setCode(text);
+      else timer = setTimeout(look, LOOK_MS);
+    }
+    void look();
     return () => {
       isShown = false;
+      clearTimeout(timer);
     };
   }, []);
   return code;

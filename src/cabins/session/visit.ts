@@ -10,6 +10,7 @@ import { showToast } from '../../kit/toast';
 import { noteCabin } from '../../location/sharing';
 import { unapprovedIn } from '../../messaging/rooms/readers';
 import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
+import { isEveryDeviceChecked } from '../../omemo/devices-to-check';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
@@ -28,6 +29,7 @@ import { useOpenCabin } from './state';
 
 const TO_REVIEW = 'Проверьте участников каюты – затем подключим защищённый разговор';
 const NO_MICROPHONE = 'Без микрофона: вы слушаете. Разрешить – в настройках';
+const UNHEARD = 'Слышно не всех: проверьте, кто пришёл';
 const IN_PRIVATE_CALL = 'Идёт личный звонок: микрофон каюты выключен';
 const AFTER_PRIVATE_CALL = 'Микрофон каюты включится, когда закончится личный звонок';
 
@@ -171,7 +173,8 @@ export class Visit {
 
   private notice(call: RoomCallSnapshot | null): string | null {
     if (call?.isHeld) return IN_PRIVATE_CALL;
-    if (call) return this.hasNoMicrophone ? NO_MICROPHONE : null;
+    if (call && this.hasNoMicrophone) return NO_MICROPHONE;
+    if (call) return waitsForUser(call) ? UNHEARD : null;
     const isWaiting = this.isVoiceWanted && !this.entering;
     return isWaiting && unapprovedIn(this.room).length > 0 ? TO_REVIEW : null;
   }
@@ -251,6 +254,16 @@ export class Visit {
 /** Nobody is heard before the user has agreed to all who hear them. */
 function isReady(room: BareJid): boolean {
   return isMucSendReady(room) && unapprovedIn(room).length === 0;
+}
+
+/** Somebody isn't heard before the user has looked at them or their device. */
+function waitsForUser({ room, peers }: RoomCallSnapshot): boolean {
+  return peers.some(
+    ({ state, person }) =>
+      state === 'failed' &&
+      person !== null &&
+      (unapprovedIn(room).includes(person) || !isEveryDeviceChecked(person)),
+  );
 }
 
 /** A phone gives the talk of a cabin to the room, not to an ear. */

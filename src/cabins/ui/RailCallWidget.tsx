@@ -19,9 +19,9 @@ function CabinBlock({ cabin, onOpenCabin }: { cabin: OpenCabin; onOpenCabin: () 
     <div className="rail-cabin" role="toolbar" aria-label="Каюта">
       <button
         type="button"
-        className="rail-cabin-name"
-        title="Открыть каюту"
-        aria-label={`Открыть каюту «${name}»`}
+        className={cabin.notice ? 'rail-cabin-name noted' : 'rail-cabin-name'}
+        title={cabin.notice ?? 'Открыть каюту'}
+        aria-label={[`Открыть каюту «${name}»`, cabin.notice].filter(Boolean).join('. ')}
         onClick={onOpenCabin}
       >
         <i aria-hidden>●</i>

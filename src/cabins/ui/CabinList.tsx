@@ -78,12 +78,13 @@ function useAbsence(): keyof typeof NO_CABINS {
 
 function CabinHero({ count }: { count: number }) {
   const inVoice = useVoiceCount();
+  const isOnline = useSession(({ conn }) => conn === 'online');
   const absence = useAbsence();
   return (
     <div className="cabins-hero" aria-hidden>
       <FetchedScene kind="orbits" />
       <b>{count > 0 ? cabinCountText(count) : NO_CABINS[absence][0]}</b>
-      {count > 0 && <small>{cabinVoiceSummary(inVoice)}</small>}
+      {count > 0 && <small>{isOnline ? cabinVoiceSummary(inVoice) : NO_CABINS.offline[0]}</small>}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { memo, useState } from 'react';
+import { useSession } from '../../chats/store';
 import type { BareJid } from '../../common/jid';
 import { ContextMenu, type MenuItem } from '../../kit/ContextMenu';
 import { menuEvents } from '../../kit/long-press';
@@ -19,11 +20,13 @@ import { openChat, useUnreadIn } from './open-chat';
 import './CabinRowButton.css';
 
 const HIDDEN = 'Кто там, видно изнутри';
+const OFFLINE = 'Кто там, видно, когда есть связь';
 
 /** One cabin of the list. Whoever comes or goes there redraws its own row only. */
 export const CabinRowButton = memo(function CabinRowButton({ room }: { room: BareJid }) {
   const { name, inVoice, here, joining, mine, isHidden } = useCabinRow(room);
   const notice = useOpenCabin(({ cabin }) => (cabin?.room === room ? cabin.notice : null));
+  const isOnline = useSession(({ conn }) => conn === 'online');
   const isHead = useSpaceHead((head) => head.isActive);
   const unread = useUnreadIn(room);
   const song = useSongLabel();
@@ -32,6 +35,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
+  const absence = isOnline ? isHidden && HIDDEN : OFFLINE;
   const enter = () => (here ? openCabinView() : void attempt(() => comeIn(room)));
   const items: MenuItem[] = [
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },
@@ -64,7 +68,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
             <b title={name}>{name}</b>
             {note && <i>{note}</i>}
           </span>
-          <small>{notice ?? (isHidden ? HIDDEN : memberPreview(inVoice))}</small>
+          <small>{notice ?? (absence || memberPreview(inVoice))}</small>
           {playing && (
             <small className="cabin-row-song">
               <Icon name="music" size={14} />

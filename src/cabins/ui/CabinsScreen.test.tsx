@@ -59,6 +59,14 @@ it.each([
   await expect.element(page.getByRole('status')).toHaveTextContent(text);
 });
 
+it('calls no cabin empty while nobody can tell who is there', async () => {
+  show();
+  await expect.element(button(/^Гостиная.*пусто/)).toBeVisible();
+  flushSync(() => useSession.setState({ conn: 'reconnecting' }));
+  await expect.element(button(/^Гостиная.*когда есть связь/)).toBeVisible();
+  expect(page.getByText(/^Тихо/).elements()).toEqual([]);
+});
+
 it('closes one thing with each Back, and the talk goes on', async () => {
   talk();
   show();

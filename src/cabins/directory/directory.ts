@@ -1,7 +1,7 @@
 import { chatName } from '../../chats/chat-name';
 import type { BareJid } from '../../common/jid';
 import { askFirst } from '../../kit/question';
-import { showToast } from '../../kit/toast';
+import { removeToast, showToast } from '../../kit/toast';
 import { leaveMuc } from '../../messaging/rooms/join';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { Failure } from '../../platform/failure';
@@ -43,7 +43,7 @@ async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | n
       });
     }
     if (!sameAccount()) return null;
-    if (missing.length > 0) tellWhoIsMissing(missing, current());
+    if (missing.length > 0) tellWhoIsMissing(room, missing, current());
     // Without a line the cabin stands all the same, and waits on the list.
     if (current()) musicRoomManager.open(room);
     return room;
@@ -55,6 +55,8 @@ async function create(name: string, { pin, see }: NewCabin): Promise<BareJid | n
 
 async function invite(room: BareJid, person: BareJid): Promise<void> {
   await inviteToRoom(room, cabinName(room), person, await roomPin(room));
+  // Who else is missing, the list of those with access shows.
+  removeToast(missingIn(room));
 }
 
 /** Opens a cabin, or begins to talk in the open one. false when it doesn't come to that. */
@@ -107,9 +109,11 @@ async function remove(room: BareJid): Promise<boolean> {
   return true;
 }
 
-function tellWhoIsMissing(people: readonly BareJid[], isOnline: boolean): void {
+const missingIn = (room: BareJid) => `missing ${room}`;
+
+function tellWhoIsMissing(room: BareJid, people: readonly BareJid[], isOnline: boolean): void {
   const names = people.map(chatName).join(', ');
   const when = isOnline ? 'там войдут в Orvanta' : 'вернётся связь';
   const text = `Каюта готова, но приглашение пока не дошло: ${names}. Позовите ещё раз, когда ${when}.`;
-  showToast(text, { sticky: true });
+  showToast(text, { sticky: true, topic: missingIn(room) });
 }

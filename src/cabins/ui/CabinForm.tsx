@@ -53,10 +53,10 @@ export function CabinForm({ draft: { name, pin, see }, onChange }: CabinFormProp
         onChange={({ target }) => onChange({ name: target.value })}
       />
       <TextField
-        caption="Пинкод"
+        caption="Пинкод, если нужен"
         inputMode="numeric"
         autoComplete="off"
-        placeholder="4 цифры, можно и без него"
+        placeholder="4 цифры"
         value={pin}
         onChange={({ target }) => onChange({ pin: target.value.replace(/\D/g, '').slice(0, 4) })}
       />

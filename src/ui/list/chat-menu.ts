@@ -93,7 +93,7 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
       label: isSaved ? 'Переименовать (локально)' : 'Переименовать',
       onClick: () =>
         showPrompt({
-          title: isListed ? 'Имя контакта' : 'Название каюты',
+          title: isListed ? 'Имя контакта' : 'Название каюты на этом устройстве',
           initial: contact ? prefs.displayName(contact, ownJid) : chatName(jid),
           onSubmit: (text) => rename(jid, text),
         }),

@@ -73,6 +73,25 @@ it('has one leader again after a closed lid, and after a killed program', async 
   expect(papa.sync.isLeader).toBe(true);
 });
 
+it('keeps what others have done while the leader only hung', async () => {
+  const [mama, papa, anna] = [makeMember('mama'), makeMember('papa'), makeMember('anna')];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(5000);
+  mama.isAway = true;
+  await vi.advanceTimersByTimeAsync(45_000);
+  const queue = [SONG, { ...SONG, id: 'new' }];
+  anna.sync.change({ do: 'queue', queue });
+
+  // What she was asked meanwhile reaches her first.
+  mama.isAway = false;
+  for (let late = 0; late < 3; late++) mama.sync.change({ do: 'pause' });
+  await vi.advanceTimersByTimeAsync(25_000);
+  for (const { sync } of [mama, papa, anna]) {
+    expect(sync.state).toMatchObject({ dj: 'anna', paused: false, queue });
+  }
+});
+
 it.each([3, 40])(
   'keeps %i songs when somebody comes in and leads after the leader was killed',
   async (count) => {

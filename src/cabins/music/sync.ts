@@ -22,6 +22,8 @@ const SIGN_OF_LIFE_MS = 5000;
 const HEIR_MS = 15_000;
 /** What plays already comes before any wish to lead. */
 const FIRST_ANSWER_MS = 3000;
+/** More than a leader does at once who comes back and finds what was asked of him meanwhile. */
+const MISSED_CHANGES = 1000;
 /** What a leader needs for an answer, and for each song in it on the slowest line. */
 const ANSWER_MS = 1000;
 const SONG_MS = 100;
@@ -138,7 +140,8 @@ export class MusicSync {
     await this.firstAnswer();
     if (this.isLeader) return true;
     if (this.isLed || this.life.aborted) return false;
-    this.lead((this.state?.rev ?? 0) + 1);
+    const { rev: known = 0, dj = '' } = this.state ?? {};
+    this.lead(known + (dj ? MISSED_CHANGES : 1));
     const { rev = 0 } = this.state ?? {};
     await this.needs.send({ kind: 'claim', rev });
     await this.voice.tellLead();

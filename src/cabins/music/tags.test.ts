@@ -41,6 +41,18 @@ it('reads what files say of themselves, however it is written', async () => {
   for (let length = 0; length < whole.length; length++) readAudioTags(whole.slice(0, length));
 });
 
+it('reads Russian that calls itself Latin', () => {
+  // As Windows writes it, and as other programs do.
+  const windows = [0xc3, 0xf0, 0xf3, 0xef, 0xef, 0xe0, 0x20, 0xea, 0xf0, 0xee, 0xe2, 0xe8];
+  const titleOf = (...title: Parameters<typeof bytes>) =>
+    readAudioTags(tag(frame('TIT2', bytes([0], ...title)))).title;
+  expect(titleOf(windows)).toBe('Группа крови');
+  expect(titleOf('Группа крови')).toBe('Группа крови');
+  expect(titleOf([0xc9], 't', [0xe9])).toBe('Été');
+  const old = bytes('TAG', windows, new Uint8Array(113));
+  expect(readAudioTags(old)).toEqual({ title: 'Группа крови' });
+});
+
 it('leaves the sound unread in a file that begins with it', async () => {
   const old = bytes('TAG', 'Old song'.padEnd(125, '\0'));
   const wave = new Blob(['RIFF\x10\x7f\x7f\x02WAVEfmt ', new Uint8Array(1_000_000), old]);

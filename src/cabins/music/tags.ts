@@ -24,6 +24,9 @@ const OLD_TAG_BYTES = 128;
 const OLD_FIELDS = { title: 3, artist: 33, album: 63 } as const;
 const OLD_FIELD_BYTES = 30;
 
+/** Such a word has no letter that all alphabets share, so it isn't written in Latin ones. */
+const FOREIGN_WORD = /(?<![a-zÀ-ÿ])[¨¸À-ÿ]{2,}(?![a-zÀ-ÿ])/i;
+
 const EXTENSION = /\.[a-z\d]{2,5}$/i;
 const ARTIST_AND_TITLE = /^(.+?)\s+[-–—]\s+(.+)$/;
 
@@ -103,17 +106,29 @@ function readOldTag(bytes: Uint8Array<ArrayBuffer>): AudioTags | null {
   const block = bytes.subarray(-OLD_TAG_BYTES);
   if (block.length < OLD_TAG_BYTES || latin(block.subarray(0, 3)) !== 'TAG') return null;
   const fields = Object.entries(OLD_FIELDS).flatMap(([field, at]) => {
-    const [text = ''] = latin(block.subarray(at, at + OLD_FIELD_BYTES)).split('\0');
+    const [text = ''] = decodeOldText(block.subarray(at, at + OLD_FIELD_BYTES)).split('\0');
     return text.trim() ? [[field, text.trim()]] : [];
   });
   return Object.fromEntries(fields);
 }
 
 function decodeText(encoding: number, data: Uint8Array<ArrayBuffer>): string {
+  if (encoding === 0) return decodeOldText(data).replace(/\0+$/, '').trim();
   const isBigEndian = encoding === 2 || (data[0] === 0xfe && data[1] === 0xff);
   const wide = isBigEndian ? 'utf-16be' : 'utf-16le';
-  const name = encoding === 0 ? 'windows-1252' : encoding === 3 ? 'utf-8' : wide;
-  return new TextDecoder(name).decode(data).replace(/\0+$/, '').trim();
+  return new TextDecoder(encoding === 3 ? 'utf-8' : wide).decode(data).replace(/\0+$/, '').trim();
+}
+
+/** Many programs call it Latin whatever they write, and Russian songs are full of that. */
+function decodeOldText(data: Uint8Array<ArrayBuffer>): string {
+  const text = latin(data);
+  if (!/[^\0-\x7f]/.test(text)) return text;
+  try {
+    // An old tag may end within a letter.
+    return new TextDecoder('utf-8', { fatal: true }).decode(data, { stream: true });
+  } catch {
+    return FOREIGN_WORD.test(text) ? new TextDecoder('windows-1251').decode(data) : text;
+  }
 }
 
 const latin = (data: Uint8Array<ArrayBuffer>): string =>

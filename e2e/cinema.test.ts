@@ -122,7 +122,12 @@ it('plays a link straight from its server, and no page that only shows one', asy
   const server = await startServer(['mama']);
   const { cert, key } = server.certificate;
   const identity = { cert: readFileSync(cert), key: readFileSync(key) };
-  const answers = { '/film': { base64: readFileSync(FILM, 'base64') }, '/page': { text: 'Film' } };
+  const film = { base64: readFileSync(FILM, 'base64') };
+  const answers = {
+    '/page': { text: 'Film' },
+    '/fixed': film,
+    '/film': { ...film, hasRanges: true },
+  };
   const films = await startFileServer(answers, identity);
   onTestFinished(() => films.stop());
   const mama = await launch({ flags: server.chromiumFlags }).page();
@@ -138,6 +143,10 @@ it('plays a link straight from its server, and no page that only shows one', asy
   await link.fill(`${films.url}/page`);
   await link.press('Enter');
   await mama.getByText('Нужна ссылка на сам файл').waitFor();
+  // Nobody could jump in it, nor come late.
+  await link.fill(`${films.url}/fixed`);
+  await link.press('Enter');
+  await mama.getByText('не даёт перематывать').waitFor();
   await link.fill(`${films.url}/film`);
   await link.press('Enter');
   await expect.poll(() => placeOf(mama), LIMIT).toBeGreaterThan(1);

@@ -79,6 +79,8 @@ async function answer(
   response.writeHead(start > 0 ? 206 : status, {
     'access-control-allow-origin': '*',
     ...(isUntold ? {} : { 'content-length': body.length - start }),
+    ...(hasRanges && { 'accept-ranges': 'bytes' }),
+    ...(start > 0 && { 'content-range': `bytes ${start}-${body.length - 1}/${body.length}` }),
     ...headers,
   });
   // A broken line is what some tests want to see.

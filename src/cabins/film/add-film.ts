@@ -33,19 +33,19 @@ export async function uploadFilm(
 /** How long the film behind a link is, 0 when that isn't known soon. Fails for what is none. */
 export async function measureLink(url: string): Promise<number> {
   const limit = AbortSignal.timeout(LOOK_LIMIT_MS);
-  try {
-    return await lookInto(
-      url,
-      (player, durationMs) => {
-        if (player.videoWidth === 0) throw new Failure('film_not_there');
-        return durationMs;
-      },
-      limit,
-    );
-  } catch {
-    if (limit.aborted) return 0;
-    throw new Failure('film_not_there');
-  }
+  const found = await lookInto(
+    url,
+    ({ videoWidth, seekable }, durationMs) => ({
+      durationMs,
+      isSeen: videoWidth > 0,
+      canJump: seekable.length > 0 && seekable.end(0) > 0,
+    }),
+    limit,
+  ).catch(() => null);
+  if (!found && limit.aborted) return 0;
+  if (!found?.isSeen) throw new Failure('film_not_there');
+  if (!found.canJump) throw new Failure('film_without_jumps');
+  return found.durationMs;
 }
 
 function typeOf({ type, name }: File): string {

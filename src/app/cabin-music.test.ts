@@ -140,6 +140,20 @@ it('takes from others only what they may say, and opens no window without end', 
   open.mockRestore();
 }, 90_000);
 
+it('lets a song wait that comes during a film', async () => {
+  const { room, clients } = family;
+  const [papa] = clients;
+  await Promise.all([musicRoomManager, papa?.musicRoomManager].map((one) => one?.close()));
+  for (const one of [musicRoomManager, papa?.musicRoomManager]) one?.open(room);
+  await musicRoomManager.music?.claim();
+  const film = { url: 'https://films.test/1.webm', title: 'Лето', mime: '', durationMs: 60_000 };
+  await musicRoomManager.film?.sync.open(film);
+  await papa?.musicRoomManager.music?.addFiles([tone('song.wav', 5)]);
+  expect(useMusic.getState().state).toMatchObject({
+    ...{ cur: 0, paused: true, queue: [{ title: 'song' }] },
+  });
+});
+
 function tone(name: string, seconds: number): File {
   const rate = 8000;
   const samples = Int16Array.from({ length: rate * seconds }, (_, at) => 8000 * Math.sin(at / 3));

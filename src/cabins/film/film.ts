@@ -153,6 +153,7 @@ export class Film {
 
   private showState(): void {
     const { state } = this.sync;
+    this.music.isFilmOn = state !== null;
     // Another film has begun: it shouldn't be cut off by this one.
     const isNew = state && state.url !== useFilm.getState().state?.url;
     if (isNew && state.by !== ownNick(this.room)) this.cancelUpload();

@@ -36,6 +36,8 @@ interface RequestNeeds {
   /** To everybody in the cabin. */
   send(message: MusicMessage): Promise<void>;
   ownNick(): string;
+  /** A film wants to be heard alone. */
+  isFilmOn(): boolean;
 }
 
 /** What people here want of the music: the leader does it, and everybody else asks for it. */
@@ -140,7 +142,8 @@ export class MusicRequests {
     this.checkRoom({ queue: longer });
     const isSilent = sync.readHead().index < 0;
     const begin = isSilent ? [{ do: 'play', index: longer.length - 1 } as const] : [];
-    this.change({ do: 'queue', queue: longer }, ...begin);
+    const rest = isSilent && this.needs.isFilmOn() ? [{ do: 'pause' } as const] : [];
+    this.change({ do: 'queue', queue: longer }, ...begin, ...rest);
   }
 
   private cue(url: string, title: string, by: string): void {

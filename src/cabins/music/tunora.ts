@@ -57,6 +57,8 @@ export class Tunora {
   private readonly people = new Map<string, BareJid>();
   private readonly bringers = createBringers();
   private readonly requests: MusicRequests;
+  /** The cabin's film keeps this true. */
+  isFilmOn = false;
   /** The others would understand a question. */
   private isHeard = false;
   private openedCue: { id: string; at: number } | null = null;
@@ -82,6 +84,7 @@ export class Tunora {
       ...{ sync: this.sync, bringers: this.bringers },
       send: (message) => this.send(message),
       ownNick: () => ownNick(room),
+      isFilmOn: () => this.isFilmOn,
     });
     this.uploads = new TrackUploads(
       {

@@ -129,7 +129,7 @@ function useKeptFocus(isConnecting: boolean) {
     };
     form?.addEventListener('focusin', keep);
     // A phone would answer with its keyboard, over the form.
-    if (matchMedia('(pointer: fine)').matches) {
+    if (!matchMedia('(pointer: coarse)').matches) {
       fieldRef.current = form?.querySelector<HTMLInputElement>('input[value=""]') ?? null;
     }
     return () => form?.removeEventListener('focusin', keep);

@@ -1,3 +1,4 @@
+import { isCabinJid } from '../../chats/conversation';
 import { useSession } from '../../chats/store';
 import { Icon } from '../../visuals/icons';
 import { ChatPane } from '../chat/ChatPane';
@@ -12,11 +13,14 @@ export function ChatsPlace() {
 }
 
 function NoChat() {
+  const isAlone = useSession(({ contacts, jid: own }) =>
+    contacts.every(({ jid }) => jid === own || isCabinJid(jid)),
+  );
   return (
     <div className="no-chat">
       <Icon name="satellite" size={40} />
       <h2>Orvanta</h2>
-      <p>Выберите диалог слева</p>
+      <p>{isAlone ? 'Добавьте слева первый контакт' : 'Выберите диалог слева'}</p>
     </div>
   );
 }

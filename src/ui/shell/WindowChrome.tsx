@@ -4,6 +4,7 @@ import { useSession } from '../../chats/store';
 import { jidDomain } from '../../common/jid';
 import { IconButton } from '../../kit/IconButton';
 import { detectPlatform } from '../../platform/detect';
+import { useSettings } from '../../platform/settings';
 import { AssistantLauncher } from '../../services/assistant/AssistantLauncher';
 import { useGuestMode } from '../../services/guest-mode';
 import { isListAway, useNavigation } from '../parts/navigation';
@@ -34,6 +35,7 @@ function TitleBar() {
   const isSignedIn = useSession((session) => Boolean(session.jid));
   const isGuest = useGuestMode();
   const isMaximized = useMaximized();
+  const closesToTray = useSettings((settings) => settings.closeToTray);
   const { windowMinimize, windowToggleMaximize, windowClose } = getBridge();
   return (
     <div className="window-chrome" role="toolbar" aria-label="Окно">
@@ -48,7 +50,7 @@ function TitleBar() {
         onClick={() => void windowToggleMaximize?.()}
       />
       <ChromeButton
-        title="В трей"
+        title={closesToTray ? 'В трей' : 'Закрыть'}
         glyph="M1.5 1.5L10.5 10.5M10.5 1.5L1.5 10.5"
         isClose
         onClick={() => void windowClose?.()}

@@ -194,7 +194,8 @@ it('lets somebody back in who was sent out, and nobody whose access was taken aw
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
   expect(said(papas)).toEqual([news, news]);
   await papas.rememberRoom(room, 'Кухня');
-  expect(await papas.cabinDirectory.join(room)).toBe(false);
+  // He may still be on his way out.
+  await vi.waitFor(async () => expect(await papas.cabinDirectory.join(room)).toBe(false), LIMIT);
   expect(said(papas)).toContain('В каюту «Кухня» вас не звали');
   await vi.waitFor(() => expect(papas.knownCabins()).toEqual([]), LIMIT);
 });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getBridge } from '../bridge/bridge';
 import type { CallSession } from '../calls/types';
+import { ringForCalls } from '../calls/ui/ring';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { soundAlone } from '../media/own/one-sound';
@@ -250,6 +251,27 @@ it('tells whoever was talking that somebody else has called', async () => {
   await vi.waitFor(() => expect(notify).toHaveBeenCalledWith(notice));
   expect(callController.current?.state).toBe('active');
   await callController.hangup();
+});
+
+it('leaves a notice of a call that nobody has taken', async () => {
+  const { mama, other } = await twoPeople();
+  const stop = ringForCalls();
+  let shown: string | null = null;
+  const bridge = getBridge();
+  vi.spyOn(bridge, 'notifyShow').mockImplementation(async ({ body }) => {
+    shown = body;
+    return { ok: true };
+  });
+  vi.spyOn(bridge, 'notifyClose').mockImplementation(async () => {
+    shown = null;
+    return { ok: true };
+  });
+  await other.callController.startOutgoing(mama.jid, ['audio']);
+  await reach(here, 'ringing');
+  await other.callController.hangup();
+  await reach(here, undefined);
+  stop();
+  expect(shown).toBe('📞 Пропущенный звонок');
 });
 
 it('talks with nobody whose certificate is not the one he has announced', async () => {

@@ -199,8 +199,9 @@ export class Call {
 
   /** Nobody took it on any device. */
   miss(): void {
-    noteCallEvent(this.session, 'missed');
+    // First, because with its ring goes whatever told of this chat.
     this.end('ended', 'Пропущенный звонок');
+    noteCallEvent(this.session, 'missed');
   }
 
   async answer(): Promise<void> {

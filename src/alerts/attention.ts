@@ -95,7 +95,8 @@ export function drawAttention(
     void showing.then((isShown) => !isShown && mayRing && playMessageSound());
     return;
   }
-  if (isBurst) {
+  // While it rang, a call has taken the place of whatever told of this chat.
+  if (isBurst && !message.callEvent) {
     appLog.debug('ui', 'notify suppressed by burst throttle', { peer, sinceLastMs });
     return;
   }

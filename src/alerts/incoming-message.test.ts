@@ -71,6 +71,15 @@ const ALERT = ['sound', 'Папа: m1', 'flash'];
 
 const CASES: Record<string, { happens: () => void; unread: number; noticed: string[] }> = {
   'a message': { happens: arrive, unread: 1, noticed: ALERT },
+  'a call in vain just after it, whose ring has taken the place of its notice': {
+    happens() {
+      arrive();
+      clockMs += 5000;
+      arrive({ callEvent: 'missed', body: 'missed' });
+    },
+    unread: 2,
+    noticed: [...ALERT, 'Папа: missed', 'flash'],
+  },
   'a second copy': {
     happens() {
       arrive();

@@ -18,6 +18,10 @@ export function ring(notice: { title: string; body: string; peerJid: string }): 
   const timer = setInterval(sound, RING_MS);
   void showDesktopNotification({ ...notice, force });
   flashWindow(true, { force });
+  // A film of a chat fills the screen alone, and nobody would see who calls, nor the buttons.
+  if (document.fullscreenElement instanceof HTMLMediaElement) {
+    document.exitFullscreen().catch(() => {});
+  }
   return () => {
     clearInterval(timer);
     stopCallSound();

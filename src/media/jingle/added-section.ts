@@ -2,7 +2,7 @@ import { parse } from 'sdp-transform';
 import type { XmlElement } from '../../chats/stanza';
 import type { JingleRole } from './directions';
 import { withNewVersion } from './restart';
-import { jingleContentToSdp, onOneLine, rejectedSection } from './to-sdp';
+import { jingleContentToSdp, onOneLine, rejectedSection, withPath } from './to-sdp';
 
 interface AddedSection {
   content: XmlElement;
@@ -23,7 +23,7 @@ export function withAddedSection(
   if (!section) throw new Error('content without description or transport');
   return withNewVersion(remoteSdp)
     .replace(/^a=group:BUNDLE .*\S/m, (group) => onOneLine(`${group} ${context.mid}`))
-    .concat(section.lines.join('\r\n'), '\r\n')
+    .concat(withPath(section.lines, remoteSdp.split('\r\n')).join('\r\n'), '\r\n')
     .replace(/^a=setup:.*\S/gm, `a=setup:${setup}`);
 }
 

@@ -9,6 +9,7 @@ import { sectionMid } from './to-jingle';
 // More than any browser writes. With thousands of them the window would stand still for a minute.
 const MOST_SECTIONS = 20;
 const MOST_FEEDBACK = 20;
+const PATH = ['a=ice-ufrag:', 'a=ice-pwd:', 'a=fingerprint:', 'a=setup:'];
 
 type SdpKind = 'offer' | 'answer';
 
@@ -118,9 +119,18 @@ function wholeSdp(sections: readonly SdpSection[]): string {
     't=0 0',
     ...(bundled ? [onOneLine(`a=group:BUNDLE ${bundled}`)] : []),
     'a=msid-semantic: WMS *',
-    ...sections.flatMap((section) => section.lines),
   ];
+  const described = sections.flatMap((section) => section.lines);
+  lines.push(...sections.flatMap((section) => withPath(section.lines, described)));
   return `${lines.join('\r\n')}\r\n`;
+}
+
+/** All sections share one path. Chromium tells of it in the first alone, Firefox wants it in each. */
+export function withPath(section: readonly string[], described: readonly string[]): string[] {
+  const isRejected = section[0]?.split(' ')[1] === '0';
+  const missing = PATH.filter((name) => !section.some((line) => line.startsWith(name)));
+  const known = missing.flatMap((name) => described.find((line) => line.startsWith(name)) ?? []);
+  return isRejected ? [...section] : [...section, ...known];
 }
 
 function fingerprintLines(transport: XmlElement, kind: SdpKind): string[] {

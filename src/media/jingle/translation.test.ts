@@ -39,6 +39,19 @@ it('says the same in SDP after the way through Jingle', () => {
   expect(sdp.filter((line) => line.startsWith('a=extmap'))).toEqual(extensions);
 });
 
+it('names the path in each section of an offer, without which Firefox refuses it', () => {
+  const { contents } = sdpToJingle(OFFER, 'initiator', false);
+  const shared = contents[1]?.getChild('transport', NS.JINGLE_ICE_UDP);
+  if (!shared) throw new Error('no transport');
+  // So does Chromium, which tells of the path once.
+  Object.assign(shared, { attrs: { xmlns: NS.JINGLE_ICE_UDP }, children: [] });
+  const sdp = jingleToSdp(jingle(...contents), 'offer', 'initiator');
+  const path = ['a=ice-ufrag:abcd', 'a=ice-pwd:secret', 'a=fingerprint:sha-256 0A:0B'];
+  for (const section of sdp.split(/^(?=m=)/m).slice(1)) {
+    for (const line of path) expect(section.split(line)).toHaveLength(2);
+  }
+});
+
 it('offers only what is needed of all that the browser can do', async () => {
   const pc = new RTCPeerConnection();
   for (const kind of ['audio', 'video']) pc.addTransceiver(kind);

@@ -6,7 +6,7 @@ import { applyAudioOutput } from '../../media/own/devices';
 import { soundAlone } from '../../media/own/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
-import { canDrawFilm } from '../parts/shown-types';
+import { canDrawFilm, cannotSeek } from '../parts/shown-types';
 
 /** Beyond the end of every recording. */
 const FAR_AWAY_S = 1e101;
@@ -93,6 +93,7 @@ function createPlayer(id: string, { url, src }: VoiceFile) {
   const audio = document.createElement('video');
   const release = holdMedia(url);
   let onUnreadable: (() => void) | null = null;
+  let isMeasurable = true;
   let isMeasuring = false;
   let isSeeking = false;
   let frame = 0;
@@ -144,9 +145,10 @@ function createPlayer(id: string, { url, src }: VoiceFile) {
     audio.playbackRate = state().speed;
     audio.volume = state().volume;
     const total = lengthOf(audio);
-    isMeasuring = total === null;
+    isMeasuring = total === null && isMeasurable;
     if (total !== null) change({ total });
-    audio.currentTime = isMeasuring ? FAR_AWAY_S : state().position;
+    const begin = isMeasuring ? FAR_AWAY_S : state().position;
+    if (begin > 0) audio.currentTime = begin;
   });
   on('timeupdate', endMeasuring);
   on('durationchange', () => {
@@ -171,7 +173,16 @@ function createPlayer(id: string, { url, src }: VoiceFile) {
     if (onUnreadable) audio.currentTime = 0;
     else end();
   });
-  on('error', () => onUnreadable?.());
+  on('error', () => {
+    if (!cannotSeek(audio)) {
+      onUnreadable?.();
+      return;
+    }
+    isMeasurable = false;
+    isMeasuring = false;
+    change({ position: 0, isPlaying: false });
+    audio.load();
+  });
   audio.preload = 'auto';
   audio.src = src;
 

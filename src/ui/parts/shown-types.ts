@@ -26,3 +26,8 @@ export function canDrawFilm(
   const dots = videoWidth * videoHeight;
   return dots > 0 && dots <= mostDots;
 }
+
+/** Chromium can play what Firefox has recorded, but finds no other place in it than the beginning. */
+export function cannotSeek({ error }: HTMLMediaElement): boolean {
+  return error?.code === MediaError.MEDIA_ERR_NETWORK;
+}

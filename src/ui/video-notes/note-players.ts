@@ -4,11 +4,13 @@ import { applyAudioOutput } from '../../media/own/devices';
 import { soundAlone } from '../../media/own/one-sound';
 import { holdMedia } from '../../messaging/files/opened-media';
 import { MOST_MOVING_DOTS } from '../../messaging/stickers/prepare-sticker';
-import { canDrawFilm } from '../parts/shown-types';
+import { canDrawFilm, cannotSeek } from '../parts/shown-types';
 import { detectLetterbox, letterboxScale } from './letterbox';
 
 /** So often at most a film is searched for black bars, until a frame is bright enough. */
 const MEASURE_MS = 400;
+/** What fails again so soon can't be played. */
+const ANEW_MS = 500;
 
 interface NoteState {
   isPlaying: boolean;
@@ -73,6 +75,7 @@ function createPlayer(id: string, { url, src, onUnreadable }: NoteFile) {
   const events = new AbortController();
   let measuredAt = Number.NEGATIVE_INFINITY;
   let isMeasured = false;
+  let begunAnewAt = Number.NEGATIVE_INFINITY;
 
   const state = () => useNotes.getState()[id] ?? FRESH;
   const change = (changes: Partial<NoteState>) =>
@@ -128,7 +131,19 @@ function createPlayer(id: string, { url, src, onUnreadable }: NoteFile) {
     if (!canDrawFilm(video, MOST_MOVING_DOTS)) player.onUnreadable();
     else if (state().position > 0) video.currentTime = state().position;
   });
-  on('error', () => player.onUnreadable());
+  on('error', () => {
+    if (!cannotSeek(video) || performance.now() - begunAnewAt < ANEW_MS) {
+      player.onUnreadable();
+      return;
+    }
+    begunAnewAt = performance.now();
+    const { isPlaying } = state();
+    change({ position: 0 });
+    // Otherwise it is put aside, and sought again.
+    video.preload = 'auto';
+    video.load();
+    if (isPlaying) void video.play().catch(() => change({ isPlaying: false }));
+  });
   video.playsInline = true;
   video.preload = 'metadata';
   video.playbackRate = state().speed;

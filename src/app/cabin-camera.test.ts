@@ -1,8 +1,15 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { useCabin } from '../calls/group/cabin-state';
+import { currentAccount } from '../chats/account';
 import { liveRoom } from '../chats/live-rooms';
 import { sharedServer } from '../session/testing';
-import { leave, musicRoomManager, roomCallManager, startClient } from './testing/client';
+import {
+  callController,
+  leave,
+  musicRoomManager,
+  roomCallManager,
+  startClient,
+} from './testing/client';
 import { LIMIT, makeGroup } from './testing/group';
 import { watchWhatOpens } from './testing/what-is-open';
 
@@ -61,6 +68,20 @@ it('shows the camera to those who are there, who come later, and who want pictur
   await roomCallManager.setCamera(false);
   await seesNothing(papa);
   expect(cameraAt(papa)).toBe(false);
+});
+
+it('shows nobody in the cabin what belongs to a private call', async () => {
+  await talk(olya);
+  await roomCallManager.setCamera(true);
+  await sees(olya);
+  await papa.callController.startOutgoing(currentAccount().jid, ['audio']);
+  await vi.waitFor(() => expect(callController.current?.state).toBe('ringing'), LIMIT);
+  await callController.acceptIncoming();
+  await vi.waitFor(() => expect(callController.current?.state).toBe('active'), LIMIT);
+  await callController.video?.setCamera(true);
+  await seesNothing(olya);
+  await callController.hangup();
+  await sees(olya);
 });
 
 it('sends nothing from the start to somebody who wants no pictures', async () => {

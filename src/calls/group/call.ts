@@ -63,8 +63,10 @@ export class GroupCall {
   isJoined = false;
   /** Without a line to the server: people go on talking, but nobody can be told anything. */
   isOffline = false;
-  /** A call between two has the microphone. */
+  /** A call between two has the microphone, and the camera. */
   isHeld = false;
+  /** The camera was on when that began. */
+  private isCameraHeld = false;
   stream: MediaStream | null = null;
   readonly members = new Map<string, Member>();
   /** When each person has come into the call last. */
@@ -163,13 +165,16 @@ export class GroupCall {
     this.tuneMicrophone();
   }
 
-  /** While the user talks with one person, the room hears nothing of it. */
+  /** While the user talks with one person, the room hears and sees nothing of it. */
   hold(isHeld: boolean): void {
     if (isHeld === this.isHeld) return;
     this.isHeld = isHeld;
     const text = isHeld ? 'личный звонок: микрофон группы выключен' : 'личный звонок окончен';
     this.options.log('info', text);
     this.tuneMicrophone();
+    const { video, isCameraHeld } = this;
+    this.isCameraHeld = isHeld && video.isCameraOn;
+    if (this.isCameraHeld || isCameraHeld) video.setCamera(!isHeld).catch(showError);
   }
 
   /** Takes what the device behind a nick says of a connection. */

@@ -5,6 +5,7 @@ import { currentAccount } from '../chats/account';
 import { findContact } from '../chats/contact-list';
 import { liveRoom } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
+import { openDevices, type Recording, startRecording } from '../media/own/recording';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { useSettings } from '../platform/settings';
 import { householdAccounts, sharedServer } from '../session/testing';
@@ -107,6 +108,30 @@ it.each([
   await callController.hangup();
   await isHeard(isOn);
   if (!isOn) await staysSilent();
+});
+
+it('lets nobody in the cabin hear a voice message, however it ends', async () => {
+  await talk();
+  await isHeard(true);
+  const ends: ((recording: Recording, stream: MediaStream, owner: AbortController) => unknown)[] = [
+    (recording) => recording.finish(),
+    (recording) => recording.pause(),
+    (_, stream) => stream.getAudioTracks()[0]?.stop(),
+    (_, __, owner) => owner.abort(),
+  ];
+  for (const end of ends) {
+    const owner = new AbortController();
+    const { signal } = owner;
+    const stream = await openDevices({ audio: true }, signal);
+    const recording = startRecording(stream, { signal, types: [], onBreak: () => {} });
+    await isHeard(false);
+    musicRoomManager.setMicOn(true);
+    await sleep(300);
+    expect(heardByPapa()).toBe(false);
+    await end(recording, stream, owner);
+    await isHeard(true);
+    owner.abort();
+  }
 });
 
 it('has the same name in the room after a broken line, and the talk goes on', async () => {

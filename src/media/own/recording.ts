@@ -19,8 +19,20 @@ export interface Recording {
   finish(): Promise<Blob>;
 }
 
-/** What is being recorded now. */
-const recorded = new Set<MediaStream>();
+/** What is being recorded now, or rests. */
+const recorders = new Set<MediaRecorder>();
+const listeners = new Set<() => void>();
+
+/** Whether what is said now is meant for somebody else than those whom the user is talking with. */
+export function isRecording(): boolean {
+  return [...recorders].some(({ state }) => state === 'recording');
+}
+
+/** Calls back whenever that may have changed, until the signal. */
+export function onRecording(listener: () => void, signal: AbortSignal): void {
+  listeners.add(listener);
+  signal.addEventListener('abort', () => listeners.delete(listener));
+}
 
 /**
  * Opens camera or microphone for as long as somebody wants them: the signal closes them, also when
@@ -43,7 +55,7 @@ export async function openDevices(
 
 /** Ends everything that is being recorded, as for a call. What there is of it can still be had. */
 export function breakRecordings(): void {
-  for (const stream of recorded) for (const track of stream.getTracks()) track.stop();
+  for (const { stream } of recorders) for (const track of stream.getTracks()) track.stop();
 }
 
 /** Begins to record a stream of `openDevices`. Its tracks may not be exchanged meanwhile. */
@@ -58,7 +70,8 @@ export function startRecording(
 
   const stopped = new Promise<void>((resolve) => {
     recorder.addEventListener('stop', () => {
-      recorded.delete(stream);
+      recorders.delete(recorder);
+      tellListeners();
       resolve();
       if (isWanted && !signal.aborted) onBreak();
     });
@@ -74,14 +87,17 @@ export function startRecording(
     if (recorder.state !== 'inactive') recorder.stop();
   });
   recorder.start(SLICE_MS);
-  recorded.add(stream);
+  recorders.add(recorder);
+  tellListeners();
 
   return {
     pause() {
       if (recorder.state === 'recording') recorder.pause();
+      tellListeners();
     },
     resume() {
       if (recorder.state === 'paused') recorder.resume();
+      tellListeners();
     },
     async finish() {
       isWanted = false;
@@ -92,4 +108,8 @@ export function startRecording(
       return new Blob(chunks, { type });
     },
   };
+}
+
+function tellListeners(): void {
+  for (const listener of listeners) listener();
 }

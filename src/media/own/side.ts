@@ -5,7 +5,7 @@ import { explainMicrophone } from './explain-microphone';
 import { watchMicrophone } from './microphone-watch';
 import { silence } from './one-sound';
 import { askPhonePermissions } from './phone';
-import { breakRecordings, openDevices } from './recording';
+import { breakRecordings, isRecording, onRecording, openDevices } from './recording';
 import { OwnSound } from './sound';
 import { OwnVideo, type OwnVideoOptions } from './video';
 
@@ -44,6 +44,7 @@ export class OwnSide {
       sendComputerSound: (track) => this.sound.setComputer(track),
       onChange: () => onVideo(this.video),
     });
+    onRecording(() => this.setMicOn(this.isMicOn), life);
   }
 
   /** What somebody who comes later is to hear: the microphone, and a film that is being shown. */
@@ -63,10 +64,11 @@ export class OwnSide {
     return this.opening;
   }
 
-  /** Holds also for a microphone that opens later. */
+  /** Holds also for a microphone that opens later. Nobody hears a message that the user speaks. */
   setMicOn(isOn: boolean): void {
     this.isMicOn = isOn;
-    for (const track of this.stream?.getAudioTracks() ?? []) track.enabled = isOn;
+    const isHeard = isOn && !isRecording();
+    for (const track of this.stream?.getAudioTracks() ?? []) track.enabled = isHeard;
   }
 
   private async open(): Promise<void> {

@@ -209,6 +209,11 @@ export class Member {
       void this.repair('сессия закрыта', false);
       return true;
     }
+    // He has slept meanwhile, and the two would look in vain for each other on the old path.
+    if (this.state === 'failed' && this.hasStaleOffer()) {
+      this.retry();
+      return true;
+    }
     void this.run(session, async (peer) => {
       await peer.take(jingle);
       if (jingle.attrs.action === 'session-accept') session.isAgreed = true;

@@ -30,3 +30,20 @@ it('measures many voices with one audio context, and closes it with the last', a
   if (loud) measureLevel(loud).stop();
   expect(contexts).toHaveLength(2);
 });
+
+it('lets browsers forget the voices of those who have gone, while somebody still speaks', async () => {
+  const [speaker, guest] = [makeTone(), makeTone()].map((tone) => new MediaStream([tone]));
+  if (!speaker || !guest) throw new Error('no tones');
+  const contexts: AudioContext[] = [];
+  const Context = AudioContext;
+  vi.stubGlobal('AudioContext', function openContext() {
+    contexts.push(new Context());
+    return contexts.at(-1);
+  });
+  const meter = measureAmplitude(speaker);
+  for (let visit = 0; visit < 50; visit++) measureAmplitude(guest).stop();
+  expect(contexts).toHaveLength(3);
+  await vi.waitFor(() => expect(meter.read()).toBeGreaterThan(0.1), 5000);
+  expect(contexts.map(({ state }) => state)).toEqual(['closed', 'closed', 'running']);
+  meter.stop();
+});

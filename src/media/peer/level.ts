@@ -2,9 +2,15 @@
 const QUIETEST_DB = -50;
 const LOUDEST_DB = -8;
 
+/** Browsers free nothing that a running context has ever listened to, so it may have so many of those. */
+const MOST_ENDED = 20;
+
 /** All meters share one, and the last of them closes it. */
 let context: AudioContext | null = null;
-const running = new Set<Meter>();
+/** How each of them listens to its stream in a new one. */
+const running = new Map<Meter, (context: AudioContext) => void>();
+/** What the context listens to, or has ever listened to. */
+let streams = 0;
 
 export interface Meter {
   /** From 0 to 1, at this moment. */
@@ -26,14 +32,11 @@ export function measureLevel(stream: MediaStream): Meter {
 
 /** The same as the plain mean of its last waves, a power of two of them, where silence is exactly 0. */
 export function measureAmplitude(stream: MediaStream, waves = 1024): Meter {
-  context ??= new AudioContext();
-  // One that was made before the user had touched anything stands still until it is asked again.
-  context.resume().catch(() => {});
-  const analyser = context.createAnalyser();
-  analyser.fftSize = waves;
-  const source = context.createMediaStreamSource(stream);
-  source.connect(analyser);
-  const samples = new Float32Array(analyser.fftSize);
+  const samples = new Float32Array(waves);
+  // It may lose its track before it is listened to anew.
+  const sound = new MediaStream(stream.getAudioTracks());
+  let source: MediaStreamAudioSourceNode;
+  let analyser: AnalyserNode;
   const meter: Meter = {
     read() {
       analyser.getFloatTimeDomainData(samples);
@@ -49,6 +52,24 @@ export function measureAmplitude(stream: MediaStream, waves = 1024): Meter {
       context = null;
     },
   };
-  running.add(meter);
+  const listen = (shared: AudioContext) => {
+    source = shared.createMediaStreamSource(sound);
+    analyser = new AnalyserNode(shared, { fftSize: waves });
+    source.connect(analyser);
+    streams++;
+  };
+  if (!context || streams - running.size >= MOST_ENDED) context = renew(context);
+  // One that was made before the user had touched anything stands still until it is asked again.
+  context.resume().catch(() => {});
+  listen(context);
+  running.set(meter, listen);
   return meter;
+}
+
+function renew(before: AudioContext | null): AudioContext {
+  const next = new AudioContext();
+  streams = 0;
+  for (const listen of running.values()) listen(next);
+  void before?.close();
+  return next;
 }

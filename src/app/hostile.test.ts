@@ -3,6 +3,8 @@ import { isInRoom } from '../chats/live-rooms';
 import { NS, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import { geoElement, PEOPLE_GEO_SESSION } from '../location/elements';
+import { usePeoplePins } from '../location/state';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { tellRead } from '../messaging/receiving/read-here';
 import { sendChatState } from '../messaging/sending/chat-states';
@@ -10,13 +12,16 @@ import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
+import { setDeviceTrust } from '../omemo/trust';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
   approveMembers,
+  callController,
   contactOf,
   createMucRoom,
   inviteToRoom,
+  knownCabins,
   leave,
   logIn,
   messagesWith,
@@ -24,6 +29,7 @@ import {
   startClient,
   unreadOf,
 } from './testing/client';
+import { openDeviceFrame } from './testing/frame';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -325,4 +331,26 @@ it('keeps its line and no id of a length that nobody needs', async () => {
   await vi.waitFor(() => expect(messagesWith(stranger)).toHaveLength(2), LIMIT);
   for (const { id } of messagesWith(stranger)) expect(id.length).toBeLessThan(100);
   expect(getXmpp()).toBe(line);
+});
+
+it('hears nothing but words from a phone that the user refuses', async () => {
+  const { mama, papa } = await householdAccounts();
+  const { client: thief, remove } = await openDeviceFrame();
+  await thief.logIn(mama);
+  await logIn(papa);
+  for (const { deviceId } of await omemoManager.listContactDevices(mama.jid)) {
+    setDeviceTrust(mama.jid, deviceId, 'untrusted');
+  }
+  const place = geoElement('geo-pos', PEOPLE_GEO_SESSION, { lat: 55, lon: 37, acc: 1 });
+  await thief.sendControl('geo', papa.jid, 'chat', place);
+  await thief.callController.startOutgoing(papa.jid, ['audio']);
+  const room = await thief.createMusicRoom('Мама зовёт');
+  await thief.inviteToCabin(room, 'Мама зовёт', papa.jid);
+  await thief.sendChatMessage(papa.jid, 'Займи 5000');
+  await vi.waitFor(() => expect(messagesWith(mama)).toHaveLength(1), LIMIT);
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect(usePeoplePins.getState().pins.size).toBe(0);
+  expect(callController.current).toBeNull();
+  expect(knownCabins()).toEqual([]);
+  remove();
 });

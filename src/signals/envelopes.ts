@@ -9,6 +9,7 @@ import {
   type MessageEncryption,
   utf8Length,
 } from '../omemo/message-encryption';
+import { isFromRefused } from '../omemo/refused-device';
 import { Failure, type FailureCode } from '../platform/failure';
 import { sessionGuard } from '../session/guard';
 import { createReplayGuard } from './replay-guard';
@@ -37,7 +38,7 @@ interface Opening<Opened extends Envelope> {
   isMeant(envelope: Envelope): envelope is Opened;
   /** It tells of something that has happened, and so is good however late it comes. */
   isNews?: boolean;
-  /** The archive tells it again and again. */
+  /** The archive tells it again and again, and whoever takes it in judges the device that says it. */
   mayRepeat?: boolean;
 }
 
@@ -84,6 +85,8 @@ export function createEnvelopes(
       if (!guard.sameAccount() || !text || utf8Length(text) > maxBytes) {
         throw refused('authentication failed');
       }
+      // It opens all the same, so that the two can go on once the user trusts the device again.
+      if (!mayRepeat && isFromRefused(message, sender)) throw new Failure('device_untrusted');
       const envelope = parseEnvelope(text);
       const isGood =
         envelope !== null &&

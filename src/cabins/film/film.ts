@@ -70,6 +70,7 @@ export class Film {
     } catch (error) {
       if (this.life.signal.aborted) return;
       appLog.warn('room', '[watch] unauthenticated state was rejected', error);
+      if (error instanceof Failure && error.code === 'device_untrusted') return;
       // Who has to compare which device the cabin says itself, and others have no say at all.
       if (omemoManager.getDecryptLock(message) || !this.music.isHere(from)) return;
       showToast(errorText(new Failure('film_not_checked')), { topic: 'film' });

@@ -9,6 +9,8 @@ import {
   type RecoveryReplacement,
   readRecoveryContent,
 } from '../../chats/recovery-content';
+import { bareJid } from '../../common/jid';
+import { isFromRefused } from '../../omemo/refused-device';
 import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import type { MediaHeader } from '../files/message-media';
@@ -71,10 +73,10 @@ async function openInvite(
   { stanza, isGroup, isMine, from, to, me }: IncomingStanza,
   { historyReplay, onControlConsumed }: OpenOptions,
 ): Promise<null> {
-  if (!isGroup) {
+  const [sender, recipient] = isMine ? [me, to] : [from, me];
+  if (!isGroup && !isFromRefused(stanza, bareJid(sender))) {
     try {
       const { sealedInvitation } = messagingPlan;
-      const [sender, recipient] = isMine ? [me, to] : [from, me];
       const taken = sealedInvitation.map((take) => take(text, sender, recipient, historyReplay));
       await Promise.all(taken);
       dropPlaceholder(isMine ? to : from, { id: messageStableId(stanza), mine: isMine });

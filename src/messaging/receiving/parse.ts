@@ -5,8 +5,8 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import type { ChatMessage } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
-import { encryptedElement, omemoFallbackBody } from '../../omemo/recognise';
-import { resolveDeviceTrust } from '../../omemo/trust';
+import { omemoFallbackBody } from '../../omemo/recognise';
+import { isFromRefused } from '../../omemo/refused-device';
 import { appLog } from '../../platform/log';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { sealedControls } from '../../signals/sealing';
@@ -245,12 +245,4 @@ function buildMessage(
     replyToFrom: answered || undefined,
     ...(omemoError ? NO_MEDIA : isOpened ? sealedMedia(body, media) : plainMedia(stanza, body)),
   };
-}
-
-/** Whoever has it now may not be its owner any more. */
-function isFromRefused(stanza: XmlElement, author: BareJid): boolean {
-  const deviceId = Number(encryptedElement(stanza)?.getChild('header')?.attrs.sid);
-  const { level, reason } = resolveDeviceTrust(author, deviceId, { recordUnknown: false });
-  // Of those that wait for a comparison nothing opens but the words of this very device.
-  return level === 'untrusted' && !reason;
 }

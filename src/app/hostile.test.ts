@@ -354,3 +354,26 @@ it('hears nothing but words from a phone that the user refuses', async () => {
   expect(knownCabins()).toEqual([]);
   remove();
 });
+
+it.each(['who is there', 'who comes later'])(
+  'has nobody %s write any more to a phone that its owner has taken off the list',
+  async (when) => {
+    const { mama, papa } = await householdAccounts();
+    await logIn(mama);
+    const thief = await startDevice(mama, 'thief');
+    const { client: papas, remove } = await openDeviceFrame();
+    await papas.logIn(papa);
+    const isForThief = async () => {
+      await papas.sendChatMessage(mama.jid, 'Ключ под ковриком');
+      return String(await thief.receive()).includes(`rid="${thief.deviceId}"`);
+    };
+    await vi.waitFor(async () => expect(await isForThief()).toBe(true), LIMIT);
+    if (when === 'who comes later') await papas.leave();
+    await omemoManager.removeOwnDeviceFromList(thief.deviceId);
+    if (when === 'who comes later') await papas.logIn(papa);
+    // It puts itself back.
+    await vi.waitFor(async () => expect(await isForThief()).toBe(false), LIMIT);
+    remove();
+    await thief.stop();
+  },
+);

@@ -92,6 +92,7 @@ import { announcePresence, enableCarbons } from '../session/presence';
 import { disableServerPush, takePushConfirmation } from '../session/push/registration';
 import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
+import { takeLostDevice, tellOfLostDevice } from '../signals/lost-device';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
@@ -192,6 +193,7 @@ export function fillPlan(): void {
       geo: takeGeoControl,
       cabins: takeCabinName,
       link: takeLinkControl,
+      devices: takeLostDevice,
     },
     calls: [
       cabinRobotRelay.handleIq,
@@ -240,6 +242,7 @@ export function fillPlan(): void {
       // What such a device has said of itself wasn't heard until now.
       () => void announceLinkCard(true),
     ],
+    deviceSentAway: [tellOfLostDevice],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);

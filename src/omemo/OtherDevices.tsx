@@ -16,7 +16,11 @@ const PURGE_QUESTION = [
   'В списке OMEMO останется только это устройство (Orvanta).',
   'Телефон снова появится после следующего входа там.',
   'Полезно, если накопились «мёртвые» device id.',
+  'Украденное устройство уберите крестиком в списке: тогда о нём узнают и ваши близкие.',
 ].join('\n');
+
+const IF_STOLEN =
+  'Если его украли, попросите того, кто выдал вам логин, ещё и о новом пароле: иначе вор увидит, кто и когда вам пишет.';
 
 /** The account's other devices, and what the user can do about them. */
 export function OtherDevices({ account }: { account: BareJid }) {
@@ -46,7 +50,7 @@ export function OtherDevices({ account }: { account: BareJid }) {
   }
 
   async function remove(deviceId: number): Promise<void> {
-    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?`;
+    const question = `Убрать устройство ${deviceId} из списка OMEMO на сервере?\n\n${IF_STOLEN}`;
     if (!(await askFirst(question, 'Убрать'))) return;
     await run(() => omemoManager.removeOwnDeviceFromList(deviceId));
   }

@@ -1,10 +1,12 @@
 import type { BareJid } from '../common/jid';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
+import { runSteps } from '../platform/steps';
 import type { Bundles } from './bundles';
 import type { DeviceLists } from './device-lists';
 import { fingerprintFromPubB64 } from './fingerprint';
 import type { Login, Surroundings } from './login';
+import { omemoPlan } from './plan';
 import type { Publication } from './publication';
 
 /** A published device, as people look at it. */
@@ -55,6 +57,7 @@ export function createDeviceListing(
     async remove(deviceId: number): Promise<void> {
       if (deviceId === login.deviceId) throw new Failure('this_device_stays');
       await takeOff([deviceId], 'удалить устройство вручную');
+      void runSteps(omemoPlan.deviceSentAway, deviceId);
     },
 
     /** Leaves only this device, and answers which ones went. */

@@ -10,6 +10,8 @@ export interface OmemoPlan {
   readerAppeared: Steps;
   /** The user has compared a device, or thinks otherwise of it. */
   trustChanged: Steps;
+  /** The user has taken one of their devices off the list. */
+  deviceSentAway: Steps<[deviceId: number]>;
   /** A broken session with somebody was renewed, here or over there. */
   sessionRepaired: Steps<[person: BareJid]>;
   /** The sender of a room message that waited for it is known. */
@@ -20,6 +22,7 @@ export const omemoPlan: OmemoPlan = {
   keysReady: [],
   readerAppeared: [],
   trustChanged: [],
+  deviceSentAway: [],
   sessionRepaired: [],
   senderNamed: [],
 };

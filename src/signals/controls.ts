@@ -124,8 +124,8 @@ export function createSealedControls(encryption: MessageEncryption, now = server
         options,
         sender,
         isMeant: (envelope) => isOfRoad(road, envelope),
-        // A call that doesn't ring any more was missed.
-        isNews: isLasting || (kind === 'call' && type === 'chat'),
+        // A call that doesn't ring any more was missed, and a device is lost for good.
+        isNews: isLasting || kind === 'devices' || (kind === 'call' && type === 'chat'),
         mayRepeat: isLasting,
       });
       const child = buildElement(envelope.child);

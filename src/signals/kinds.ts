@@ -6,6 +6,8 @@ import type { XmlTree } from './xml-tree';
 export const CONTROL_NS = 'urn:orvanta:control:encrypted:1';
 /** Of the film in a cabin, which is sealed in a form of its own. */
 export const CABIN_WATCH_NS = 'urn:orvanta:cabin-watch:0';
+/** Of the word that a device isn't its owner's any more. */
+export const DEVICES_NS = 'urn:orvanta:devices:0';
 export const CALL_SIGNAL_NS = 'urn:orvanta:call:encrypted:1';
 
 const MAX_CALL_ID_LENGTH = 256;
@@ -20,6 +22,7 @@ const SEALED_CONTROLS = {
   reactions: { 'urn:xmpp:reactions:0': ['reactions'] },
   cabins: { 'urn:orvanta:cabins:0': ['cabin'] },
   link: { 'urn:orvanta:link:0': ['link'] },
+  devices: { [DEVICES_NS]: ['lost'] },
   geo: {
     'urn:orvanta:geo:0': ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'],
   },

@@ -39,7 +39,10 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
   const { mama, papa, stranger: uncle } = await householdAccounts();
   await server.addContacts(mama.user, [{ jid: uncle.jid }]);
   await server.addContacts(uncle.user, [{ jid: mama.jid }]);
-  const devices = [await startDevice(papa, 'phone'), await startDevice(uncle, 'phone')];
+  const devices = [
+    await startDevice(papa, 'ruredazidar.phone'),
+    await startDevice(uncle, 'ruredazidar.phone'),
+  ];
   for (const device of devices) listen(device);
   await logIn(mama);
 
@@ -55,7 +58,10 @@ it('tells nobody where the user is whom they have excluded a moment before', asy
 it('tells nobody in a cabin where the user is before the user has agreed to them', async () => {
   const { mama, papa, stranger } = await householdAccounts();
   const { stranger: uncle } = await householdAccounts();
-  const devices = [await startDevice(papa, 'phone'), await startDevice(stranger, 'phone')];
+  const devices = [
+    await startDevice(papa, 'ruredazidar.phone'),
+    await startDevice(stranger, 'ruredazidar.phone'),
+  ];
   for (const device of devices) listen(device);
   await logIn(mama);
   const room = await createMusicRoom('Кухня');
@@ -76,10 +82,10 @@ it('tells nobody in a cabin where the user is before the user has agreed to them
 
 it('seals no place for somebody excluded who belongs to the cabin and is not there', async () => {
   const { mama, papa, stranger } = await householdAccounts();
-  const phone = await startDevice(stranger, 'phone');
+  const phone = await startDevice(stranger, 'ruredazidar.phone');
   const types: unknown[] = [];
   listen(phone, ({ attrs }) => types.push(attrs.type));
-  await startDevice(papa, 'phone').then((device) => device.stop());
+  await startDevice(papa, 'ruredazidar.phone').then((device) => device.stop());
   await logIn(mama);
   const room = await createMusicRoom('Кухня');
   for (const { jid } of [papa, stranger]) await inviteToRoom(room, jid);
@@ -95,7 +101,7 @@ it('seals no place for somebody excluded who belongs to the cabin and is not the
 
 it('tells nobody anything more whom the user has taken off their list', async () => {
   const { mama, papa } = await householdAccounts();
-  const phone = await startDevice(papa, 'phone');
+  const phone = await startDevice(papa, 'ruredazidar.phone');
   listen(phone);
   await logIn(mama);
   openGeo(papa.jid);

@@ -19,7 +19,7 @@ afterEach(leave);
 
 it('shows the place no longer to somebody whose chat is deleted', async () => {
   const { mama, papa } = await householdAccounts();
-  const phone = await startDevice(papa, 'phone');
+  const phone = await startDevice(papa, 'ruredazidar.phone');
   await logIn(mama);
   openGeo(papa.jid);
   await setGeoSessionSharing(true);

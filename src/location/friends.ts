@@ -3,6 +3,7 @@ import { devicesOf } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
 import type { Contact } from '../chats/types';
 import type { BareJid } from '../common/jid';
+import { isOwnClientResource } from '../session/resource';
 
 /** Strangers never get a place, whatever they have written. */
 export function isFriend(contact: Contact): boolean {
@@ -10,10 +11,10 @@ export function isFriend(contact: Contact): boolean {
 }
 
 /**
- * Whoever is offline needs no place, and some servers would keep each one for them. It is known only of
- * people of whom the user hears it.
+ * Whoever is offline needs no place, and some servers would keep each one for them. Clients of other makers
+ * would show each as a text. Both are known only of people of whom the user hears it.
  */
 export function mayBeThere(to: BareJid): boolean {
   const contact = findContact(useSession.getState().contacts, to);
-  return !isOwnPerson(contact) || devicesOf(to).length > 0;
+  return !isOwnPerson(contact) || devicesOf(to).some(isOwnClientResource);
 }

@@ -46,6 +46,13 @@ it('soon tells whoever comes online where somebody is who stands still', async (
   expect(told()).toContain(OLYA);
 });
 
+it('tells nobody whose program would show it as a text', async () => {
+  told();
+  comeOnline(OLYA, 'of another maker');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told()).not.toContain(OLYA);
+});
+
 it('tells many people less often', async () => {
   const crowd = Array.from({ length: 50 }, (_, index) => bareJid(`p${index}@household.test`));
   useSession
@@ -76,7 +83,7 @@ function told() {
   return people;
 }
 
-function comeOnline(person: typeof PAPA): void {
+function comeOnline(person: typeof PAPA, device = 'ruredazidar.phone'): void {
   const { devices } = useLive.getState();
-  useLive.setState({ devices: new Map([...devices, [person, [`${person}/phone`]]]) });
+  useLive.setState({ devices: new Map([...devices, [person, [`${person}/${device}`]]]) });
 }

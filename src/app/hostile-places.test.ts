@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { liveRoom } from '../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
-import { setGeoDenied, setGeoSharing } from '../location/choice';
+import { isGeoAllowed, setGeoDenied, setGeoSharing } from '../location/choice';
 import { openGeo, setGeoSessionSharing } from '../location/session';
 import { setMembership } from '../messaging/rooms/invitations';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
@@ -10,6 +10,7 @@ import { removeFromRoster } from '../session/roster';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
 import {
+  contactOf,
   createMusicRoom,
   inviteToRoom,
   leave,
@@ -113,6 +114,39 @@ it('tells nobody anything more whom the user has taken off their list', async ()
   await new Promise((resolve) => setTimeout(resolve, 7_000));
   expect(told.size).toBe(0);
   await phone.stop();
+});
+
+it('tells nobody through a cabin whom the user has given no tick', async () => {
+  const server = await sharedServer();
+  const { mama, stranger: neighbour } = await householdAccounts();
+  const phone = await startDevice(neighbour, 'ruredazidar.phone');
+  listen(phone);
+  await logIn(mama);
+  setGeoSharing(true);
+  await server.addContacts(mama.user, [{ jid: neighbour.jid }]);
+  await vi.waitFor(() => expect(contactOf(neighbour.jid)).toBeDefined(), LIMIT);
+  const room = await createMusicRoom('Кухня');
+  await inviteToRoom(room, neighbour.jid);
+  await phone.client.send(xml('presence', { to: `${room}/n` }, xml('x', { xmlns: NS.MUC })));
+  await vi.waitFor(() => expect(liveRoom(room).occupants.size).toBe(2), LIMIT);
+  musicRoomManager.open(room);
+  // The place is told again at the latest then.
+  await new Promise((resolve) => setTimeout(resolve, 16_000));
+  expect(told.size).toBe(0);
+  await phone.stop();
+});
+
+it('needs another tick for whoever was taken off the list and comes back', async () => {
+  const server = await sharedServer();
+  const { mama, papa } = await householdAccounts();
+  await logIn(mama);
+  setGeoSharing(true);
+  expect(isGeoAllowed(papa.jid)).toBe(true);
+  await removeFromRoster(papa.jid);
+  await vi.waitFor(() => expect(contactOf(papa.jid)).toBeUndefined(), LIMIT);
+  await server.addContacts(mama.user, [{ jid: papa.jid }]);
+  await vi.waitFor(() => expect(contactOf(papa.jid)).toBeDefined(), LIMIT);
+  expect(isGeoAllowed(papa.jid)).toBe(false);
 });
 
 function listen({ client, account }: TestDevice, onPlace?: (stanza: XmlElement) => void): void {

@@ -29,6 +29,7 @@ import { type BareJid, bareJid } from '../common/jid';
 import { announceLinkCard, refuseVisitsOf } from '../link/cards';
 import { endLinkSession } from '../link/link';
 import { takeLinkControl } from '../link/receive';
+import { forgetGeoFriend } from '../location/choice';
 import { takeGeoControl } from '../location/receive';
 import { endGeoSharing } from '../location/session';
 import { endLiveSharing } from '../location/sharing';
@@ -163,7 +164,7 @@ export function fillPlan(): void {
     ],
     goodbye: [leaveLink, leaveCalls, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
-    personRemoved: [refuseVisitsOf],
+    personRemoved: [refuseVisitsOf, forgetGeoFriend],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
     presence: [handleMucPresence, takeSubscriptionPresence, takeAvailability],

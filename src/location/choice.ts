@@ -55,6 +55,12 @@ export function setGeoDenied(person: BareJid, isDenied: boolean): void {
   else choose({ denied: others, known: [...new Set([...known, person])] });
 }
 
+/** Whoever comes back to the list sees the user only after another tick: the server could put them there. */
+export function forgetGeoFriend(person: BareJid): void {
+  const { known } = useGeoChoice.getState();
+  if (known.includes(person)) choose({ known: known.filter((one) => one !== person) });
+}
+
 export function setGeoIcon(icon: string): void {
   choose({ icon });
 }

@@ -72,22 +72,21 @@ function geoShareRecipients(): BareJid[] {
   const { contacts, getMucMemberBareJids } = useSession.getState();
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();
-  const people = contacts
-    .filter(isFriend)
-    .map(({ jid }) => jid)
-    .filter(isGeoAllowed);
+  const friends = contacts.filter(isFriend).map(({ jid }) => jid);
+  // Whoever came to the list after the user began to share has no tick, and was never denied.
+  const excluded = [...denied, ...friends.filter((friend) => !isGeoAllowed(friend))];
   const occupants = cabin ? [...liveRoom(cabin).occupants.values()] : [];
   const inCabin = occupants.filter((person) => person !== account);
   // What goes to a room is sealed for all who belong to it, there or not.
   const readers = cabin ? getMucMemberBareJids(cabin) : [];
-  const isOpen = inCabin.every(Boolean) && !readers.some((person) => denied.includes(person));
-  const rooms = cabin && (denied.length === 0 || isOpen) ? [cabin] : [];
+  const isOpen = inCabin.every(Boolean) && !readers.some((person) => excluded.includes(person));
+  const rooms = cabin && (excluded.length === 0 || isOpen) ? [cabin] : [];
   // What goes to the room waits anyway until the user has agreed to all who are there.
   const isKnown = (person: BareJid | null): person is BareJid =>
     person !== null && cabin !== null && isApprovedRoomRecipient(account, cabin, person);
-  const others = denied.length > 0 ? inCabin.filter(isKnown) : [];
-  const wanted = new Set([...rooms, ...people, ...others]);
-  return [...wanted].filter((jid) => jid !== account && !denied.includes(jid));
+  const others = excluded.length > 0 ? inCabin.filter(isKnown) : [];
+  const wanted = new Set([...rooms, ...friends, ...others]);
+  return [...wanted].filter((jid) => jid !== account && !excluded.includes(jid));
 }
 
 /** The sharing from its switch on to its switch off. */

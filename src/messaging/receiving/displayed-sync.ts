@@ -12,13 +12,17 @@ import { messagingPlan } from '../plan';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
 
-/** One item per chat, kept for all own devices and for nobody else. */
+/** Else the user's contacts could read with whom they talk, and when. */
+const FOR_NOBODY_ELSE = { 'pubsub#access_model': 'whitelist' };
+/** One item per chat, kept for all own devices. */
 const NODE_OPTIONS = {
   'pubsub#persist_items': 'true',
   'pubsub#max_items': 'max',
   'pubsub#send_last_published_item': 'never',
-  'pubsub#access_model': 'whitelist',
+  ...FOR_NOBODY_ELSE,
 };
+
+type NodeOptions = Partial<typeof NODE_OPTIONS> | null;
 
 interface DisplayedSyncItem {
   peer: BareJid;
@@ -34,6 +38,8 @@ const known = perAccount(() => ({
   /** Read marks whose message is not loaded yet; older ones may come after newer ones. */
   pending: new Map<string, [peer: BareJid, stanzaId: string]>(),
   wasReconfigured: false,
+  /** The node shows nobody else what stands in it. */
+  isClosed: false,
   /** The connection whose marks have been read. */
   upToDate: null as SessionGuard | null,
 }));
@@ -90,9 +96,10 @@ async function publishItem(
   isWanted: () => boolean,
 ): Promise<boolean> {
   const { peer } = item;
-  const publish = (withOptions: boolean) => client.iqCaller.request(publishIq(item, withOptions));
+  const publish = (options: NodeOptions = NODE_OPTIONS) =>
+    client.iqCaller.request(publishIq(item, options));
   try {
-    await publish(true);
+    await publish();
     appLog.info('mam', 'MDS опубликован', { peer });
     return true;
   } catch (error) {
@@ -100,7 +107,7 @@ async function publishItem(
   }
   if (isWanted() && (await reconfigureMdsNode(client))) {
     try {
-      await publish(true);
+      await publish();
       appLog.info('mam', 'MDS опубликован после перенастройки узла', { peer });
       return true;
     } catch (error) {
@@ -109,8 +116,9 @@ async function publishItem(
   }
   if (!isWanted()) return false;
   try {
-    await publish(false);
-    appLog.warn('mam', 'MDS записан без publish-options – узел может хранить мало');
+    // Some servers know no options at all.
+    await publish(known().isClosed ? null : FOR_NOBODY_ELSE);
+    appLog.warn('mam', 'MDS записан без настроек хранения – узел может хранить мало');
     return true;
   } catch (error) {
     appLog.warn('mam', 'MDS опубликовать не удалось', error);
@@ -206,28 +214,31 @@ async function reconfigureMdsNode(client: XmppClient): Promise<boolean> {
   const state = known();
   if (state.wasReconfigured) return false;
   state.wasReconfigured = true;
-  const form = submittedForm(`${NS.PUBSUB}#node_config`, NODE_OPTIONS);
-  const configure = xml('configure', { node: NS.MDS_DISPLAYED }, form);
-  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure);
-  try {
-    await client.iqCaller.request(xml('iq', { type: 'set', id: newStanzaId('mdscfg') }, pubsub));
-    appLog.info('mam', 'узел MDS перенастроен');
-    return true;
-  } catch (error) {
-    appLog.warn('mam', 'перенастроить узел MDS не вышло', error);
-    return false;
+  for (const options of [NODE_OPTIONS, FOR_NOBODY_ELSE]) {
+    const form = submittedForm(`${NS.PUBSUB}#node_config`, options);
+    const configure = xml('configure', { node: NS.MDS_DISPLAYED }, form);
+    const pubsub = xml('pubsub', { xmlns: NS.PUBSUB_OWNER }, configure);
+    try {
+      await client.iqCaller.request(xml('iq', { type: 'set', id: newStanzaId('mdscfg') }, pubsub));
+      appLog.info('mam', 'узел MDS перенастроен');
+      state.isClosed = true;
+      return true;
+    } catch (error) {
+      appLog.warn('mam', 'перенастроить узел MDS не вышло', error);
+    }
   }
+  return false;
 }
 
 function publishIq(
   { peer, stanzaId, by }: DisplayedSyncItem & { by: string },
-  withOptions: boolean,
+  options: NodeOptions,
 ): XmlElement {
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by });
   const displayed = xml('displayed', { xmlns: NS.MDS_DISPLAYED }, mark);
   const publish = xml('publish', { node: NS.MDS_DISPLAYED }, xml('item', { id: peer }, displayed));
-  const form = () => submittedForm(`${NS.PUBSUB}#publish-options`, NODE_OPTIONS);
-  const options = withOptions ? xml('publish-options', null, form()) : null;
-  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, publish, options);
+  const form = options && submittedForm(`${NS.PUBSUB}#publish-options`, options);
+  const wanted = form && xml('publish-options', null, form);
+  const pubsub = xml('pubsub', { xmlns: NS.PUBSUB }, publish, wanted);
   return xml('iq', { type: 'set', id: newStanzaId('mds') }, pubsub);
 }

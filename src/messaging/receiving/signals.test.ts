@@ -169,6 +169,14 @@ it('publishes a read mark once, on an old server without options', async () => {
   expect(sent).toHaveLength(10);
 });
 
+it('never publishes a read mark that others could see', async () => {
+  const sent = connect((iq) =>
+    /max_items|owner/.test(iq.toString()) ? new Error('?') : xml('iq'),
+  );
+  await publishDisplayedSync(PEER, 'a1');
+  expect(sent.at(-1)?.toString()).toContain('whitelist');
+});
+
 it('marks a chat once, and again when the marker got lost', async () => {
   const sent = connect();
   markChatDisplayed(PEER, ['1', '2']);

@@ -133,6 +133,18 @@ it('doesn’t let a PIN give back the control that the user has taken away', asy
   await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
 });
 
+it('asks before somebody sees this computer whose own the user wanted to see', async () => {
+  const { mama, papa, papas } = await threePeople();
+  papas.becomeComputer();
+  const caller = makeEvil(papas);
+  here.link.startLinkWith(papa.jid);
+  await vi.waitFor(() => expect(phase()).toBe('out'), LIMIT);
+  // As if both had called each other in the same moment.
+  caller.say(mama.jid, 'hello', '000000');
+  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+  here.link.denyLinkSession();
+});
+
 it('neither answers nor rings without end', async () => {
   const { mama, evil } = await threePeople();
   const want = here.getLinkDeskId();

@@ -59,9 +59,11 @@ export class IncomingTalk extends Talk {
     const { person, id, from, kind } = hello;
     this.party = { person, id, address: from };
     const record = wantsIn(hello) ? ownPinRecord() : null;
-    const phase = record ? 'pin' : isAgreed ? 'up' : 'in';
+    const role = linkRole({ ...NO_SESSION, peerKind: kind });
+    // Whoever wanted to see the other computer has not agreed to show this one.
+    const isUp = isAgreed && role === linkRole({ ...NO_SESSION, peerKind: kind, caller: true });
+    const phase = record ? 'pin' : isUp ? 'up' : 'in';
     const session = { ...NO_SESSION, phase, peer: person, peerKind: kind } as const;
-    const role = linkRole(session);
     const asking = role === 'host' ? ASKING : ASKING_TO_TALK;
     useLinkSession.setState({ ...session, note: record ? CHECKING : asking });
     this.timers.start('answer', WAIT_MS, () => this.end());
@@ -74,7 +76,7 @@ export class IncomingTalk extends Talk {
       void this.attempt(
         this.send(from, 'challenge', { iter: iterations, salt, nonce: this.nonce }),
       );
-    } else if (isAgreed) this.letIn(from);
+    } else if (isUp) this.letIn(from);
   }
 
   accept(): void {

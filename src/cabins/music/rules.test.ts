@@ -77,6 +77,8 @@ it('tells all that it knows, and takes what others tell in a broken way for what
     ),
   ).toMatchObject({ state: { cur: -1, paused: true, queue: [{ id: '2' }] } });
   expect(inMusic('<claim rev="1e308"/>')).toEqual({ kind: 'claim', rev: 0 });
+  // The next one has to be readable, too.
+  expect(inMusic('<claim rev="8e15"/>')).toEqual({ kind: 'claim', rev: 1e15 });
   // Nobody could tell it on.
   const tracks = Array.from(
     { length: 500 },

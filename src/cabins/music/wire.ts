@@ -17,6 +17,8 @@ export const MUSIC_NS = 'urn:orvanta:music:0';
 
 /** The last moment that a date can name. */
 const END_OF_TIME = 8.64e15;
+/** Whoever names a later one, which no other could follow, would keep all others from being heard. */
+const LAST_REVISION = 1e15;
 /** What a sealed message holds, without its seal. */
 const MOST_BYTES = 34_500;
 
@@ -113,12 +115,12 @@ function element(name: string, attrs: Attrs = {}, ...children: XmlElement[]): Xm
 function decodeChild(child: XmlElement): MusicMessage | null {
   const text = textOf(child);
   const number = numberOf(child);
-  const rev = Math.max(0, Math.trunc(number('rev')));
+  const rev = revisionIn(child, 'rev');
   const id = text('id');
   switch (child.name) {
     case 'state': {
       const state = parseState(child);
-      const since = text('since') !== '' && { since: Math.trunc(number('since')) };
+      const since = text('since') !== '' && { since: revisionIn(child, 'since') };
       return state && { kind: 'state', state, ...since };
     }
     case 'state-req':
@@ -152,7 +154,7 @@ function parseState(child: XmlElement): MusicState | null {
   const queue = listIn(child, 'queue', 'track', parseMusicTrack);
   const cur = Math.trunc(number('cur', -1));
   return {
-    rev: Math.max(0, Math.trunc(number('rev'))),
+    rev: revisionIn(child, 'rev'),
     dj,
     t0: number('t0'),
     // A short state speaks of the queue that is known.
@@ -162,6 +164,10 @@ function parseState(child: XmlElement): MusicState | null {
     queue,
     wishes: listIn(child, 'wishes', 'wish', parseWish),
   };
+}
+
+function revisionIn(child: XmlElement, name: string): number {
+  return Math.min(Math.max(0, Math.trunc(numberOf(child)(name))), LAST_REVISION);
 }
 
 /** Each id once: everybody finds things in the list by it. */

@@ -83,7 +83,7 @@ export function createDesktop({ window, closeToTray, log }: DesktopOptions) {
       shown.push({ peer, notification });
       if (shown.length > MOST_NOTIFICATIONS) shown.shift();
       const ok = !(await Promise.race([refused, sleep(REFUSAL_LIMIT_MS, false)]));
-      log(`notify ${ok ? 'shown' : 'refused'} title=${shownTitle}`);
+      log(`notify ${ok ? 'shown' : 'refused'}`);
       return { ok };
     },
 

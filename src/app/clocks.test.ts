@@ -95,16 +95,25 @@ it.each([
   await Promise.all([phone.stop(), tablet.stop()]);
 });
 
-it('exchanges reactions with a device whose clock is right', async () => {
+it('exchanges reactions with a device whose clock is right, and says which words each was given to', async () => {
   const { mama, papa } = await householdAccounts();
   const frame = await openClientFrame();
   setClock(10 * MINUTE_MS);
   await Promise.all([logIn(mama), frame.client.logIn(papa)]);
   await frame.client.sendChatMessage(mama.jid, 'Ужин готов');
   await vi.waitFor(() => expect(bodies(papa)).toEqual(['Ужин готов']), LIMIT);
-  await toggleReaction(papa.jid, messagesWith(papa)[0]?.id ?? '', '👍');
-  const reactions = () => frame.client.messagesWith(mama)[0]?.reactions;
-  await vi.waitFor(() => expect(reactions()).toEqual({ '👍': [mama.jid] }), LIMIT);
+  const id = messagesWith(papa)[0]?.id ?? '';
+  const shown = () => frame.client.messagesWith(mama)[0];
+  toggleReaction(papa.jid, id, '👍');
+  await vi.waitFor(() => expect(shown()?.reactions).toEqual({ '👍': [mama.jid] }), LIMIT);
+  expect(shown()?.reactedTo).toEqual({ [mama.jid]: '' });
+  frame.client.correctMessage(mama.jid, id, 'Обед готов');
+  await vi.waitFor(() => expect(bodies(papa)).toEqual(['Обед готов']), LIMIT);
+  toggleReaction(papa.jid, id, '👍');
+  await vi.waitFor(
+    () => expect(shown()?.reactedTo).toEqual({ [mama.jid]: shown()?.editId }),
+    LIMIT,
+  );
   frame.remove();
 });
 

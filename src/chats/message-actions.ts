@@ -42,13 +42,14 @@ export interface MessageActions {
   /** Raises receipts, never lowers them. A receipt speaks only for the chat it came from. */
   updateReceipt(id: string, state: ReceiptState, peer?: BareJid): void;
   addMessageReader(room: BareJid, messageId: string, nick: string): void;
-  /** What a person has chosen at that time; only their newest choice counts. */
+  /** What a person has chosen at that time, with that edit before them; only their newest choice counts. */
   setMessageReactions(
     peer: BareJid,
     messageId: string,
     reactor: string,
     emojis: readonly string[],
     chosenAt?: number,
+    seenEdit?: string,
   ): void;
   getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
@@ -258,7 +259,7 @@ export function messageActions(
       if (message && !readBy.includes(nick)) patch(room, message, { readBy: [...readBy, nick] });
     },
 
-    setMessageReactions(peer, messageId, reactor, emojis, chosenAt = serverNow()) {
+    setMessageReactions(peer, messageId, reactor, emojis, chosenAt = serverNow(), seenEdit) {
       const message = findById(peer, messageId);
       const person = bareJid(reactor);
       if (!message || message.retracted) return;
@@ -267,6 +268,7 @@ export function messageActions(
       patch(peer, message, {
         reactions: withReactions(message.reactions, person, emojis),
         reactedAt: { ...message.reactedAt, [person]: chosenAt },
+        reactedTo: { ...message.reactedTo, [person]: seenEdit },
       });
     },
 

@@ -122,6 +122,8 @@ export interface ChatMessage {
   reactions?: Record<string, string[]>;
   /** When each person last chose them, by bare JID; an older choice changes nothing. */
   reactedAt?: Record<string, number>;
+  /** The edit that each had before them then, "" for none. Unknown where their client doesn't tell. */
+  reactedTo?: Record<string, string | undefined>;
   /** Deleted for everyone. */
   retracted?: boolean;
   edited?: boolean;

@@ -90,7 +90,7 @@ function apply(proven: ProvenChange): boolean {
   if (isFromRefused && !message.isFromRefused) {
     // Whoever has somebody's stolen device now changes nothing but what was written there since.
   } else if (change.kind === 'react') {
-    setMessageReactions(peer, id, author, change.emojis, at);
+    setMessageReactions(peer, id, author, change.emojis, at, change.seenEdit);
   } else if (author !== authorOf(message)) {
     // Nobody else changes their words.
   } else if (change.kind === 'retract') {

@@ -24,8 +24,8 @@ export function parseReactions(message: XmlElement): MessageChange | null {
   if (!reactions || !targetId) return null;
   const texts = reactions.getChildren('reaction').map((reaction) => elText(reaction).trim());
   const emojis = [...new Set(texts.filter(isEmoji))].slice(0, MAX_REACTIONS);
-  const idInRoom = reactions.attrs['stanza-id'];
-  return { kind: 'react', targetId, ...(idInRoom && { idInRoom }), emojis };
+  const { 'stanza-id': idInRoom, edit: seenEdit } = reactions.attrs;
+  return { kind: 'react', targetId, ...(idInRoom && { idInRoom }), seenEdit, emojis };
 }
 
 /** One emoji and nothing else: words would stand under somebody's message as if they belonged there. */

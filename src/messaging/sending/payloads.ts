@@ -37,6 +37,8 @@ interface Reaction {
   targetId: string;
   /** What the room calls the message: its sender may have told others something else by that id. */
   idInRoom?: string;
+  /** The edit that its author had before them, "" where there was none. Not all clients tell. */
+  seenEdit?: string;
   /** Empty when all reactions are withdrawn. */
   emojis: readonly string[];
 }

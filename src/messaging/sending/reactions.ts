@@ -4,8 +4,11 @@ import { sendChange } from './send-change';
 
 /** Gives a message a reaction or takes it back, here at once and for all others as soon as it can. */
 export function toggleReaction(peer: BareJid, messageId: string, emoji: string): void {
-  const given = useSession.getState().getMyReactions(peer, messageId);
+  const { getMyReactions, findMessage } = useSession.getState();
+  const given = getMyReactions(peer, messageId);
   const others = given.filter((other) => other !== emoji);
   const emojis = given.includes(emoji) ? others : [...given, emoji];
-  sendChange(peer, { kind: 'react', targetId: messageId, emojis });
+  const { edited, editId } = findMessage(peer, messageId) ?? {};
+  const seenEdit = edited ? editId : '';
+  sendChange(peer, { kind: 'react', targetId: messageId, seenEdit, emojis });
 }

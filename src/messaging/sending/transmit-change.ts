@@ -27,7 +27,7 @@ export async function transmitChange(
   const members = await findReaders(item);
   const content =
     change.kind === 'react'
-      ? await sealReaction(item, type, change.targetId, change.emojis)
+      ? await sealReaction(item, type, change)
       : await sealAction(item, members, change);
   if (!guard.current()) throw new Failure('line_lost');
   if (members) checkRecipients(to, members);
@@ -42,13 +42,12 @@ export async function transmitChange(
 function sealReaction(
   { id, to, ts }: OutgoingMessage,
   type: 'chat' | 'groupchat',
-  targetId: string,
-  emojis: readonly string[],
+  { targetId, seenEdit, emojis }: Extract<MessageChange, { kind: 'react' }>,
 ): Promise<XmlElement[]> {
   const reactions = emojis.map((emoji) => xml('reaction', null, emoji));
   const message = type === 'groupchat' && useSession.getState().findMessage(to, targetId);
   const idInRoom = message ? idInArchive(message, to) : undefined;
-  const target = { id: targetId, ...(idInRoom && { 'stanza-id': idInRoom }) };
+  const target = { id: targetId, 'stanza-id': idInRoom, edit: seenEdit };
   const payload = xml('reactions', { xmlns: NS.REACTIONS, ...target }, reactions);
   const options = { issuedAt: ts, messageId: id };
   return sealedControls.sealControl('reactions', to, type, payload, options);

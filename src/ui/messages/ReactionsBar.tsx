@@ -54,9 +54,12 @@ function reactionsOf({ reactions }: ChatMessage, isMeant: (jid: string) => boole
 }
 
 /** Whether somebody has only seen what stood there before an edit. Nobody has agreed to the new words. */
-function wasEarlier({ edited, editedAt = 0, openedAt = 0, reactedAt }: ChatMessage, jid: string) {
+function wasEarlier(message: ChatMessage, jid: string): boolean {
+  const { edited = false, editId, editedAt = 0, openedAt = 0, reactedAt, reactedTo } = message;
+  const seen = reactedTo?.[jid];
+  if (editId && seen !== undefined) return seen !== editId;
   const at = reactedAt?.[jid] ?? Number.POSITIVE_INFINITY;
-  return edited === true && at < Math.max(editedAt, openedAt);
+  return edited && at < Math.max(editedAt, openedAt);
 }
 
 interface ReactionProps extends Pick<ReactionsBarProps, 'ownJid'> {

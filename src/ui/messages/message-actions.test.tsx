@@ -353,6 +353,16 @@ it('shows no heart as given to words that came later', () => {
   expect(rows).toEqual(['❤️1', 'до изменения:❤️1']);
 });
 
+it('goes by the words that somebody had before them, not by clocks that differ by seconds', () => {
+  const reactions = { '❤️': [PEER], '👍': ['olya@household.test'] };
+  const reactedAt = { [PEER]: 1900, 'olya@household.test': 2100 };
+  const reactedTo = { [PEER]: 'ed-1', 'olya@household.test': '' };
+  const edit = { edited: true, editId: 'ed-1', editedAt: 2000 };
+  openWith({ mine: false, ...edit, reactions, reactedAt, reactedTo });
+  const rows = [...document.querySelectorAll('.msg-reactions')].map((row) => row.textContent);
+  expect(rows).toEqual(['❤️1', 'до изменения:👍1']);
+});
+
 it('quotes what was answered, not what an edit made of it later', () => {
   const question = { mine: false, body: 'Дашь 100 000?', edited: true, editedAt: Date.now() };
   const answer = { mine: true, body: 'Да', replyToId: 'm100', replyToFrom: PEER };

@@ -30,10 +30,11 @@ const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
     '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
   earlier: EARLIER,
 };
-const LOST_TEXT = '🔒 Сообщение не открылось. Попросите отправить его ещё раз.';
-const LEFT_BEHIND_TEXT =
-  '🔒 Написано до переезда, и ключ к сообщению остался на старом устройстве. Попросите отправить его ещё раз.';
-
+/** The user's other devices may have opened what this one can't, as after it was restored from a backup. */
+export const FROM_OTHER_DEVICE =
+  'Если на другом вашем устройстве сообщение открылось, перенесите его оттуда: Параметры → Шифрование → «Получить историю».';
+const LOST_TEXT = `🔒 Сообщение не открылось. Попросите отправить его ещё раз. ${FROM_OTHER_DEVICE}`;
+const LEFT_BEHIND_TEXT = `🔒 Написано до переезда, и ключ к сообщению остался на старом устройстве. Попросите отправить его ещё раз. ${FROM_OTHER_DEVICE}`;
 const OWN_LOST_TEXT =
   '🔒 Отправлено с другого вашего устройства и здесь не открылось. Следующие сообщения откроются.';
 

@@ -1,6 +1,8 @@
 import { useState } from 'react';
+import { serverNow } from '../../chats/server-clock';
 import type { ChatMessage } from '../../chats/types';
 import { bareJid } from '../../common/jid';
+import { FROM_OTHER_DEVICE } from '../../messaging/receiving/unopened';
 import { requestMessageRecovery } from '../../messaging/recovery/ask';
 import { getMessageRecoveryState } from '../../messaging/recovery/requests';
 import { omemoManager } from '../../omemo/manager';
@@ -10,6 +12,8 @@ import { Icon } from '../../visuals/icons';
 import { useListState } from '../parts/list-state';
 import './RepairBlock.css';
 
+/** Whoever is there answers within seconds. */
+const ANSWER_MS = 60 * 60_000;
 const ASKED = 'Запросили защищённую копию. Ждём устройство отправителя.';
 const NOT_ASKED = 'Не удалось запросить копию. Проверьте устройства в параметрах шифрования.';
 
@@ -34,7 +38,9 @@ export function RepairBlock({ message }: { message: ChatMessage }) {
   }
 
   const note = isBusy ? null : noteOf(getMessageRecoveryState(message), phase);
-  if (note) return <p className="msg-repair-note">{note}</p>;
+  const isUnanswered = serverNow() - message.ts > ANSWER_MS;
+  const advice = isUnanswered && !message.body.includes(FROM_OTHER_DEVICE) ? FROM_OTHER_DEVICE : '';
+  if (note) return <p className="msg-repair-note">{`${note} ${advice}`.trim()}</p>;
   return (
     <div className="msg-repair">
       <button type="button" disabled={isBusy} onClick={repair}>
@@ -47,7 +53,7 @@ export function RepairBlock({ message }: { message: ChatMessage }) {
       >
         Посмотреть процесс
       </button>
-      {outcome && <p role="status">{outcome}</p>}
+      {(outcome || advice) && <p role="status">{outcome || advice}</p>}
     </div>
   );
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { chatsPlan } from '../../chats/plan';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
+import { lostText } from '../../messaging/receiving/unopened';
 import { textOutbox } from '../../messaging/sending/outbox';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { useReply } from '../parts/reply';
@@ -361,6 +362,17 @@ it('goes by the words that somebody had before them, not by clocks that differ b
   openWith({ mine: false, ...edit, reactions, reactedAt, reactedTo });
   const rows = [...document.querySelectorAll('.msg-reactions')].map((row) => row.textContent);
   expect(rows).toEqual(['❤️1', 'до изменения:👍1']);
+});
+
+it('says once that another device may have what nobody has sent again for long', () => {
+  const locked = { mine: false, omemoError: true };
+  openWith(
+    { ...locked, body: '🔒' },
+    { ...locked, body: lostText() },
+    { ...locked, ts: Date.now() },
+  );
+  const texts = [...document.querySelectorAll('.msg')].slice(-3).map((one) => one.textContent);
+  expect(texts.map((text) => text?.split('«Получить историю»').length)).toEqual([2, 2, 1]);
 });
 
 it('quotes what was answered, not what an edit made of it later', () => {

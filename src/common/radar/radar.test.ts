@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createRadar, type RadarPorts } from './radar';
 import type { RadarReport } from './report';
+import { forBrowser } from './targets';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -159,4 +160,15 @@ it('ends also when nobody answers, neither targets nor receiver', async () => {
   expect((await radar.status()).lastReport).toContain('A one        FAIL timeout');
   await vi.advanceTimersByTimeAsync(31 * MINUTE_MS);
   expect((await radar.status()).history.split('\n')).toHaveLength(2);
+});
+
+it('compares home with abroad also in a page, which can only ask web servers', () => {
+  const named = [
+    { label: 'A home      ', address: 'https://home.household.test/' },
+    { label: 'C abroad    ', address: 'tcp://1.1.1.1:443' },
+  ];
+  const labels = (targets: typeof named) => forBrowser(targets).map(({ label }) => label.trim());
+  expect(labels(named)).toEqual(['A home', 'C gstatic', 'C cloudflare']);
+  const asked = named.map((one) => ({ ...one, address: 'https://one.household.test/' }));
+  expect(labels(asked)).toEqual(['A home', 'C abroad']);
 });

@@ -35,8 +35,18 @@ const BROWSER = [
 const own = OWN_RADAR_TARGETS ? OWN_RADAR_TARGETS.split(',').map(readTarget) : null;
 
 export const RADAR_TARGETS: readonly RadarTarget[] = own ?? DESKTOP;
-export const BROWSER_RADAR_TARGETS: readonly RadarTarget[] =
-  own?.filter(({ address }) => address.startsWith('https:')) ?? BROWSER;
+export const BROWSER_RADAR_TARGETS: readonly RadarTarget[] = own ? forBrowser(own) : BROWSER;
+
+/** The verdict compares home with abroad: where a page can reach none of either, the usual ones stand in. */
+export function forBrowser(named: readonly RadarTarget[]): RadarTarget[] {
+  const reachable = named.filter(({ address }) => address.startsWith('https:'));
+  const missing = ['A ', 'C '].filter((group) => !reachable.some(isOf(group)));
+  return [...reachable, ...missing.flatMap((group) => BROWSER.filter(isOf(group)))];
+}
+
+function isOf(group: string) {
+  return ({ label }: RadarTarget) => label.startsWith(group);
+}
 
 /** "A ya=https://ya.ru/" */
 function readTarget(entry: string): RadarTarget {

@@ -24,19 +24,26 @@ const contentSecurityPolicyFor = (mapTilesUrl: string) =>
     "form-action 'none'",
   ].join('; ');
 
-const contentSecurityPolicy: Plugin = {
-  name: 'content-security-policy',
-  apply: 'build',
-  transformIndexHtml: () => [
-    {
-      tag: 'meta',
-      attrs: {
-        'http-equiv': 'Content-Security-Policy',
-        content: contentSecurityPolicyFor(process.env.VITE_MAP_TILES_URL ?? ''),
-      },
-      injectTo: 'head-prepend',
+const contentSecurityPolicy = (): Plugin => {
+  let mapTilesUrl = '';
+  return {
+    name: 'content-security-policy',
+    apply: 'build',
+    // As the page will know it, also from a file `.env`.
+    configResolved({ env }) {
+      mapTilesUrl = env.VITE_MAP_TILES_URL ?? '';
     },
-  ],
+    transformIndexHtml: () => [
+      {
+        tag: 'meta',
+        attrs: {
+          'http-equiv': 'Content-Security-Policy',
+          content: contentSecurityPolicyFor(mapTilesUrl),
+        },
+        injectTo: 'head-prepend',
+      },
+    ],
+  };
 };
 
 /**
@@ -54,7 +61,7 @@ const workerOfVersion: Plugin = {
 
 export default defineConfig({
   base: './',
-  plugins: [react(), contentSecurityPolicy, workerOfVersion],
+  plugins: [react(), contentSecurityPolicy(), workerOfVersion],
   worker: { format: 'es' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },
   build: {

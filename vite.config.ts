@@ -68,6 +68,8 @@ export default defineConfig({
     outDir: 'dist',
     emptyOutDir: true,
     target: 'chrome120',
+    // Safari knows some properties only by names of its own.
+    cssTarget: ['chrome120', 'safari16.4'],
     sourcemap: true,
     // The application reads it from this machine's disk.
     chunkSizeWarningLimit: 4_000,

@@ -1,4 +1,6 @@
 import { Component, type ReactNode, Suspense, useState } from 'react';
+import { getHostBridge } from '../bridge/bridge';
+import { isNativeAndroid } from '../bridge/mobile';
 import { Button } from '../kit/Button';
 import { FetchedScene } from '../kit/FetchedScene';
 import { IconButton } from '../kit/IconButton';
@@ -7,6 +9,12 @@ import { loadPage } from './pages';
 import { findService, type ServiceId, serviceLead } from './registry';
 import { useBindingOffered } from './relay/relay';
 import './ServiceView.css';
+
+/** A tab may stay open for weeks, and a new version on its site takes the old one's files away. */
+const WHY_CLOSED =
+  getHostBridge() || isNativeAndroid()
+    ? 'Страница не открылась. Попробуйте ещё раз.'
+    : 'Страница не открылась. Проверьте интернет. Если он есть, значит, вышла новая версия: обновите вкладку.';
 
 interface ServiceViewProps {
   id: ServiceId;
@@ -64,7 +72,7 @@ class PageBoundary extends Component<PageBoundaryProps, { hasFailed: boolean }> 
     };
     return (
       <div className="service-failed" role="alert">
-        <p>Страница не открылась. Проверьте интернет и попробуйте ещё раз.</p>
+        <p>{WHY_CLOSED}</p>
         <Button onClick={retry}>Ещё раз</Button>
       </div>
     );

@@ -1,7 +1,7 @@
 // `npm run android`: the application for Android phones. Needs Gradle, a JDK and Android's SDK.
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { writeAndroidRelease } from './android-release.mjs';
 import { installPackages } from './packages.mjs';
@@ -24,7 +24,10 @@ run('npx', ['--no-install', 'cap', 'sync', 'android']);
 if (!process.env.ANDROID_HOME && !existsSync(join(PROJECT, 'local.properties'))) {
   stop('android/ is ready for Android Studio. To build it here, set ANDROID_HOME to the SDK.');
 }
-const kind = process.env.ANDROID_KEY_FILE ? 'release' : 'debug';
+const { ANDROID_KEY_FILE } = process.env;
+// Gradle would look for it beside its own files.
+if (ANDROID_KEY_FILE) process.env.ANDROID_KEY_FILE = resolve(ANDROID_KEY_FILE);
+const kind = ANDROID_KEY_FILE ? 'release' : 'debug';
 run('gradle', ['--project-dir', PROJECT, kind === 'release' ? 'assembleRelease' : 'assembleDebug']);
 const built = join(PROJECT, `app/build/outputs/apk/${kind}`);
 console.log(`dist-android/${writeAndroidRelease(built, 'dist-android')} is ready.`);

@@ -49,7 +49,10 @@ export async function prepareSticker(
     const { naturalWidth: width, naturalHeight: height } = picture;
     if (!isSane(width, height, MOST_DOTS[limit])) return null;
     const isSmall = width <= SIDE && height <= SIDE && !hasNotes && USUAL_KINDS.has(kind);
-    return isMoving || isSmall ? { blob, ext } : { blob: await shrink(picture), ext: 'webp' };
+    if (isMoving || isSmall) return { blob, ext };
+    const small = await shrink(picture);
+    // Safari writes PNG instead.
+    return { blob: small, ext: small.type === 'image/webp' ? 'webp' : 'png' };
   } catch {
     return null;
   } finally {

@@ -24,7 +24,7 @@ function makeDesktop() {
 shift 2
 trap 'echo "closed $1" >> "${notes}"; exit' INT
 echo "$1: $2" >> "${notes}"
-until [ -e "${clicks}" ]; do sleep 0.1; done
+until [ -e "${clicks}" ]; do sleep 0.1; [ -e "${notes}" ] || exit; done
 rm "${clicks}"
 echo default
 `;

@@ -23,7 +23,17 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.useRealTimers();
-  rmSync(folder, { recursive: true });
+  const orders = readFileSync(join(folder, 'orders'), 'utf8');
+  for (const [, pid] of orders.matchAll(/^process (\d+)$/gm)) {
+    try {
+      // One that a test has stopped hears only now that it is to end.
+      process.kill(Number(pid), 'SIGCONT');
+    } catch {
+      // It has ended.
+    }
+  }
+  // One that is still starting writes into it for a moment.
+  rmSync(folder, { recursive: true, maxRetries: 10 });
 });
 
 function makeComputer() {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import type { ChatMessage } from '../chats/types';
 import { correctMessage, retractMessage } from '../messaging/sending/message-actions';
 import { approve, startDevice } from '../omemo/testing/devices';
 import { deviceTrust } from '../omemo/trust';
@@ -63,6 +64,8 @@ it('edits and deletes for everybody, however the line breaks', async () => {
   await logIn({ ...mama, wsUrl: link.wsUrl });
   const bodies = () => messagesWith(papa).map(({ body }) => body);
   const papasBodies = () => papas.client.messagesWith(mama).map(({ body }) => body);
+  const edited = (messages: readonly ChatMessage[]) =>
+    messages.filter((message) => message.edited).map(({ body }) => body);
   const idOf = (text: string) => messagesWith(papa).find(({ body }) => body === text)?.id ?? '';
   const breakLine = async () => {
     await link.cut();
@@ -80,25 +83,31 @@ it('edits and deletes for everybody, however the line breaks', async () => {
   await breakLine();
   await correctMessage(papa.jid, idOf('Приходи'), 'Приходите');
   await retractMessage(papa.jid, idOf('Ой'));
-  expect(bodies()).toEqual(['Ужин в восемь', 'Приходите', 'Ой']);
+  await sendChatMessage(papa.jid, 'Жду');
+  await correctMessage(papa.jid, idOf('Жду'), 'Ждём');
+  expect(bodies()).toEqual(['Ужин в восемь', 'Приходите', 'Ой', 'Ждём']);
   await link.restore();
-  const seen = ['Ужин в восемь', 'Приходите', 'Сообщение удалено'];
+  const seen = ['Ужин в восемь', 'Приходите', 'Сообщение удалено', 'Ждём'];
   await vi.waitFor(() => expect(papasBodies()).toEqual(seen), LIMIT);
-  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь', 'Приходите']), LIMIT);
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в восемь', 'Приходите', 'Ждём']), LIMIT);
+  // Nobody has read the last one as it was.
+  for (const messages of [messagesWith(papa), papas.client.messagesWith(mama)]) {
+    expect(edited(messages)).toEqual(['Ужин в восемь', 'Приходите']);
+  }
 
   // Nothing of all this leaves, and what was deleted never does.
   await link.freeze('client');
   await papas.client.sendChatMessage(mama.jid, 'Уже в магазине');
-  await vi.waitFor(() => expect(bodies()).toHaveLength(3), LIMIT);
+  await vi.waitFor(() => expect(bodies()).toHaveLength(4), LIMIT);
   for (const text of ['Купи хлеба', 'И молока']) await sendChatMessage(papa.jid, text);
   await correctMessage(papa.jid, idOf('Купи хлеба'), 'Купи сыра');
   await retractMessage(papa.jid, idOf('И молока'));
   await breakLine();
   await link.restore();
   const left = ['Уже в магазине', 'Купи сыра'];
-  await vi.waitFor(() => expect(papasBodies().slice(3)).toEqual(left), LIMIT);
-  await vi.waitFor(() => expect(bodies().slice(2)).toEqual(left), LIMIT);
-  const isHeard = () => papas.client.messagesWith(mama)[3]?.receipt;
+  await vi.waitFor(() => expect(papasBodies().slice(4)).toEqual(left), LIMIT);
+  await vi.waitFor(() => expect(bodies().slice(3)).toEqual(left), LIMIT);
+  const isHeard = () => papas.client.messagesWith(mama)[4]?.receipt;
   await vi.waitFor(() => expect(isHeard()).toBe('delivered'), LIMIT);
   papas.remove();
 });

@@ -54,6 +54,8 @@ export interface MessageActions {
   getMyReactions(peer: BareJid, messageId: string): string[];
   /** Notes how large the picture of a message is, once it has been seen. */
   setMediaSize(peer: BareJid, messageId: string, size: MediaSize): void;
+  /** Other words for a text that nobody has read yet, so it doesn't count as edited. */
+  rewordMessage(peer: BareJid, messageId: string, body: string): void;
   /** `openedAt`: when the edit came, if it is older. `hiddenFrom`: who in the room hasn't got it. */
   applyMessageCorrection(
     peer: BareJid,
@@ -149,6 +151,23 @@ export function messageActions(
   function patch(peer: string, message: ChatMessage, fields: Partial<ChatMessage>): void {
     const chat = chatOf(peer);
     if (chat) change({ messages: replaceOne(chat, message, withFields(message, fields)) });
+  }
+
+  function changeWords(
+    peer: BareJid,
+    messageId: string,
+    body: string,
+    edit?: Partial<ChatMessage>,
+  ): void {
+    const chat = chatOf(peer);
+    const message = findById(peer, messageId);
+    if (!chat || !message) return;
+    // A text that is only a link shows what it links to; a corrected one may no longer be a link.
+    const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
+    const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
+    const corrected = withFields(message, { ...media, body, ...edit });
+    store(replaceOne(chat, message, corrected), peer, corrected);
+    tellFilesGone(peer, [message]);
   }
 
   /** To be called once the messages are changed: another one may still show the same file. */
@@ -283,19 +302,13 @@ export function messageActions(
       patch(peer, message, { mediaSize: { width, height } });
     },
 
+    rewordMessage: (peer, messageId, body) => changeWords(peer, messageId, body),
+
     applyMessageCorrection(peer, messageId, body, editedAt = serverNow(), facts = {}) {
       const { openedAt = editedAt, editId } = facts;
-      const chat = chatOf(peer);
-      const message = findById(peer, messageId);
-      if (!chat || !message) return;
-      // A text that is only a link shows what it links to; a corrected one may no longer be a link.
-      const isOwnMedia = !message.mediaUrl || message.mediaUrl === message.body;
-      const media = isOwnMedia ? { mediaUrl: undefined, ...mediaOfText(body) } : {};
-      const hiddenFrom = facts.hiddenFrom ?? message.hiddenFrom;
-      const edit = { body, edited: true, editedAt, editId, openedAt, hiddenFrom };
-      const corrected = withFields(message, { ...media, ...edit });
-      store(replaceOne(chat, message, corrected), peer, corrected);
-      tellFilesGone(peer, [message]);
+      const hiddenFrom = facts.hiddenFrom ?? findById(peer, messageId)?.hiddenFrom;
+      const edit = { edited: true, editedAt, editId, openedAt, hiddenFrom };
+      changeWords(peer, messageId, body, edit);
     },
 
     markMessageRetracted(peer, messageId, hiddenFrom) {

@@ -42,14 +42,20 @@ export async function correctMessage(
   if (isTooLongToSend(JSON.stringify(body))) throw new Failure('edit_too_long');
   await textOutbox().hold(messageId, async (hasLeft) => {
     textOutbox().reword(messageId, body);
-    if (hasLeft) {
+    if (hasLeft && !hasNeverLeft(peer, messageId)) {
       sendChange(peer, { v: 1, kind: 'edit', targetId: messageId, body });
       return;
     }
-    useSession.getState().applyMessageCorrection(peer, messageId, body);
+    useSession.getState().rewordMessage(peer, messageId, body);
     // Once it has left, only the disk knows the new words here, and a crash may come right after that.
     await flushLocalHistoryNow();
   });
+}
+
+/** It was given up and waits in no queue: nobody has it until the user sends it again. */
+function hasNeverLeft(peer: BareJid, messageId: string): boolean {
+  const { receipt, encrypted } = useSession.getState().findMessage(peer, messageId) ?? {};
+  return receipt === 'failed' && !encrypted;
 }
 
 /**

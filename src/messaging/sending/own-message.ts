@@ -71,8 +71,7 @@ export async function showQueued(item: OutboxItem): Promise<void> {
   // The stored message knows more about itself than the queue does.
   await loadChatHistory(item.to);
   if (item.file) await showKeptFile(item.id);
-  const { jid, findOwnMessage, addMessage, patchOwnMessage, applyMessageCorrection } =
-    useSession.getState();
+  const { jid, findOwnMessage, addMessage, patchOwnMessage, rewordMessage } = useSession.getState();
   if (!jid || !guard.sameAccount()) return;
   if (change) {
     if (change.kind !== 'retract') applyChange({ id, peer, author: jid, at, change });
@@ -88,7 +87,7 @@ export async function showQueued(item: OutboxItem): Promise<void> {
   const { body, mediaUrl, sendError } = bubble;
   // The history is written a moment later than the queue, and a crash may come between them.
   if (item.file) patchOwnMessage(item.id, { body, mediaUrl });
-  else if (message.body !== body) applyMessageCorrection(item.to, item.id, body);
+  else if (message.body !== body) rewordMessage(item.to, item.id, body);
   if (!hasArrived(message)) patchOwnMessage(item.id, { receipt, sendError });
 }
 

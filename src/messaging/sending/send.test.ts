@@ -106,16 +106,20 @@ it('does not call sent what a dead line has swallowed before the logout', async 
   expect(messages().map(({ receipt }) => receipt)).toEqual(['delivered', 'failed']);
 });
 
-it('sends a failed text again at its old place', async () => {
+it('sends a failed text again at its old place, with the words that it has now', async () => {
   encryptWith({ encryptMessage: async () => null, getLastEncryptError: () => 'нет ключей' });
   const replyTo = { id: 'q1', body: 'Где?', from: PEER };
   await expect(sendChatMessage(PEER, 'Дома', { queue: false, replyTo })).rejects.toThrow('ключей');
   const [failed] = messages();
   expect(failed).toMatchObject({ receipt: 'failed', sendError: 'нет ключей' });
   encryptWith({ encryptMessage: async () => [sealed] });
+  await correctMessage(PEER, failed?.id ?? '', 'Уже дома');
+  expect(sent).toEqual([]);
   await retryChatMessage(failed?.id ?? '', PEER);
-  expect(messages()).toMatchObject([{ id: failed?.id, ts: failed?.ts, receipt: 'sent' }]);
-  expect(sent[0]?.getChild('reply')?.attrs.id).toBe('q1');
+  const body = 'Уже дома';
+  expect(messages()).toMatchObject([{ id: failed?.id, ts: failed?.ts, body, receipt: 'sent' }]);
+  expect(messages()[0]?.edited).toBeUndefined();
+  expect(sent.map((stanza) => stanza.getChild('reply')?.attrs.id)).toEqual(['q1']);
 });
 
 it('splits a long text into messages that stay in order, and refuses what nobody could read', async () => {

@@ -99,6 +99,16 @@ it('lists a cabin on a device that came later, and learns its name when an older
   void runSteps(omemoPlan.trustChanged);
   await isCalled('Баня');
   expect(cabinOf(phone.client, room)?.pin).toBe('4711');
+
+  // The invitation wasn't sealed for the phone, which shows nothing of it, and has it once it can.
+  await mamas.client.approveDevices(papa.jid);
+  await mamas.client.sendChatMessage(papa.jid, 'Приходи');
+  const read = () => phone.client.messagesWith(mama).map(({ body }) => body);
+  await vi.waitFor(() => expect(read()).toEqual(['Приходи']), LIMIT);
+  expect(noticesIn(phone)).toEqual([]);
+  const stop = phone.client.recoverWhileOpen(mama.jid);
+  await hasNotices(phone, ['Баня']);
+  stop();
   for (const { remove } of [mamas, phone]) remove();
 });
 

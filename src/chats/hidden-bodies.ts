@@ -4,6 +4,8 @@ import type { ChatMessage, StanzaIdRef } from './types';
 
 export const MESSAGE_ACTION_PREFIX = 'urn:orvanta:message-action:1\n';
 export const ROOM_INVITE_PREFIX = 'urn:orvanta:room-invite:1\n';
+/** How the id of a message begins in which an invitation into a cabin is sealed. */
+export const ROOM_INVITE_ID_PREFIX = 'rinv';
 
 const HIDDEN_BODY_PREFIXES = [
   MESSAGE_RECOVERY_PREFIX,

@@ -32,6 +32,7 @@ import { useDeskState, useLinkSession } from '../../link/state';
 import { measureAmplitude } from '../../media/peer/level';
 import { Peer } from '../../media/peer/peer';
 import { initLocalHistory } from '../../messaging/archive/history';
+import { recoverWhileOpen } from '../../messaging/recovery/ask';
 import { createMucRoom } from '../../messaging/rooms/create';
 import {
   acceptInvitation,
@@ -100,6 +101,7 @@ export {
   musicRoomManager,
   openInvitations,
   Peer,
+  recoverWhileOpen,
   rememberRoom,
   removeFromRoom,
   retractMessage,

@@ -1,4 +1,5 @@
 import { currentAccount } from '../../chats/account';
+import { ROOM_INVITE_ID_PREFIX } from '../../chats/hidden-bodies';
 import { serverNow } from '../../chats/server-clock';
 import { NS, newStanzaId, xml } from '../../chats/stanza';
 import type { BareJid } from '../../common/jid';
@@ -39,7 +40,7 @@ export async function inviteToRoom(
     nonce: crypto.randomUUID(),
     ...(isCabinPin(pin) && { pin }),
   };
-  const id = newStanzaId('rinv');
+  const id = newStanzaId(ROOM_INVITE_ID_PREFIX);
   const text = encodeRoomInvite(invite);
   const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
   checkSession(guard);

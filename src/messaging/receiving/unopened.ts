@@ -1,5 +1,7 @@
 import { isOlderThanDevice, isOlderThanTakeover } from '../../chats/first-look';
+import { ROOM_INVITE_ID_PREFIX } from '../../chats/hidden-bodies';
 import { isInRoom } from '../../chats/live-rooms';
+import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, MessageLock } from '../../chats/types';
 import { type BareJid, bareJid } from '../../common/jid';
@@ -7,6 +9,7 @@ import { APPROVAL_HINTS } from '../../omemo/decrypt-failure';
 import { omemoManager } from '../../omemo/manager';
 import { encryptedElement, OMEMO_UI_HINT } from '../../omemo/recognise';
 import { appLog } from '../../platform/log';
+import { noteMissedInvite } from '../recovery/missed-invites';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
 
@@ -56,6 +59,15 @@ export function readUnopened(
   if (isSilent) return null;
   const lock = lockOf(incoming, options);
   if (lock === 'not_sealed' && isForOthers(incoming)) {
+    options.onControlConsumed?.();
+    return null;
+  }
+  if (isInviteForOthers(incoming, lock)) {
+    // The user's other devices open it, and tell this one of the cabin. If there are none, its sender may.
+    const { archiveTs: ts = serverNow() } = options;
+    if (!isMine && lock === 'not_sealed') {
+      noteMissedInvite({ id: messageStableId(stanza), peer: from, ts });
+    }
     options.onControlConsumed?.();
     return null;
   }
@@ -123,6 +135,11 @@ function isForOthers({ stanza, me, isGroup }: IncomingStanza): boolean {
   const keys = encryptedElement(stanza)?.getChild('header')?.getChildren('key') ?? [];
   const readers = keys.map(({ attrs }) => attrs.jid);
   return isGroup && keys.length > 0 && readers.every((jid) => jid && bareJid(jid) !== me);
+}
+
+function isInviteForOthers({ stanza, isGroup }: IncomingStanza, lock?: MessageLock): boolean {
+  const isInvite = !isGroup && stanza.attrs.id?.startsWith(ROOM_INVITE_ID_PREFIX) === true;
+  return isInvite && (lock === 'not_sealed' || lock === 'earlier');
 }
 
 /**

@@ -2,7 +2,7 @@ import { perAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { encodeRecoveryContent } from '../../chats/recovery-content';
 import { serverNow } from '../../chats/server-clock';
-import { xml } from '../../chats/stanza';
+import { type XmlElement, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { mayHearOfUser } from '../../chats/unanswered';
@@ -16,6 +16,7 @@ import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
+import { missedInvites, noteInviteAsked } from './missed-invites';
 import { getMessageRecoveryState, noteOutcome, noteRequest } from './requests';
 
 const REPAIR_LIMIT_MS = 20_000;
@@ -91,6 +92,13 @@ async function askForLocked(peer: BareJid, canAsk: () => boolean): Promise<void>
     if (!canAsk()) break;
     await requestMessageRecovery(peer, id);
   }
+  for (const { id, ts } of missedInvites(peer)) {
+    if (!canAsk() || !isSealedForHereSince(peer, ts)) break;
+    const client = getXmpp();
+    const request = (await asking().limits.turn(peer, id)) && (await sealRequest(peer, id));
+    if (!request || !client || !canAsk()) break;
+    if (await sendAndConfirm(client, request)) noteInviteAsked(id);
+  }
 }
 
 /** There is a new session: what was asked for on the broken one has told nobody anything. */
@@ -126,21 +134,25 @@ async function ask(person: BareJid, messageId: string): Promise<boolean> {
   if (getMessageRecoveryState(wanted) === 'waiting' && isHeard(person, wanted)) return true;
   if (!(await limits.turn(person, messageId))) return false;
 
-  const id = `omrec-${crypto.randomUUID()}`;
-  const text = encodeRecoveryContent({ type: 'request', messageId });
-  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
+  const request = await sealRequest(person, messageId);
   const message = find();
   const client = getXmpp();
   if (!message || !client) return false;
-  const isNoted = sealed !== null && (await noteRequest(person, message));
-  const stanza = xml('message', { type: 'chat', to: person, id }, sealed);
+  const isNoted = request !== null && (await noteRequest(person, message));
   let isSent = false;
   try {
-    isSent = isNoted && guard.current() && (await sendAndConfirm(client, stanza));
+    isSent = isNoted && guard.current() && (await sendAndConfirm(client, request));
   } finally {
     if (guard.sameAccount()) noteOutcome(person, messageId, isSent ? 'waiting' : 'failed');
   }
   return isSent;
+}
+
+async function sealRequest(person: BareJid, messageId: string): Promise<XmlElement | null> {
+  const id = `omrec-${crypto.randomUUID()}`;
+  const text = encodeRecoveryContent({ type: 'request', messageId });
+  const sealed = await omemoManager.encryptMessage(person, text, { messageId: id });
+  return sealed && xml('message', { type: 'chat', to: person, id }, sealed);
 }
 
 /** Whether the request was made on the session that there is now. */

@@ -7,13 +7,16 @@ import { runSteps } from '../platform/steps';
 import { householdAccounts, sharedServer } from '../session/testing';
 import {
   addContact,
+  announceLinkCard,
   approveDevices,
+  cabinName,
   createMusicRoom,
   inviteToCabin,
   leave,
   logIn,
   loseSessions,
   messagesWith,
+  renameCabin,
   revokeRoomAccess,
   sendChatMessage,
   startClient,
@@ -110,6 +113,47 @@ it('lists a cabin on a device that came later, and learns its name when an older
   await hasNotices(phone, ['Баня']);
   stop();
   for (const { remove } of [mamas, phone]) remove();
+});
+
+it('tells the new name of a cabin to all devices of its owner, and with the next card to its members', async () => {
+  const { mama, papa } = await householdAccounts();
+  const tablet = await openDeviceFrame();
+  const papas = await openDeviceFrame();
+  await Promise.all([logIn(mama), tablet.client.logIn(mama), papas.client.logIn(papa)]);
+  await Promise.all([approveDevices(mama.jid), tablet.client.approveDevices(mama.jid)]);
+  const isCalled = ({ client }: { client: Client }, name: string) => {
+    const read = () => client.knownCabins().map(client.cabinName);
+    return vi.waitFor(() => expect(read()).toEqual([name]), LIMIT);
+  };
+  const room = await createMusicRoom('Баня');
+  await inviteToCabin(room, 'Баня', papa.jid);
+  await Promise.all([isCalled(tablet, 'Баня'), isCalled(papas, 'Баня')]);
+
+  await renameCabin(room, 'Баня\n\u202eу пруда');
+  await isCalled(tablet, 'Баня у пруда');
+  await tablet.client.leave();
+  await renameCabin(room, 'Сауна');
+  await tablet.client.logIn(mama);
+  await isCalled(tablet, 'Сауна');
+  await announceLinkCard(true);
+  await isCalled(papas, 'Сауна');
+
+  // A guest names it for themselves alone.
+  await papas.client.renameCabin(room, 'Парилка');
+  await papas.client.announceLinkCard(true);
+  await papas.client.sendChatMessage(mama.jid, 'Иду');
+  await vi.waitFor(() => expect(messagesWith(papa)).toHaveLength(1), LIMIT);
+  expect([cabinName(room), papas.client.cabinName(room)]).toEqual(['Сауна', 'Парилка']);
+
+  // Whoever has left it hears of it no more.
+  papas.client.deleteChat(room);
+  await vi.waitFor(() => expect(papas.client.knownCabins()).toEqual([]), LIMIT);
+  await renameCabin(room, 'Терраса');
+  await announceLinkCard(true);
+  await sendChatMessage(papa.jid, 'Жду');
+  await vi.waitFor(() => expect(papas.client.messagesWith(mama)).toHaveLength(2), LIMIT);
+  expect(papas.client.knownCabins()).toEqual([]);
+  for (const { remove } of [tablet, papas]) remove();
 });
 
 it('tells of an invitation on every device until it is answered on one of them', async () => {

@@ -5,7 +5,7 @@ import { cabinDirectory } from '../cabins/directory/directory';
 import { dropLeftCabin } from '../cabins/directory/forget';
 import { dropSeenNotice } from '../cabins/directory/invite-notices';
 import { takeMuteRequest } from '../cabins/directory/moderation';
-import { exchangeNames, takeCabinName } from '../cabins/directory/own-devices';
+import { compareNewNames, exchangeNames, takeCabinName } from '../cabins/directory/own-devices';
 import {
   followCabinInvites,
   handleEncryptedRoomInvite,
@@ -147,6 +147,7 @@ export function fillPlan(): void {
       // Not awaited: it has to wait for all that was missed.
       () => void answerRequests(),
       forgetLostFiles,
+      () => void compareNewNames(),
       // Not awaited, and last: chats come first.
       () => void announceLinkCard(),
     ],

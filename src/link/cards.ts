@@ -1,3 +1,4 @@
+import { newNamesFor } from '../cabins/directory/new-names';
 import { isFriend } from '../calls/controller';
 import { perAccount } from '../chats/account';
 import { isRoom } from '../chats/contact-list';
@@ -118,7 +119,9 @@ function hasHeard(device: string, ms: number): boolean {
 async function sendCard(device: string): Promise<void> {
   const open = isOpen();
   told().set(device, { open, at: performance.now() });
-  await sendLinkSignal(device, 'card', CARD_SID, { open }).catch((error) => {
+  // This is what their devices hear from this one anyway.
+  const names = newNamesFor(bareJid(device));
+  await sendLinkSignal(device, 'card', CARD_SID, { open }, names).catch((error) => {
     told().delete(device);
     appLog.info('xmpp', 'link card not sent', { device, error });
   });

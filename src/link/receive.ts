@@ -1,5 +1,6 @@
+import { takeNewNames } from '../cabins/directory/new-names';
 import { isFriend } from '../calls/controller';
-import type { XmlElement } from '../chats/stanza';
+import { NS, type XmlElement } from '../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { rateLimit } from '../common/rate-limit';
 import { getLocalJid } from '../session/runtime';
@@ -40,6 +41,8 @@ export function takeLinkControl(message: XmlElement, _ageMs: number, deviceId: n
   } else if (action === 'find') answerSearch(signal);
   else if (action === 'card') {
     takeCard(signal);
+    const card = message.getChild('link', NS.LINK);
+    if (card) void takeNewNames(card, person);
     if (talk instanceof OutgoingTalk) void talk.takeCard(signal);
   } else if (isOfTalk) talk.take(signal);
   // The session has ended here, perhaps together with the program.

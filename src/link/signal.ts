@@ -61,19 +61,24 @@ export interface LinkSignal {
   readonly deviceId: number;
 }
 
-/** Tells one device something, or all of a person's. Resolves once it has left. */
+/**
+ * Tells one device something, or all of a person's. Resolves once it has left. `along` is for other
+ * features.
+ */
 export async function sendLinkSignal(
   to: string,
   action: LinkAction,
   sid: string,
   body?: LinkBody,
+  along: readonly XmlElement[] = [],
 ): Promise<void> {
   const id = getLinkDeskId();
   // Nobody could answer a device without a number.
   if (!id) return;
   const text = typeof body === 'object' ? JSON.stringify(body) : body;
   const attrs = { xmlns: NS.LINK, action, sid, id, kind: ownLinkKind(), ts: serverNow() };
-  const element = xml('link', attrs, text ? xml('body', null, utf8ToBase64(text)) : null);
+  const content = text ? xml('body', null, utf8ToBase64(text)) : null;
+  const element = xml('link', attrs, content, ...along);
   const beside = action === 'hello' ? [...BESIDE, RINGS] : BESIDE;
   await sendControl('link', to, 'chat', element, { beside });
 }

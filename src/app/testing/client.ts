@@ -7,6 +7,7 @@ import { createMusicRoom } from '../../cabins/directory/create-room';
 import { cabinDirectory } from '../../cabins/directory/directory';
 import { kickFromCabin, sendMuteRequest } from '../../cabins/directory/moderation';
 import { cabinName, knownCabins } from '../../cabins/directory/names';
+import { renameCabin } from '../../cabins/directory/own-devices';
 import { enterCabin } from '../../cabins/directory/rooms';
 import { useCabins } from '../../cabins/directory/state';
 import { useMusic } from '../../cabins/music/store';
@@ -24,6 +25,7 @@ import type { ChatMessage, Contact } from '../../chats/types';
 import type { BareJid } from '../../common/jid';
 import { useQuestion } from '../../kit/question';
 import { useLinkBook } from '../../link/book';
+import { announceLinkCard } from '../../link/cards';
 import * as desk from '../../link/desk-actions';
 import { getLinkDeskId } from '../../link/desk-id';
 import * as link from '../../link/link';
@@ -74,6 +76,7 @@ export {
   acceptInvitation,
   acceptSubRequest,
   addContact,
+  announceLinkCard,
   blobUrlFor,
   cabinDirectory,
   cabinName,
@@ -104,6 +107,7 @@ export {
   recoverWhileOpen,
   rememberRoom,
   removeFromRoom,
+  renameCabin,
   retractMessage,
   revokeRoomAccess,
   roomCallManager,

@@ -31,7 +31,7 @@ export function readCatalog(catalog: unknown): readonly Cabin[] | null {
 
 function readCabin(entry: unknown): Cabin[] {
   if (!isRecord(entry) || typeof entry.jid !== 'string') return [];
-  const { jid, name, members, pin } = entry;
+  const { jid, name, members, pin, namedAt } = entry;
   const people = Array.isArray(members) ? members.filter((one) => typeof one === 'string') : [];
   return [
     {
@@ -39,6 +39,7 @@ function readCabin(entry: unknown): Cabin[] {
       name: cutText(typeof name === 'string' ? name : '', MAX_NAME_LENGTH),
       members: people.map(bareJid),
       ...(isCabinPin(pin) && { pin }),
+      ...(typeof namedAt === 'number' && { namedAt }),
     },
   ];
 }

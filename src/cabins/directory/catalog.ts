@@ -1,4 +1,5 @@
 import { type Account, perAccount, whileLoggedIn } from '../../chats/account';
+import { serverNow } from '../../chats/server-clock';
 import type { BareJid } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import type { MovedRecord } from '../../messaging/plan';
@@ -11,9 +12,13 @@ import { hasCatalogKey, openCatalog, sealCatalog } from './catalog-seal';
 import { fetchServerCopy, storeServerCopy } from './catalog-server';
 import { dropNotice } from './invite-notices';
 import { keptInvites } from './kept-invites';
+import { knownCabins } from './names';
 import { type Cabin, NO_CABINS, useCabins } from './state';
 
 const BLOB_KEY = 'orvanta.room.catalogBlob.v2:';
+
+/** A name that a cabin got after its first one. */
+export type CabinTitle = Required<Pick<Cabin, 'jid' | 'name' | 'namedAt'>>;
 
 type Change = (cabins: readonly Cabin[]) => readonly Cabin[];
 
@@ -38,12 +43,27 @@ export function rememberRoom(
     const members = [...(known?.members ?? []), ...(member ? [member] : [])];
     const knownPin = isCabinPin(pin) ? pin : known?.pin;
     return withCabin(cabins, {
+      ...known,
       jid: room,
       name: name.trim() || known?.name || room,
       members,
       ...(knownPin && { pin: knownPin }),
     });
   });
+}
+
+/** The user calls a cabin something else. */
+export function renameRoom(room: BareJid, name: string): Promise<void> {
+  return catalog().change((cabins) => {
+    const { namedAt = 0 } = findCabin(cabins, room) ?? {};
+    // The clocks of two devices differ by seconds, and this is the newest name.
+    return withNames(cabins, [{ jid: room, name, namedAt: Math.max(serverNow(), namedAt + 1) }]);
+  });
+}
+
+/** Others have called cabins something else. Only newer names count, and only of cabins on the list. */
+export function takeNames(names: readonly CabinTitle[]): Promise<void> {
+  return catalog().change((cabins) => withNames(cabins, names));
 }
 
 /** The user has left it, or it is gone. Older invitations don't bring it back. */
@@ -83,6 +103,17 @@ export const movedCatalog: MovedRecord = {
 
 export async function roomPin(room: BareJid): Promise<string | undefined> {
   return findCabin(await loadRoomCatalog(), room)?.pin;
+}
+
+function withNames(cabins: readonly Cabin[], names: readonly CabinTitle[]): readonly Cabin[] {
+  const listed = knownCabins();
+  return names.reduce((changed, title) => {
+    const known = findCabin(changed, title.jid);
+    const isNewer = listed.includes(title.jid) && title.namedAt > (known?.namedAt ?? 0);
+    return isNewer && title.name.trim()
+      ? withCabin(changed, { members: [], ...known, ...title })
+      : changed;
+  }, cabins);
 }
 
 /** Loads, changes and saves one after the other: two changes side by side would lose one. */

@@ -4,11 +4,11 @@ import { type BareJid, bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
 import { appLog } from '../../platform/log';
 import { sendControl } from '../../signals/sealing';
-import { loadRoomCatalog, rememberRoom } from './catalog';
+import { loadRoomCatalog, rememberRoom, renameRoom } from './catalog';
 import { findCabin } from './catalog-entries';
 import { knownCabins } from './names';
+import { CABINS_NS, newNamesOf, readNames, takeNewNames } from './new-names';
 
-const CABINS_NS = 'urn:orvanta:cabins:0';
 const BESIDE = ['no-store', 'no-copy'].map((hint) => xml(hint, { xmlns: NS.HINTS }));
 
 /**
@@ -21,8 +21,23 @@ export async function askForName(room: BareJid): Promise<void> {
   await tellOwnDevices({ jid: room });
 }
 
+/** Calls a cabin something else on all devices of the user. Others hear of it from its owner, with a card. */
+export async function renameCabin(room: BareJid, name: string): Promise<void> {
+  await renameRoom(room, name);
+  // Whoever isn't there asks for it when they are back.
+  void tellNewNames({}).catch(() => {});
+}
+
+/** Online step: the user may have called cabins something else while this device was away. */
+export async function compareNewNames(): Promise<void> {
+  if (knownCabins().length === 0 || !(await omemoManager.whenReady())) return;
+  // Nobody may be there to answer.
+  await tellNewNames({ asks: 'names' }).catch(() => {});
+}
+
 /** A device that was just compared may know the names, or have asked for them in vain. */
 export function exchangeNames(): void {
+  void compareNewNames();
   for (const room of knownCabins()) {
     Promise.all([askForName(room), answer(room)]).catch(() => {});
   }
@@ -34,7 +49,7 @@ export function takeCabinName(message: XmlElement): void {
   if (!element || bareJid(message.attrs.from ?? '') !== currentAccount().jid) return;
   const { jid = '', name, pin } = element.attrs;
   const room = bareJid(jid);
-  const done = name ? learn(room, name, pin) : answer(room);
+  const done = !jid ? takeAll(element) : name ? learn(room, name, pin) : answer(room);
   done.catch((error) => appLog.info('room', 'cabin name not passed on', { room, error }));
 }
 
@@ -49,7 +64,24 @@ async function learn(room: BareJid, name: string, pin: string | undefined): Prom
   if (isMissing && knownCabins().includes(room)) await rememberRoom(room, name, undefined, pin);
 }
 
-function tellOwnDevices(attrs: Record<string, string>): Promise<void> {
-  const element = xml('cabin', { xmlns: CABINS_NS, ...attrs });
+/** Another device of the user tells all new names that it knows, and perhaps asks for newer ones. */
+async function takeAll(word: XmlElement): Promise<void> {
+  await takeNewNames(word, currentAccount().jid);
+  if (!word.attrs.asks) return;
+  const told = new Map(readNames(word).map(({ jid, namedAt }) => [jid, namedAt]));
+  const cabins = await loadRoomCatalog();
+  const isBehind = cabins.some(({ jid, namedAt = 0 }) => namedAt > (told.get(jid) ?? 0));
+  if (isBehind) await tellNewNames({});
+}
+
+async function tellNewNames(attrs: Record<string, string>): Promise<void> {
+  await tellOwnDevices(attrs, newNamesOf(await loadRoomCatalog()));
+}
+
+function tellOwnDevices(
+  attrs: Record<string, string>,
+  names: readonly XmlElement[] = [],
+): Promise<void> {
+  const element = xml('cabin', { xmlns: CABINS_NS, ...attrs }, ...names);
   return sendControl('cabins', currentAccount().jid, 'chat', element, { beside: BESIDE });
 }

@@ -122,7 +122,8 @@ async function follow(
   // What a cabin on the list is called isn't for every guest to say.
   if (!known || isCabinModerator(rights)) {
     // What this device knows is no older than what another one told somebody else.
-    const name = (isOwn && known?.name) || titleOf(invite);
+    const isNewest = isOwn || (known?.namedAt ?? 0) > invite.issuedAt;
+    const name = (isNewest && known?.name) || titleOf(invite);
     await rememberRoom(room, name, isOwn ? recipient : undefined, pin);
   }
   if (!guard.current()) return;
@@ -145,7 +146,11 @@ async function follow(
 }
 
 /** Whoever makes a cabin can call it like another one, so the second of a name says first whose it is. */
-function titleOf({ room, name, sender }: RoomInvite): string {
+export function titleOf({
+  room,
+  name,
+  sender,
+}: Pick<RoomInvite, 'room' | 'name' | 'sender'>): string {
   // Without one the list would show what its maker has written into the address.
   const title = givenName(name) || NEUTRAL_CABIN_NAME;
   const isOwn = sender === currentAccount().jid;

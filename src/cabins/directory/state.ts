@@ -9,6 +9,8 @@ export interface Cabin {
   readonly members: readonly BareJid[];
   /** Four digits. */
   readonly pin?: string;
+  /** When it was last called something else, in the server's time. */
+  readonly namedAt?: number;
 }
 
 interface CabinList {

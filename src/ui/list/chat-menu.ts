@@ -1,4 +1,4 @@
-import { rememberRoom } from '../../cabins/directory/catalog';
+import { renameCabin } from '../../cabins/directory/own-devices';
 import { chatName } from '../../chats/chat-name';
 import { MUTE_OPTIONS, useChatPrefs } from '../../chats/chat-prefs';
 import { findContact, isRoom } from '../../chats/contact-list';
@@ -10,6 +10,7 @@ import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
 import { openGeo } from '../../location/session';
+import { myMucAffiliation } from '../../messaging/rooms/members';
 import { openOverlay } from '../parts/overlays';
 import { exportChatLog } from './chat-log';
 import { pickWallpaper } from './wallpaper-choice';
@@ -93,7 +94,7 @@ export function chatMenuItems(jid: BareJid, position: Position): MenuItem[] {
       label: isSaved ? 'Переименовать (локально)' : 'Переименовать',
       onClick: () =>
         showPrompt({
-          title: isListed ? 'Имя контакта' : 'Название каюты на этом устройстве',
+          title: isListed ? 'Имя контакта' : cabinTitle(jid),
           initial: contact ? prefs.displayName(contact, ownJid) : chatName(jid),
           onSubmit: (text) => rename(jid, text),
         }),
@@ -146,8 +147,13 @@ export function muteMenuItems(jid: BareJid): MenuItem[] {
   }));
 }
 
-/** For the user alone. */
+/** Others go by what the owner calls a cabin. */
+function cabinTitle(jid: BareJid): string {
+  return myMucAffiliation(jid) === 'owner' ? 'Название каюты' : 'Название каюты для вас';
+}
+
+/** For the user alone, unless it is their cabin. */
 function rename(jid: BareJid, name: string): void {
-  if (isCabinJid(jid)) rememberRoom(jid, name).catch(showError);
+  if (isCabinJid(jid)) renameCabin(jid, name).catch(showError);
   else useChatPrefs.getState().setNickname(jid, name);
 }

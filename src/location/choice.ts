@@ -55,10 +55,12 @@ export function setGeoDenied(person: BareJid, isDenied: boolean): void {
   else choose({ denied: others, known: [...new Set([...known, person])] });
 }
 
-/** Whoever comes back to the list sees the user only after another tick: the server could put them there. */
+/**
+ * Step: they see the user neither through a cabin, nor when they come back to the list, where the server could
+ * put them, too. That needs another tick.
+ */
 export function forgetGeoFriend(person: BareJid): void {
-  const { known } = useGeoChoice.getState();
-  if (known.includes(person)) choose({ known: known.filter((one) => one !== person) });
+  setGeoDenied(person, true);
 }
 
 export function setGeoIcon(icon: string): void {

@@ -28,12 +28,15 @@ interface Listener {
 
 const listeners = new Set<Listener>();
 let last: Position | null = null;
+/** By the device's clock, because the page's may stand still while the device sleeps. */
+let heardAt = Number.NEGATIVE_INFINITY;
 let isAwake = false;
 let rest = () => {};
 
-/** Whoever has slept since may be anywhere, and told again the place would look like a new one. */
-export function isRecent({ ts }: Position): boolean {
-  return serverNow() - ts < OLD_MS;
+/** Whoever has slept since may be anywhere, and told again the last place would look like a new one. */
+export function isPlaceRecent(limitMs = OLD_MS): boolean {
+  // That clock may be set right, or wrong, at any moment.
+  return Math.abs(Date.now() - heardAt) < limitMs;
 }
 
 /** All listeners share one receiver, which rests when nobody needs it. Gives the end of listening. */
@@ -43,7 +46,7 @@ export function followPosition(listener: Listener): () => void {
   queueMicrotask(() => {
     if (!listeners.has(listener)) return;
     if (!isAwake) startReceiver();
-    else if (last && serverNow() - last.ts < FRESH_MS) listener.onPosition(last);
+    else if (last && isPlaceRecent(FRESH_MS)) listener.onPosition(last);
     else if (last) beginAnew();
   });
   return () => {
@@ -106,6 +109,7 @@ function startReceiver(): void {
       ...(isNumber(heading) && { heading }),
       ...(isNumber(altitude) && { altitude }),
     };
+    heardAt = Date.now();
     beginAnewAfter(SILENCE_MS);
     for (const listener of [...listeners]) listener.onPosition(last);
   };

@@ -14,7 +14,7 @@ import { isFriend, mayBeThere } from './friends';
 import type { Place } from './mercator';
 import { moveOn } from './movement';
 import { ownLook } from './own-look';
-import { findPosition, followPosition, isRecent, type Position } from './position';
+import { findPosition, followPosition, isPlaceRecent, type Position } from './position';
 import { type GeoAsk, type GeoPin, type GeoSession, type GeoStatus, useGeoLink } from './state';
 
 const SEND_MS = 6000;
@@ -141,7 +141,7 @@ export async function setGeoSessionSharing(isOn: boolean): Promise<void> {
   changeSession({ isSharing: true });
   showOwnPin(last);
   const send = async () => {
-    if (!signal.aborted && last && isRecent(last)) await tellPosition(last, signal);
+    if (!signal.aborted && last && isPlaceRecent()) await tellPosition(last, signal);
   };
   // What doesn't arrive is told again soon, but not to somebody who is offline.
   const sendAgain = () => {

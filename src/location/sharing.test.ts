@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { useLive } from '../chats/live-rooms';
+import { changeLiveRoom, useLive } from '../chats/live-rooms';
+import { noteServerTime } from '../chats/server-clock';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
+import { saveRoomRecipients } from '../omemo/room-recipients';
 import { sendControl } from '../signals/sealing';
-import { setGeoSharing } from './choice';
-import './sharing';
+import { forgetGeoFriend, setGeoSharing } from './choice';
+import { noteCabin } from './sharing';
 
 vi.mock('../signals/sealing', () => ({ sendControl: vi.fn(async () => {}) }));
 
@@ -16,6 +18,7 @@ let isSilent = false;
 
 beforeEach(async () => {
   vi.useFakeTimers();
+  noteServerTime(new Date().toISOString());
   isSilent = false;
   const watchPosition = (tell: PositionCallback, fail: PositionErrorCallback) => {
     if (isSilent) setTimeout(fail, 15_000, { code: 3 });
@@ -34,6 +37,7 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(1000);
 });
 afterEach(() => {
+  noteServerTime(null);
   useSession.getState().reset();
   vi.restoreAllMocks();
   vi.useRealTimers();
@@ -53,6 +57,23 @@ it('tells nobody whose program would show it as a text', async () => {
   expect(told()).not.toContain(OLYA);
 });
 
+it('tells nobody through a cabin who has no tick, or was taken off the list', async () => {
+  const cabin = bareJid('music-1@rooms.test');
+  const guest = bareJid('guest@household.test');
+  const late = bareJid('late@household.test');
+  const people = [PAPA, OLYA, guest, late];
+  saveRoomRecipients(bareJid('mama@household.test'), cabin, people);
+  changeLiveRoom(cabin, () => ({ occupants: new Map(people.map((jid) => [jid, jid])) }));
+  useSession.getState().setContacts([{ jid: late, name: late, subscription: 'none' }]);
+  forgetGeoFriend(OLYA);
+  useSession.getState().removeContacts([OLYA]);
+  noteCabin(cabin);
+  told();
+  await vi.advanceTimersByTimeAsync(30_000);
+  noteCabin(null);
+  expect(new Set(told())).toEqual(new Set([PAPA, guest]));
+});
+
 it('tells many people less often', async () => {
   const crowd = Array.from({ length: 50 }, (_, index) => bareJid(`p${index}@household.test`));
   useSession
@@ -68,6 +89,7 @@ it('tells many people less often', async () => {
 it('tells no place after a sleep that the device had before it', async () => {
   told();
   isSilent = true;
+  // The page's own clock has stood still.
   vi.setSystemTime(Date.now() + 3_600_000);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(told()).toEqual([]);

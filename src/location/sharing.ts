@@ -1,4 +1,5 @@
 import { currentAccount, whileLoggedIn } from '../chats/account';
+import { isRoom } from '../chats/contact-list';
 import { isCabinJid } from '../chats/conversation';
 import { liveRoom } from '../chats/live-rooms';
 import { serverNow } from '../chats/server-clock';
@@ -12,7 +13,7 @@ import { geoElement, PEOPLE_GEO_SESSION, placeAttrs, sendGeoElement } from './el
 import { isFriend, mayBeThere } from './friends';
 import { ownLook } from './own-look';
 import { endSighting, noteSighting } from './people';
-import { followPosition, isRecent, type Position } from './position';
+import { followPosition, isPlaceRecent, type Position } from './position';
 import { useGeoShare } from './state';
 
 const GEO_RESEND_MS = 15_000;
@@ -73,8 +74,10 @@ function geoShareRecipients(): BareJid[] {
   const { denied } = useGeoChoice.getState();
   const { jid: account } = currentAccount();
   const friends = contacts.filter(isFriend).map(({ jid }) => jid);
-  // Whoever came to the list after the user began to share has no tick, and was never denied.
-  const excluded = [...denied, ...friends.filter((friend) => !isGeoAllowed(friend))];
+  // Nobody has a tick who came to the list later, nor gets round that by hiding from the user.
+  const listed = contacts.filter((contact) => contact.subscription && !isRoom(contact));
+  const unticked = listed.map(({ jid }) => jid).filter((person) => !isGeoAllowed(person));
+  const excluded = [...denied, ...unticked];
   const occupants = cabin ? [...liveRoom(cabin).occupants.values()] : [];
   const inCabin = occupants.filter((person) => person !== account);
   // What goes to a room is sealed for all who belong to it, there or not.
@@ -148,14 +151,14 @@ class Sharing {
     const people = geoShareRecipients().filter(mayBeThere);
     const restMs = Math.min(LONGEST_REST_MS, people.length * SAME_PLACE_MS);
     const isDue = this.hasMoved() || serverNow() - (this.told?.at ?? 0) >= restMs;
-    if (!this.last || !isRecent(this.last) || !isDue) return;
+    if (!this.last || !isPlaceRecent() || !isDue) return;
     if (this.isUnderWay || useSession.getState().conn !== 'online') return;
     this.isUnderWay = true;
     this.told = { place: this.last, at: serverNow() };
     try {
       for (const to of people) {
-        // Both may have changed since the last one was told.
-        if (signal.aborted || !this.last) return;
+        // Both may have changed since the last one was told, and the device may have slept.
+        if (signal.aborted || !this.last || !isPlaceRecent()) return;
         // A round takes a while, and the user may have excluded somebody meanwhile.
         if (!geoShareRecipients().includes(to)) continue;
         const attrs = placeAttrs({ ...this.last, ...ownLook(DEFAULT_ICON) });

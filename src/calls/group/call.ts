@@ -65,8 +65,6 @@ export class GroupCall {
   isOffline = false;
   /** A call between two has the microphone, and the camera. */
   isHeld = false;
-  /** The camera was on when that began. */
-  private isCameraHeld = false;
   stream: MediaStream | null = null;
   readonly members = new Map<string, Member>();
   /** When each person has come into the call last. */
@@ -172,9 +170,7 @@ export class GroupCall {
     const text = isHeld ? 'личный звонок: микрофон группы выключен' : 'личный звонок окончен';
     this.options.log('info', text);
     this.tuneMicrophone();
-    const { video, isCameraHeld } = this;
-    this.isCameraHeld = isHeld && video.isCameraOn;
-    if (this.isCameraHeld || isCameraHeld) video.setCamera(!isHeld).catch(showError);
+    this.video.holdCamera(isHeld).catch(showError);
   }
 
   /** Takes what the device behind a nick says of a connection. */

@@ -27,6 +27,7 @@ const ANNOUNCEMENT = 'Начался групповой звонок. Нажми
 const AWAITED = 'Сообщения ждут, пока все участники хоть раз войдут в приложение.';
 const ONE_IS_BLIND = 'Один человек на старой версии – камеру он не увидит';
 const SOME_ARE_BLIND = 'Часть людей на старой версии – камеру они не увидят';
+const AFTER_PRIVATE_CALL = 'Камера каюты включится, когда закончится личный звонок';
 /** Later it would be untrue. */
 const NOW = { queue: false };
 
@@ -205,6 +206,7 @@ class RoomCallManager {
     const call = this.requireCall();
     await call.video.setCamera(isOn);
     if (!isOn || call !== this.call) return;
+    if (call.isHeld) showToast(AFTER_PRIVATE_CALL);
     const blind = [...call.members.values()].filter(({ platform }) => !platform).length;
     if (blind > 0) showToast(blind === 1 ? ONE_IS_BLIND : SOME_ARE_BLIND);
   }

@@ -26,6 +26,8 @@ export class OwnVideo {
   private camera: MediaStreamTrack | null = null;
   private screen: MediaStreamTrack | null = null;
   private isOpening = false;
+  private isCameraWanted = false;
+  private isHeld = false;
   facing: Facing = 'user';
 
   constructor(private readonly options: OwnVideoOptions) {
@@ -50,9 +52,16 @@ export class OwnVideo {
     return this.screen ?? this.camera;
   }
 
+  /** While it is held, that counts later. */
   async setCamera(isOn: boolean): Promise<void> {
-    if (isOn === this.isCameraOn || this.isOpening) return;
-    await this.replaceCamera(isOn ? () => callMediaConstraints(true) : null);
+    this.isCameraWanted = isOn;
+    await this.followWish();
+  }
+
+  /** Keeps the camera off, whatever the user wants here meanwhile. */
+  async holdCamera(isHeld: boolean): Promise<void> {
+    this.isHeld = isHeld;
+    await this.followWish();
   }
 
   /** The camera's picture is to have another size now. */
@@ -124,15 +133,28 @@ export class OwnVideo {
     });
   }
 
+  private get mayBeSeen(): boolean {
+    return this.isCameraWanted && !this.isHeld;
+  }
+
+  private async followWish(): Promise<void> {
+    // One that opens takes the newest wish by itself.
+    if (this.mayBeSeen === this.isCameraOn || this.isOpening) return;
+    await this.replaceCamera(this.mayBeSeen ? () => callMediaConstraints(true) : null);
+  }
+
   private async replaceCamera(wish: (() => Promise<MediaStreamConstraints>) | null): Promise<void> {
     const before = this.camera;
     this.isOpening = true;
     try {
-      this.camera = wish && (await this.open(await wish()));
+      const opened = wish && (await this.open(await wish()));
+      if (!this.mayBeSeen) opened?.stop();
+      this.camera = this.mayBeSeen ? opened : null;
     } catch (error) {
       // Whoever has hung up while the browser asked waits for no camera.
       if (this.options.life.aborted) return;
       if (before?.readyState === 'ended') this.camera = null;
+      this.isCameraWanted = this.isCameraOn;
       throw new Failure('camera_not_opened', cameraErrorText(error, before !== null));
     } finally {
       this.isOpening = false;

@@ -133,17 +133,32 @@ it('doesn’t let a PIN give back the control that the user has taken away', asy
   await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
 });
 
-it('asks before somebody sees this computer whose own the user wanted to see', async () => {
-  const { mama, papa, papas } = await threePeople();
-  papas.becomeComputer();
-  const caller = makeEvil(papas);
-  here.link.startLinkWith(papa.jid);
-  await vi.waitFor(() => expect(phase()).toBe('out'), LIMIT);
-  // As if both had called each other in the same moment.
-  caller.say(mama.jid, 'hello', '000000');
-  await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
-  here.link.denyLinkSession();
-});
+it.each(['windows', 'web'])(
+  'shows this computer to nobody without a question whose own the user wanted to see (%s)',
+  async (kind) => {
+    const { mama, papa, papas } = await threePeople();
+    papas.becomeComputer();
+    await papas.link.announceLinkCard(true);
+    const isKnown = () => here.useLinkBook.getState().devices.some((one) => one.kind === 'windows');
+    await vi.waitFor(() => expect(isKnown()).toBe(true), LIMIT);
+    const called = makeEvil(papas);
+    const number = papas.getLinkDeskId() ?? '';
+    here.link.startLinkWith(papa.jid);
+    await called.hear('find');
+    called.say(mama.jid, 'card', 'cardannounce', {}, number);
+    await called.hear('hello');
+    if (kind === 'web') {
+      called.say(mama.jid, 'accept', called.sid(), undefined, number, kind);
+      await vi.waitFor(() => expect(phase()).toBe('idle'), LIMIT);
+      here.link.startLinkWith(papa.jid);
+      await vi.waitFor(() => expect(phase()).toBe('out'), LIMIT);
+    }
+    // As if both had called each other in the same moment.
+    called.say(mama.jid, 'hello', '000000', undefined, number, kind);
+    await vi.waitFor(() => expect(phase()).toBe('in'), LIMIT);
+    here.link.denyLinkSession();
+  },
+);
 
 it('neither answers nor rings without end', async () => {
   const { mama, evil } = await threePeople();
@@ -294,10 +309,23 @@ async function threePeople() {
 function makeEvil({ signalsPlan, sendControl }: Client) {
   const heard: XmlElement[] = [];
   const actionOf = (message: XmlElement) => message.getChild('link', NS.LINK)?.attrs.action;
-  signalsPlan.controls.link = (message) => void heard.push(message);
+  let last = '';
+  signalsPlan.controls.link = (message) => {
+    heard.push(message);
+    last = message.getChild('link', NS.LINK)?.attrs.sid ?? '';
+  };
   return {
-    say(to: BareJid, action: string, sid: string, details?: object, id = EVIL_NUMBER): void {
-      const attrs = { xmlns: NS.LINK, action, sid, id, kind: 'windows', ts: serverNow() };
+    /** The session that was spoken of last. */
+    sid: () => last,
+    say(
+      to: BareJid,
+      action: string,
+      sid: string,
+      details?: object,
+      id = EVIL_NUMBER,
+      kind = 'windows',
+    ): void {
+      const attrs = { xmlns: NS.LINK, action, sid, id, kind, ts: serverNow() };
       const body = details && xml('body', null, utf8ToBase64(JSON.stringify(details)));
       void sendControl('link', to, 'chat', xml('link', attrs, body ?? null));
     },

@@ -181,6 +181,9 @@ it('joins two who call each other', async () => {
   const { mama, papa, papas } = await twoPeople();
   here.link.startLinkWith(papa.jid);
   papas.link.startLinkWith(mama.jid);
+  // Only whoever might be seen by it is asked.
+  await vi.waitFor(() => expect(here.useLinkSession.getState().phase).toMatch(/^(in|up)$/), LIMIT);
+  here.link.acceptLinkSession();
   await connected(here, papas);
   await here.link.endLinkSession();
   await reach(papas, 'idle');

@@ -60,8 +60,8 @@ export class IncomingTalk extends Talk {
     this.party = { person, id, address: from };
     const record = wantsIn(hello) ? ownPinRecord() : null;
     const role = linkRole({ ...NO_SESSION, peerKind: kind });
-    // Whoever wanted to see the other computer has not agreed to show this one.
-    const isUp = isAgreed && role === linkRole({ ...NO_SESSION, peerKind: kind, caller: true });
+    // Whoever wanted to see the other computer has not agreed to show this one, whatever that calls itself.
+    const isUp = isAgreed && role !== 'host';
     const phase = record ? 'pin' : isUp ? 'up' : 'in';
     const session = { ...NO_SESSION, phase, peer: person, peerKind: kind } as const;
     const asking = role === 'host' ? ASKING : ASKING_TO_TALK;

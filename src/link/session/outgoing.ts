@@ -14,6 +14,7 @@ const MOST_EARLY = 40;
 const NOT_FOUND = 'Номер не нашёлся. Компьютер должен быть в сети и в вашем списке.';
 const NO_ANSWER = 'Не ответили';
 const SILENT = 'Компьютер не отвечает. Он должен быть включён и в сети.';
+const NO_COMPUTER = 'Ответил не компьютер. Ваш экран никому не виден.';
 const BY_PIN =
   'Ждём этот компьютер. Если доступ без подтверждения включён, экран откроется сам. Если выключен, там нужно нажать «Принять».';
 
@@ -44,6 +45,8 @@ export class OutgoingTalk extends Talk {
   /** An offer may overtake the answer that it follows. */
   private early: LinkSignal[] = [];
   private isAsking = false;
+  /** What is called has said before that it is a computer: the user wants to see it, not to be seen. */
+  private seeksComputer = false;
 
   constructor(
     sid: string,
@@ -130,7 +133,8 @@ export class OutgoingTalk extends Talk {
   }
 
   private async call(addresses: readonly string[]): Promise<void> {
-    const { pin } = this.wanted;
+    const { pin, numbers } = this.wanted;
+    this.seeksComputer ||= numbers.some((id) => ownerOf(id)?.kind === 'windows');
     for (const address of addresses) {
       if (this.isOver || this.party) return;
       this.ringing.add(address);
@@ -169,6 +173,10 @@ export class OutgoingTalk extends Talk {
 
   private takeAccept(signal: LinkSignal): void {
     const { person, id, from, kind } = signal;
+    if (this.seeksComputer && kind !== 'windows') {
+      void this.leave(NO_COMPUTER);
+      return;
+    }
     this.party = { person, id, address: from };
     this.followWelcome(signal);
     for (const address of this.ringing) {

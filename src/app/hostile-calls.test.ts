@@ -2,10 +2,8 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { MUJI_NS } from '../calls/group/presence';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { omemoManager } from '../omemo/manager';
-import { omemoPlan } from '../omemo/plan';
 import { startDevice } from '../omemo/testing/devices';
-import { setDeviceTrust } from '../omemo/trust';
-import { runSteps } from '../platform/steps';
+import { deviceTrust, setDeviceTrust } from '../omemo/trust';
 import { connectPeer, householdAccounts, startServer } from '../session/testing';
 import {
   approveMembers,
@@ -60,7 +58,10 @@ it('goes on with somebody whose name another has taken while the line was gone',
   papas.remove();
 });
 
-it('ends for a device that the user trusts no more', async () => {
+it.each([
+  ['the user trusts no more', 'Вы не доверяете этому устройству'],
+  ['its owner has taken off the list', expect.any(String)],
+])('ends for a device that %s', async (why, error) => {
   const { mama, papa } = await householdAccounts();
   const papas = await openClientFrame();
   await Promise.all([logIn(mama), papas.client.logIn(papa)]);
@@ -74,16 +75,15 @@ it('ends for a device that the user trusts no more', async () => {
   const states = () => managers.map((manager) => manager.snapshot()?.peers[0]?.state);
   await vi.waitFor(() => expect(states()).toEqual(['active', 'active']), LIMIT);
 
-  const taken = vi.spyOn(RTCPeerConnection.prototype, 'setRemoteDescription');
+  const taken = vi.spyOn(RTCPeerConnection.prototype, 'setRemoteDescription').mockClear();
   for (const { deviceId } of await omemoManager.listContactDevices(papa.jid)) {
-    setDeviceTrust(papa.jid, deviceId, 'untrusted');
+    if (why.startsWith('its')) deviceTrust.sendDeviceAway(papa.jid, deviceId);
+    else setDeviceTrust(papa.jid, deviceId, 'untrusted');
   }
-  await runSteps(omemoPlan.trustChanged);
   await vi.waitFor(() => expect(states()[0]).toBe('failed'), LIMIT);
   // He calls anew, and whoever took that would open a way for his own voice.
   await new Promise((resolve) => setTimeout(resolve, 10_000));
-  const refused = { state: 'failed', error: 'Вы не доверяете этому устройству' };
-  expect(roomCallManager.snapshot()?.peers).toMatchObject([refused]);
+  expect(roomCallManager.snapshot()?.peers).toMatchObject([{ state: 'failed', error }]);
   expect(taken).not.toHaveBeenCalled();
   papas.remove();
 });

@@ -82,12 +82,16 @@ export function hasNoDevices(jid: BareJid): boolean {
 }
 
 /**
- * Tells, whenever it is asked, whether the user has decided against a device of somebody since. What was
- * refused before hasn't been let in.
+ * Tells, whenever it is asked, whether a device of somebody is kept out since: the user has decided against it,
+ * or its owner has taken it off the list. What was kept out before hasn't been let in.
  */
 export function followRefusals(jid: BareJid | null): () => boolean {
-  const known = jid ? refusedDevices(jid) : [];
-  return () => jid !== null && refusedDevices(jid).some((id) => !known.includes(id));
+  if (!jid) return () => false;
+  const refused = refusedDevices(jid);
+  const isLetIn = (id: number) =>
+    resolveDeviceTrust(jid, id, { recordUnknown: false }).allowEncrypt;
+  const letIn = (publishedOf(jid) ?? []).filter(isLetIn);
+  return () => !letIn.every(isLetIn) || refusedDevices(jid).some((id) => !refused.includes(id));
 }
 
 export function hasRefusedDevice(jid: BareJid): boolean {

@@ -10,6 +10,7 @@ import { logCallStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
 import { followRefusals } from '../../omemo/devices-to-check';
 import { errorText } from '../../platform/failure';
+import { useSettings } from '../../platform/settings';
 
 const CONNECT_LIMIT_MS = 20_000;
 /** A line that has broken is back by then. Nobody watches or plays who can't be seen in the cabin. */
@@ -61,6 +62,9 @@ export class OneWaySession {
     life.addEventListener('abort', () => void this.close('success'), { signal });
     const stops = [
       useLive.subscribe(() => this.noteRoom()),
+      useSettings.subscribe(({ omemoDeviceTrust }, before) => {
+        if (omemoDeviceTrust !== before.omemoDeviceTrust) this.noteTrust();
+      }),
       onMujiPresence((room, nick, { isPutOut }) => {
         if (isPutOut && room === this.room && nick === this.nick) this.noteGone();
       }),
@@ -131,7 +135,7 @@ export class OneWaySession {
       .some((one) => one.track.kind === 'audio' && one.getSynchronizationSources().length > 0);
   }
 
-  /** The user has decided about a device. If it was this one, nothing more can be agreed with it. */
+  /** Somebody has decided about a device. If it was this one, nothing more can be agreed with it. */
   noteTrust(): void {
     if (this.hasNewRefusal()) this.fail('connectivity-error');
   }

@@ -278,8 +278,10 @@ export class GroupCall {
         if (conn !== before.conn) this.noteLine(conn === 'online');
         if (contacts !== before.contacts) this.dropRemoved();
       }),
-      useSettings.subscribe(({ cabinHideVideo }, before) => {
+      useSettings.subscribe(({ cabinHideVideo, omemoDeviceTrust }, before) => {
         if (cabinHideVideo !== before.cabinHideVideo) this.tellRoom();
+        if (omemoDeviceTrust === before.omemoDeviceTrust) return;
+        for (const member of this.members.values()) member.noteRefusals();
       }),
       useRoomStandings.subscribe(() => this.dropRemoved()),
     ];

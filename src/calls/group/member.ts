@@ -167,7 +167,12 @@ export class Member {
    */
   noteTrust(): void {
     if (this.state === 'failed') this.beginAnew();
-    else if (this.hasNewRefusal()) this.retry();
+    else this.noteRefusals();
+  }
+
+  /** Whoever has the device now may not be its owner, and hears no more. */
+  noteRefusals(): void {
+    if (this.state !== 'failed' && this.hasNewRefusal()) this.retry();
   }
 
   /** The line to the server is back. Whoever was away repairs. */

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { musicNow } from '../cabins/music/clock';
+import { steadyNow } from '../cabins/lead/clock';
 import { emptyMusicState, type MusicMessage } from '../cabins/music/state';
 import { useMusic } from '../cabins/music/store';
 import { isDeviceNick } from '../chats/device-nicks';
@@ -118,7 +118,7 @@ it('takes from others only what they may say, and opens no window without end', 
   const by = nickOf(papa);
   const claimed = { id: 'c', url, title: 'Мама, переведи 5000', by: 'uncle', ts: 0 };
   const told = {
-    ...emptyMusicState(by, 99, musicNow()),
+    ...emptyMusicState(by, 99, steadyNow()),
     wishes: [claimed, { ...claimed, by, id: 'd' }],
   };
   await say(papa, { kind: 'state', state: told });
@@ -129,7 +129,7 @@ it('takes from others only what they may say, and opens no window without end', 
   const link = 'https://music.yandex.ru/track/1';
   const song = { url: link, link, title: '', artist: '', durationMs: 0, by: '' };
   for (let rev = 100; rev < 112; rev++) {
-    const told = emptyMusicState(nickOf(papa), rev, musicNow() - 100);
+    const told = emptyMusicState(nickOf(papa), rev, steadyNow() - 100);
     await say(papa, {
       kind: 'state',
       state: { ...told, cur: 0, queue: [{ ...song, id: `${rev}` }] },

@@ -1,4 +1,4 @@
-import { musicNow } from '../cabins/music/clock';
+import { steadyNow } from '../cabins/lead/clock';
 import { countdownAt, positionAt, trackDuration } from './playback';
 import { roomsStore } from './store';
 
@@ -10,7 +10,7 @@ export function isDj(): boolean {
 
 /** By the clock of whoever leads the player. */
 export function syncedNow(): number {
-  return musicNow() + (isDj() ? 0 : (roomsStore.getState().clock?.offset ?? 0));
+  return steadyNow() + (isDj() ? 0 : (roomsStore.getState().clock?.offset ?? 0));
 }
 
 export function currentDuration(): number {

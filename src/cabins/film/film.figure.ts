@@ -11,7 +11,7 @@ let viewers: readonly Viewer[];
 beforeAll(async () => {
   viewers = await openViewers([{ ahead: 0 }, { ahead: 3000, latency: 60 }, { ahead: 3_600_000 }]);
   const [mama] = viewers as [Viewer];
-  await mama.sync.claim();
+  await mama.lead.claim();
   await mama.film.open(FILM);
   for (const viewer of viewers) viewer.look(CINEMA);
   while (viewers.some(({ video }) => video.paused)) await sleep(50);

@@ -4,20 +4,24 @@ import { type BareJid, jidResource } from '../../common/jid';
 import { showToast } from '../../kit/toast';
 import { isAesgcmUrl } from '../../messaging/files/aesgcm-link';
 import { isKnownServer } from '../../messaging/files/known-server';
-import { ownNick } from '../../messaging/rooms/own-presence';
 import { omemoManager } from '../../omemo/manager';
 import { errorText, Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
-import { musicNow } from '../music/clock';
-import { useMusic } from '../music/store';
-import type { Tunora } from '../music/tunora';
+import { steadyNow } from '../lead/clock';
+import type { LedCabin } from '../lead/led-cabin';
 import { measureLink, uploadFilm } from './add-film';
 import { openWatchState, requestWatchState, sendWatchState } from './sealing';
 import { type FilmToOpen, safeWatchUrl, UNTITLED, type WatchMessage } from './state';
 import { NO_FILM, useFilm } from './store';
-import { FilmSync, type Leader } from './sync';
+import { FilmSync } from './sync';
 
-/** What one cabin watches. It goes by the clock of the music there, and ends with `leave`. */
+/** What a cabin's film needs from around it. */
+interface AroundFilm {
+  /** It wants to be heard alone. */
+  quiet(): Promise<void>;
+}
+
+/** What one cabin watches, by the clock of whoever leads there. It ends with `leave`. */
 export class Film {
   readonly sync: FilmSync;
   private readonly life = new AbortController();
@@ -26,31 +30,32 @@ export class Film {
   /** Links that the user has agreed to ask strangers for. */
   private readonly wanted = new Set<string>();
 
-  constructor(private readonly music: Tunora) {
+  constructor(
+    private readonly cabin: LedCabin,
+    private readonly around: AroundFilm,
+  ) {
     const { signal } = this.life;
     this.sync = new FilmSync(
       {
         send: (message) => this.send(message),
-        ownNick: () => ownNick(music.room),
-        isHere: (nick) => music.isHere(nick),
-        leader: () => this.leader(),
+        ownNick: () => cabin.ownNick,
+        isHere: (nick) => cabin.isHere(nick),
+        leader: () => cabin.lead.known,
         onChange: () => this.showState(),
-        now: musicNow,
+        now: steadyNow,
         commonNow: serverNow,
       },
       signal,
     );
-    // Whoever leads, and how far the clocks are apart, is looked at there each second.
-    const stopMusic = useMusic.subscribe(() => this.follow());
+    cabin.lead.share({ onChange: () => this.follow() }, signal);
     signal.addEventListener('abort', () => {
-      stopMusic();
       this.uploading?.abort(new Failure('film_left_behind'));
       useFilm.setState(NO_FILM);
     });
   }
 
   get room(): BareJid {
-    return this.music.room;
+    return this.cabin.room;
   }
 
   leave(): void {
@@ -59,20 +64,20 @@ export class Film {
 
   take(message: WatchMessage, from: string): void {
     // Whoever only belongs to the cabin has no say.
-    if (this.music.isHere(from)) this.sync.take(message);
+    if (this.cabin.isHere(from)) this.sync.take(message);
   }
 
   async takeSealed(message: XmlElement): Promise<void> {
     const from = jidResource(message.attrs.from ?? '');
     try {
-      const news = await openWatchState(message, this.leader()?.nick ?? '');
+      const news = await openWatchState(message, this.cabin.lead.known?.nick ?? '');
       if (!this.life.signal.aborted) this.take({ kind: 'watch', ...news }, from);
     } catch (error) {
       if (this.life.signal.aborted) return;
       appLog.warn('room', '[watch] unauthenticated state was rejected', error);
       if (error instanceof Failure && error.code === 'device_untrusted') return;
       // Who has to compare which device the cabin says itself, and others have no say at all.
-      if (omemoManager.getDecryptLock(message) || !this.music.isHere(from)) return;
+      if (omemoManager.getDecryptLock(message) || !this.cabin.isHere(from)) return;
       showToast(errorText(new Failure('film_not_checked')), { topic: 'film' });
     }
   }
@@ -83,7 +88,7 @@ export class Film {
     if (!url) throw new Failure('film_link_broken');
     this.wanted.add(url);
     // Whose clock counts is found out meanwhile.
-    this.music.findLeader().catch(() => {});
+    this.cabin.findLeader().catch(() => {});
     const durationMs = isAesgcmUrl(url) ? 0 : await measureLink(url);
     await this.show({ url, title: UNTITLED, mime: '', durationMs });
   }
@@ -97,7 +102,7 @@ export class Film {
       if (!signal.aborted) useFilm.setState({ upload: { name: file.name, percent } });
     };
     tell(0);
-    this.music.findLeader().catch(() => {});
+    this.cabin.findLeader().catch(() => {});
     try {
       const film = await uploadFilm(file, signal, tell);
       signal.throwIfAborted();
@@ -149,23 +154,21 @@ export class Film {
   }
 
   mayFetch(url: string, by: string): boolean {
-    return this.isWanted(url) || isKnownServer(url, this.music.personOf(by) ?? '');
+    return this.isWanted(url) || isKnownServer(url, this.cabin.personOf(by) ?? '');
   }
 
   private showState(): void {
     const { state } = this.sync;
-    this.music.isFilmOn = state !== null;
     // Another film has begun: it shouldn't be cut off by this one.
     const isNew = state && state.url !== useFilm.getState().state?.url;
-    if (isNew && state.by !== ownNick(this.room)) this.cancelUpload();
+    if (isNew && state.by !== this.cabin.ownNick) this.cancelUpload();
     useFilm.setState({ state, ...(isNew && { isLeft: false }) });
   }
 
   private async show(film: FilmToOpen): Promise<void> {
     // Without a line the film begins here at least.
-    await this.music.makeRoomForFilm().catch((error) => {
-      appLog.info('room', '[watch] nobody leads', error);
-    });
+    const makeRoom = this.cabin.findLeader().then(() => this.around.quiet());
+    await makeRoom.catch((error) => appLog.info('room', '[watch] nobody leads', error));
     if (!this.life.signal.aborted) await told(this.sync.open(film));
   }
 
@@ -173,14 +176,8 @@ export class Film {
     return told(this.sync.change(action));
   }
 
-  private leader(): Leader | null {
-    const { state, isLeader, isLed, clock } = useMusic.getState();
-    if (isLeader) return { nick: ownNick(this.room), offsetMs: 0 };
-    return isLed && state ? { nick: state.dj, offsetMs: clock?.offsetMs ?? null } : null;
-  }
-
   private follow(): void {
-    const { isHeard } = useMusic.getState();
+    const { isHeard } = this.cabin;
     if (isHeard && !this.wasHeard) {
       this.sync.ask().catch((error) => appLog.info('room', '[watch] req', error));
     }

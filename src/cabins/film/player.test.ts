@@ -12,7 +12,7 @@ it('stops for all when one has to wait, and goes on in step', { timeout: 90_000 
   viewers = await openViewers(CLOCKS);
   const [mama, papa, olya] = viewers as [Viewer, Viewer, Viewer];
   const more = await lookOnSlowLine(olya);
-  await mama.sync.claim();
+  await mama.lead.claim();
   await mama.film.open(FILM);
   for (const viewer of [mama, papa]) viewer.look(CINEMA);
 
@@ -31,7 +31,7 @@ it('stops for all when one has to wait, and goes on in step', { timeout: 90_000 
 it('takes in who comes later, and goes on when the leader goes', { timeout: 90_000 }, async () => {
   viewers = await openViewers(CLOCKS);
   const [mama, papa, olya] = viewers as [Viewer, Viewer, Viewer];
-  await mama.sync.claim();
+  await mama.lead.claim();
   await mama.film.open(FILM);
   for (const viewer of [mama, papa]) viewer.look(CINEMA);
   await mama.film.change({ do: 'seek', positionMs: 60_000 });
@@ -41,7 +41,7 @@ it('takes in who comes later, and goes on when the leader goes', { timeout: 90_0
   expect(mama.film.state?.wait).toBe('');
 
   const jumps = viewers.map((viewer) => viewer.jumps);
-  await mama.sync.handOver(papa.nick);
+  await mama.lead.handOver(papa.nick);
   expect(await mostApart(8000)).toBeLessThan(250);
   expect(viewers.map((viewer) => viewer.jumps)).toEqual(jumps);
   expect(viewers.map(({ film }) => film.state?.clk)).toEqual(Array(3).fill(papa.nick));

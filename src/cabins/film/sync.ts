@@ -1,3 +1,4 @@
+import type { Leader } from '../lead/lead';
 import {
   type FilmToOpen,
   isLaterRevision,
@@ -27,12 +28,6 @@ const OVER_MS = 10 * 60_000;
 /** Clocks are compared within it. Then what counts is when the news has come. */
 const CLOCK_LIMIT_MS = 6000;
 
-/** Whose clock counts in the cabin, and by how much it is ahead; null while that isn't known. */
-export interface Leader {
-  readonly nick: string;
-  readonly offsetMs: number | null;
-}
-
 /** What the shared film needs from around it. */
 export interface FilmNeeds {
   /** To everybody in the cabin. */
@@ -58,7 +53,7 @@ interface Held {
 
 /**
  * The film of a cabin, the same for all. Everybody may change it, and the later change counts. Its
- * time is that of the leader of the music. Ends with `life`.
+ * time is that of whoever leads the cabin. Ends with `life`.
  */
 export class FilmSync {
   private held: Held | null = null;

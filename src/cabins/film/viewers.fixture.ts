@@ -21,10 +21,10 @@ export async function openViewers(
 ): Promise<readonly Viewer[]> {
   const viewers: Viewer[] = [];
   for (const listener of await openListeners(people)) {
-    const { nick, page, sync } = listener;
+    const { nick, page, lead } = listener;
     const { FilmSync } = await load<typeof import('./sync')>(page, '../film/sync.ts');
     const { FilmPlayer } = await load<typeof import('./player')>(page, '../film/player.ts');
-    const { musicNow } = await load<typeof import('../music/clock')>(page, './clock.ts');
+    const { steadyNow } = await load<typeof import('../lead/clock')>(page, '../lead/clock.ts');
     const life = new page.AbortController();
     const video = page.document.body.appendChild(page.document.createElement('video'));
     const needs = {
@@ -36,13 +36,9 @@ export async function openViewers(
       },
       ownNick: () => nick,
       isHere: (other: string) => viewers.some((one) => one.nick === other),
-      leader: () =>
-        sync.state && {
-          nick: sync.state.dj,
-          offsetMs: sync.isLeader ? 0 : (sync.clock?.offsetMs ?? null),
-        },
+      leader: () => lead.known,
       onChange: () => player?.look(),
-      now: musicNow,
+      now: steadyNow,
       commonNow: Date.now,
     };
     const film = new FilmSync(needs, life.signal);

@@ -1,5 +1,5 @@
 import { parseYandexMusicLink } from './links';
-import type { MusicMessage } from './state';
+import type { MusicNews } from './state';
 
 interface Brought {
   readonly by: string;
@@ -25,7 +25,7 @@ export function createBringers() {
   return {
     note,
 
-    noteRequest(request: MusicMessage, by: string): void {
+    noteRequest(request: MusicNews, by: string): void {
       if (request.kind === 'wish') note({ ...request.wish, by });
       if (request.kind !== 'cmd') return;
       const { track, url = '', title } = request.cmd;

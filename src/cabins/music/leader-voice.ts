@@ -1,7 +1,7 @@
-import type { MusicMessage, MusicState } from './state';
+import type { MusicNews, MusicState } from './state';
 
 /** Somebody may have missed a change. */
-export const HEARTBEAT_MS = 20_000;
+const HEARTBEAT_MS = 20_000;
 /** So long after a new leader all know the time. */
 const SETTLED_MS = 8000;
 /** Forty songs for all: who asks sooner than that after the last answer shares the next one. */
@@ -9,7 +9,7 @@ export const ANSWER_GAP_MS = 2000;
 
 interface VoiceNeeds {
   /** To everybody in the cabin. */
-  send(message: MusicMessage): Promise<void>;
+  send(message: MusicNews): Promise<void>;
   now(): number;
 }
 

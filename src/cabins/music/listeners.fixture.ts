@@ -1,5 +1,5 @@
 // For tests only: people who hear the same music, each in a page with a clock of its own.
-import type { MusicMessage, MusicTrack } from './state';
+import { isAboutMusic, type MusicMessage, type MusicTrack } from './state';
 
 const CLICK_MS = 500;
 /** A song that begins a little late isn't without its beginning. */
@@ -42,6 +42,7 @@ interface Person {
 export interface Listener {
   nick: string;
   page: Page;
+  lead: import('../lead/lead').Lead;
   sync: import('./sync').MusicSync;
   player: import('./player').MusicPlayer;
   /** When clicks were heard. */
@@ -63,34 +64,39 @@ export async function openListeners(people: readonly Person[]): Promise<Listener
       await new Promise((resolve) => setTimeout(resolve, FETCH_MS));
       return fetch(...request);
     };
+    const { Lead } = await load<typeof import('../lead/lead')>(page, '../lead/lead.ts');
     const { MusicSync } = await load<typeof import('./sync')>(page, './sync.ts');
     const { MusicPlayer } = await load<typeof import('./player')>(page, './player.ts');
     const { playAlong } = await load<typeof import('./play-along')>(page, './play-along.ts');
-    const { musicNow } = await load<typeof import('./clock')>(page, './clock.ts');
+    const { steadyNow } = await load<typeof import('../lead/clock')>(page, '../lead/clock.ts');
     const life = new page.AbortController();
     const player = new MusicPlayer(life.signal, () => {});
-    const follow = () => playAlong(sync, player);
-    const needs = {
-      async send(message: MusicMessage, to?: string) {
-        for (const [other, { sync: received, latency: rest }] of listeners) {
-          if (other === nick || (to && other !== to)) continue;
-          setTimeout(() => received.take(message, nick), latency + rest);
-        }
-      },
-      ownNick: () => nick,
-      seats: () => [...listeners.keys()].map((seat) => ({ nick: seat, isDesktop: true })),
-      onChange: () => follow(),
-      newId: () => crypto.randomUUID(),
-      now: musicNow,
+    const follow = () => playAlong(sync.state, lead, player);
+    const send = async (message: MusicMessage, to?: string) => {
+      for (const [other, { lead: theirs, sync: received, latency: rest }] of listeners) {
+        if (other === nick || (to && other !== to)) continue;
+        setTimeout(() => {
+          if (message.kind === 'state') received.take(message, nick);
+          else if (!isAboutMusic(message)) theirs.take(message, nick);
+        }, latency + rest);
+      }
     };
-    const sync = new MusicSync(needs, life.signal);
+    const lead = new Lead(
+      {
+        ...{ send, ownNick: () => nick, newId: () => crypto.randomUUID(), now: steadyNow },
+        seats: () => [...listeners.keys()].map((seat) => ({ nick: seat, isDesktop: true })),
+      },
+      life.signal,
+    );
+    const needs = { send, onChange: () => follow(), now: steadyNow };
+    const sync = new MusicSync(needs, lead, life.signal);
     const timer = setInterval(follow, 1000);
     const remove = () => {
       clearInterval(timer);
       life.abort();
       frame.remove();
     };
-    listeners.set(nick, { nick, page, sync, player, clicks, latency, remove });
+    listeners.set(nick, { nick, page, lead, sync, player, clicks, latency, remove });
   }
   return [...listeners.values()];
 }

@@ -12,7 +12,7 @@ let papa: Listener;
 beforeAll(async () => {
   const people = [{ ahead: 0 }, { ahead: 3_600_000, latency: 60 }];
   [mama, papa] = (await openListeners(people)) as [Listener, Listener];
-  await mama.sync.claim();
+  await mama.lead.claim();
   mama.sync.change({ do: 'queue', queue: [makeClicks(590)] }, { do: 'play', index: 0 });
 });
 

@@ -51,7 +51,7 @@ export class MusicOutput {
     this.gain.gain.setTargetAtTime(volume, this.context.currentTime, SMOOTHING_S);
   }
 
-  /** When a sound has to be played, by the context's clock, to be heard at a moment of `musicNow()`. */
+  /** When a sound has to be played, by the context's clock, to be heard at a moment of `steadyNow()`. */
   timeOf(moment: number): number {
     const sincePage = moment - performance.timeOrigin;
     const heard = this.lastHeard();

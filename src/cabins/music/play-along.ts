@@ -1,21 +1,20 @@
+import type { Lead } from '../lead/lead';
 import type { MusicPlayer } from './player';
-import type { MusicTrack } from './state';
-import type { MusicSync } from './sync';
+import type { MusicState, MusicTrack } from './state';
 import { timelineAt } from './timeline';
 
 /** The next song is fetched when so little of this one is left. */
 const LOAD_AHEAD_MS = 25_000;
 
 /** Lets this device play what the cabin hears. Call it each second, and when anything has changed. */
-export function playAlong(sync: MusicSync, player: MusicPlayer): void {
-  const { state } = sync;
+export function playAlong(state: MusicState | null, lead: Lead, player: MusicPlayer): void {
   if (!state?.dj || state.paused || state.cur < 0) {
     // Whoever has come in during a pause hears its end as well.
     player.preload(playable(state?.queue[state.cur]));
     player.setTarget(null);
     return;
   }
-  const now = sync.leaderNow();
+  const now = lead.now();
   if (now === null) {
     // Somebody new leads: what plays goes on until their clock is known.
     player.preload(playable(state.queue[state.cur]));
@@ -28,8 +27,8 @@ export function playAlong(sync: MusicSync, player: MusicPlayer): void {
   const isArmed = index === state.cur && now < state.t0;
   player.setTarget(
     track && {
-      ...{ track, startAt: sync.ownTime(startAt) },
-      ...(isArmed && { armAt: sync.ownTime(state.t0) }),
+      ...{ track, startAt: lead.ownTime(startAt) },
+      ...(isArmed && { armAt: lead.ownTime(state.t0) }),
     },
   );
 }

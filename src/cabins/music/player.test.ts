@@ -1,5 +1,5 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
-import { musicNow } from './clock';
+import { steadyNow } from '../lead/clock';
 import { measureDuration } from './length';
 import { FIRST_CLICK_MS, largestDistance, makeClicks, openListeners } from './listeners.fixture';
 import { readMp3Frames } from './mp3';
@@ -31,7 +31,7 @@ it.each([
   });
   const [mama, papa, anna] = listeners;
   if (!mama || !papa || !anna) throw new Error('somebody is missing');
-  await mama.sync.claim();
+  await mama.lead.claim();
   // Each answer tells more about the other's clock.
   await sleep(3000);
   const track = makeClicks(seconds);
@@ -71,13 +71,13 @@ it('goes on without a break when another one leads, and with the next song', asy
   onTestFinished(() => {
     for (const { remove } of [mama, papa]) remove();
   });
-  await mama.sync.claim();
+  await mama.lead.claim();
   const queue = [makeClicks(9), makeClicks(5)];
   mama.sync.change({ do: 'queue', queue }, { do: 'play', index: 0 });
   await sleep(5000);
-  await mama.sync.handOver('listener 1');
+  await mama.lead.handOver('listener 1');
   await sleep(14_500);
-  expect(papa.sync.isLeader).toBe(true);
+  expect(papa.lead.isLeader).toBe(true);
   for (const { clicks } of [mama, papa]) {
     const pauses = clicks.slice(1).map((click, index) => click - (clicks[index] ?? 0));
     const isLong = (pause: number) => pause > 600;
@@ -113,7 +113,7 @@ it('begins a long song again that has failed to start', async () => {
   const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValueOnce(new Error());
   const player = new MusicPlayer(life.signal, () => {});
   const track = makeClicks(660);
-  player.setTarget({ track, startAt: musicNow() });
+  player.setTarget({ track, startAt: steadyNow() });
   await expect.poll(() => player.stateOf(track)?.at, { timeout: 5000 }).toBe('failed');
   await expect.poll(() => play.mock.results.length, { timeout: 9000 }).toBe(2);
   expect(player.stateOf(track)?.at).toBe('loaded');
@@ -125,7 +125,7 @@ it('unpacks no file that may hold more than it tells', async () => {
   // It says that it plays for a tenth of a second. A kilobyte of such silence takes two minutes.
   const silence = await (await fetch(`data:audio/flac;base64,${LONG_SILENCE}`)).blob();
   const track = { ...makeClicks(1), url: URL.createObjectURL(silence) };
-  player.setTarget({ track, startAt: musicNow() });
+  player.setTarget({ track, startAt: steadyNow() });
   await vi.waitFor(() => expect(player.stateOf(track)).toMatchObject({ at: 'loaded' }));
   expect(unpack).not.toHaveBeenCalled();
 
@@ -133,7 +133,7 @@ it('unpacks no file that may hold more than it tells', async () => {
   const foreign = { ...track, url: 'https://stranger.test/song.mp3' };
   player.request(foreign);
   const other = { ...foreign, url: 'https://tracker.test/song.mp3' };
-  player.setTarget({ track: other, startAt: musicNow() });
+  player.setTarget({ track: other, startAt: steadyNow() });
   await vi.waitFor(() => expect(player.stateOf(other)).toEqual({ at: 'unasked' }));
 });
 
@@ -168,7 +168,7 @@ it.each([
   const song = new Blob([new Uint8Array([tag, ...silence].flat())]);
   const track = { ...makeClicks(1), url: URL.createObjectURL(song) };
   const player = new MusicPlayer(life.signal, () => {});
-  player.setTarget({ track, startAt: musicNow() });
+  player.setTarget({ track, startAt: steadyNow() });
   await vi.waitFor(() => expect(player.stateOf(track)).toMatchObject({ at: 'loaded' }));
   const state = player.stateOf(track);
   expect(state?.at === 'loaded' && state.cover !== null).toBe(isShown);
@@ -188,7 +188,7 @@ it('leaves nothing open behind it', async () => {
   );
   const { contexts: playing } = vi.spyOn(HTMLMediaElement.prototype, 'play').mock;
   const player = new MusicPlayer(life.signal, () => {});
-  player.setTarget({ track: makeClicks(660), startAt: musicNow() });
+  player.setTarget({ track: makeClicks(660), startAt: steadyNow() });
   await vi.waitUntil(() => playing.length > 0, { timeout: 10_000 });
   life.abort();
   await vi.waitFor(() => {

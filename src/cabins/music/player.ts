@@ -15,7 +15,7 @@ const CATCH_UP_S = 2;
 /** Nobody hears that a song is higher by so little. */
 const MOST_SPEED = 0.005;
 
-/** All moments are those of `musicNow()`. */
+/** All moments are those of `steadyNow()`. */
 export interface MusicTarget {
   readonly track: MusicTrack;
   /** When its beginning is heard, or would have been. */

@@ -1,13 +1,15 @@
 import { newStanzaId } from '../../chats/stanza';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
+import { steadyNow } from '../lead/clock';
+import type { Lead } from '../lead/lead';
 import type { createBringers } from './bringers';
-import { musicNow } from './clock';
 import { parseYandexMusicLink } from './links';
 import {
+  isAboutMusic,
   MUSIC_QUEUE_LIMIT,
   type MusicCommand,
-  type MusicMessage,
+  type MusicNews,
   type MusicState,
   type MusicTrack,
   type MusicWish,
@@ -26,15 +28,16 @@ const CUE_LEAD_MS = 3000;
 const SPARE_BYTES = 1000;
 
 /** What only the leader can do. */
-type MusicRequest = Extract<MusicMessage, { kind: 'cmd' | 'wish' }>;
+type MusicRequest = Exclude<MusicNews, { kind: 'state' }>;
 
 type Wanted = Omit<MusicCommand, 'id' | 'by'>;
 
 interface RequestNeeds {
+  readonly lead: Lead;
   readonly sync: MusicSync;
   readonly bringers: ReturnType<typeof createBringers>;
   /** To everybody in the cabin. */
-  send(message: MusicMessage): Promise<void>;
+  send(message: MusicNews): Promise<void>;
   ownNick(): string;
   /** A film wants to be heard alone. */
   isFilmOn(): boolean;
@@ -51,7 +54,7 @@ export class MusicRequests {
 
   /** Changes what plays; there is nothing to change where nobody leads. */
   async steer(wanted: Wanted): Promise<void> {
-    if (!this.needs.sync.isLed) throw new Failure('music_off');
+    if (!this.needs.lead.isLed) throw new Failure('music_off');
     await this.command(wanted);
   }
 
@@ -62,19 +65,19 @@ export class MusicRequests {
 
   /** Whoever finds out that the leader was killed takes over. */
   async make(request: MusicRequest): Promise<void> {
-    const { sync } = this.needs;
-    if (!sync.isLeader) {
+    const { lead } = this.needs;
+    if (!lead.isLeader) {
       await this.send(request);
-      if (await sync.hearsLeader()) return;
-      if (!(await sync.claim())) return this.send(request);
+      if (await lead.hearsLeader()) return;
+      if (!(await lead.claim())) return this.send(request);
     }
     this.carryOut(request, this.needs.ownNick());
   }
 
   take(request: MusicRequest, from: string): void {
     const { id } = request.kind === 'cmd' ? request.cmd : request.wish;
-    if (!this.needs.sync.isLeader || this.seen.includes(id)) return;
-    const now = musicNow();
+    if (!this.needs.lead.isLeader || this.seen.includes(id)) return;
+    const now = steadyNow();
     const dueAt = Math.max(now, this.dueBy.get(from) ?? now);
     if (dueAt - now > COMMAND_SLACK_MS) return;
     this.dueBy.set(from, dueAt + COMMAND_GAP_MS);
@@ -94,12 +97,12 @@ export class MusicRequests {
 
   private async send(request: MusicRequest): Promise<void> {
     // The leader would drop what comes too soon, and nobody would know.
-    const now = musicNow();
+    const now = steadyNow();
     const waitMs = Math.max(0, this.nextAt - now);
     this.nextAt = now + waitMs + COMMAND_GAP_MS;
     // As the others will read it.
     const said = decodeMusicMessage(encodeMusicMessage(request));
-    if (said) this.needs.bringers.noteRequest(said, this.needs.ownNick());
+    if (said && isAboutMusic(said)) this.needs.bringers.noteRequest(said, this.needs.ownNick());
     if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
     await this.needs.send(request);
   }
@@ -156,7 +159,7 @@ export class MusicRequests {
     };
     const queue = [...state.queue, track];
     this.checkRoom({ queue });
-    const at = musicNow() + CUE_LEAD_MS;
+    const at = steadyNow() + CUE_LEAD_MS;
     this.change({ do: 'queue', queue }, { do: 'cue', index: queue.length - 1, at });
   }
 

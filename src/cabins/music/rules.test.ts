@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
 import { parseXml, xml } from '../../chats/stanza';
-import { addClockSample, bestClockEstimate, type ClockSample } from './clock';
+import { addClockSample, bestClockEstimate, type ClockSample } from '../lead/clock';
+import { MUSIC_NS } from '../lead/wire';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
 import { emptyMusicState, type MusicMessage, type MusicState, type MusicTrack } from './state';
 import { isNewerMusicState, reduceMusicState, timelineAt } from './timeline';
-import { decodeMusicMessage, encodeMusicMessage, MUSIC_NS } from './wire';
+import { decodeMusicMessage, encodeMusicMessage } from './wire';
 
 const song = (id: string, durationMs: number, more: Partial<MusicTrack> = {}): MusicTrack => ({
   ...{ id, durationMs, url: `https://music.test/${id}.mp3`, title: id, artist: '', by: 'mama' },

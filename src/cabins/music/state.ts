@@ -1,3 +1,5 @@
+import type { LeadMessage } from '../lead/wire';
+
 /** A song in the queue. */
 export interface MusicTrack {
   readonly id: string;
@@ -60,19 +62,21 @@ export interface MusicCommand {
   readonly track?: MusicTrack;
 }
 
-export type MusicMessage =
+/** What is said of the music itself. */
+export type MusicNews =
   /**
    * With `since`, queue and wishes hold only what has been added after that revision. Forty songs take a
    * slow line for seconds, and a pause doesn't wait behind them.
    */
   | { kind: 'state'; state: MusicState; since?: number }
-  | { kind: 'state-req' }
   | { kind: 'wish'; wish: MusicWish }
-  | { kind: 'cmd'; cmd: MusicCommand }
-  | { kind: 'claim'; rev: number }
-  | { kind: 'handover'; to: string; rev: number }
-  | { kind: 'ping'; id: string; t1: number }
-  | { kind: 'pong'; id: string; t1: number; t2: number; t3: number };
+  | { kind: 'cmd'; cmd: MusicCommand };
+
+export type MusicMessage = MusicNews | LeadMessage;
+
+export function isAboutMusic(message: MusicMessage): message is MusicNews {
+  return ['state', 'wish', 'cmd'].includes(message.kind);
+}
 
 export function isCommandName(name: string): name is CommandName {
   return COMMANDS.some((command) => command === name);

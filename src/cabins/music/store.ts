@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { ClockEstimate } from './clock';
+import type { ClockEstimate } from '../lead/clock';
 import type { TrackState } from './songs';
 import type { MusicState } from './state';
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { emptyMusicState, type MusicMessage, type MusicTrack } from './state';
+import { Lead } from '../lead/lead';
+import { emptyMusicState, isAboutMusic, type MusicMessage, type MusicTrack } from './state';
 import { MusicSync } from './sync';
 import { timelineAt } from './timeline';
 import { fitsMessage } from './wire';
@@ -10,7 +11,9 @@ const SONG: MusicTrack = {
 };
 
 interface Member {
+  lead: Lead;
   sync: MusicSync;
+  take(message: MusicMessage, from: string): void;
   latency: number;
   isAway: boolean;
   sent: MusicMessage[];
@@ -39,12 +42,12 @@ it('lets all hear the same second, though their clocks differ by hours', async (
   expect(await claim(papa)).toBe(false);
 
   // The leader goes, and the music goes on.
-  await mama.sync.handOver(mama.sync.successor());
+  await mama.lead.handOver(mama.lead.successor());
   await vi.advanceTimersByTimeAsync(300);
-  expect(papa.sync.leaderNow()).toBeNull();
+  expect(papa.lead.now()).toBeNull();
   expect(Math.abs(papa.sync.readHead().positionMs - 12_800)).toBeLessThan(300);
   await vi.advanceTimersByTimeAsync(4700);
-  expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
+  expect([mama, papa, anna].map(({ lead }) => lead.isLeader)).toEqual([false, false, true]);
   expect(positions()).toEqual([17_500, 17_500, 17_500]);
 });
 
@@ -55,7 +58,7 @@ it('has one leader again after a closed lid, and after a killed program', async 
   await vi.advanceTimersByTimeAsync(5000);
   mama.isAway = true;
   await vi.advanceTimersByTimeAsync(45_000);
-  expect([papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, true]);
+  expect([papa, anna].map(({ lead }) => lead.isLeader)).toEqual([false, true]);
   expect(papa.sync.state?.dj).toBe('anna');
   expect(papa.position()).toBeGreaterThan(45_000);
   anna.sync.change({ do: 'pause' });
@@ -63,14 +66,14 @@ it('has one leader again after a closed lid, and after a killed program', async 
   // She still believes that she leads.
   mama.isAway = false;
   await vi.advanceTimersByTimeAsync(25_000);
-  expect([mama, papa, anna].map(({ sync }) => sync.isLeader)).toEqual([false, false, true]);
+  expect([mama, papa, anna].map(({ lead }) => lead.isLeader)).toEqual([false, false, true]);
   expect([mama, papa, anna].map(({ sync }) => sync.state?.paused)).toEqual([true, true, true]);
 
   // The leader sleeps, and so does the one who should be the next.
   mama.isAway = true;
   anna.isAway = true;
   await vi.advanceTimersByTimeAsync(70_000);
-  expect(papa.sync.isLeader).toBe(true);
+  expect(papa.lead.isLeader).toBe(true);
 });
 
 it('keeps what others have done while the leader only hung', async () => {
@@ -123,10 +126,10 @@ it.each([3, 40])(
 
 it('hears what plays before it takes the lead, and has one leader when two press at once', async () => {
   const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 30 })];
-  const both = Promise.all([mama.sync.claim(), papa.sync.claim()]);
+  const both = Promise.all([mama.lead.claim(), papa.lead.claim()]);
   await vi.advanceTimersByTimeAsync(30_000);
   await both;
-  expect([mama, papa].filter(({ sync }) => sync.isLeader)).toHaveLength(1);
+  expect([mama, papa].filter(({ lead }) => lead.isLeader)).toHaveLength(1);
   expect(mama.sync.state?.dj).toBe(papa.sync.state?.dj);
   const late = makeMember('vera', { latency: 1000 });
   expect(await claim(late)).toBe(false);
@@ -146,7 +149,7 @@ it('compares the clocks well also where each message takes the line for a while'
 
   // Whoever comes in has a lot to say at first, and hears nothing before the right second is known.
   const late = makeMember('lena', { latency: 10, lineMs: 150 });
-  void late.sync.ask();
+  void late.lead.ask();
   late.keepLineBusy(2500);
   while (late.position() === null) await vi.advanceTimersByTimeAsync(50);
   expect(Math.abs((late.position() ?? 0) - (mama.position() ?? 0))).toBeLessThan(150);
@@ -165,7 +168,7 @@ it('tells of a new song alone, and of all songs to whoever has missed one', asyn
   expect(papa.sync.state?.queue).toEqual(songs);
 
   // The next leader's line is free for the clocks at first.
-  await mama.sync.handOver('papa');
+  await mama.lead.handOver('papa');
   await vi.advanceTimersByTimeAsync(5000);
   expect(papa.sent.filter((one) => one.kind === 'state' && one.state.queue.length > 0)).toEqual([]);
   expect(mama.sync.state).toMatchObject({ dj: 'papa', queue: songs });
@@ -178,7 +181,7 @@ it.each(['claims', 'hands over'])(
     await claim(mama);
     mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
     await vi.advanceTimersByTimeAsync(5000);
-    const tell = ({ sync }: Member, message: MusicMessage) => sync.take(message, 'evil');
+    const tell = (member: Member, message: MusicMessage) => member.take(message, 'evil');
     if (what === 'claims') {
       tell(papa, { kind: 'claim', rev: 8e15 });
     } else {
@@ -187,7 +190,7 @@ it.each(['claims', 'hands over'])(
       for (const member of [mama, anna]) tell(member, { kind: 'handover', to: 'papa', rev: 8e15 });
     }
     await vi.advanceTimersByTimeAsync(60_000);
-    const leaders = [mama, papa, anna].filter(({ sync }) => sync.isLeader);
+    const leaders = [mama, papa, anna].filter(({ lead }) => lead.isLeader);
     expect(leaders).toHaveLength(1);
     leaders[0]?.sync.change({ do: 'pause' });
     await vi.advanceTimersByTimeAsync(1000);
@@ -200,7 +203,7 @@ it('finds out when it wants something that the leader was killed', async () => {
   const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 500 })];
   await claim(mama);
   const isHeard = async () => {
-    const heard = papa.sync.hearsLeader();
+    const heard = papa.lead.hearsLeader();
     await vi.advanceTimersByTimeAsync(6000);
     return heard;
   };
@@ -235,11 +238,11 @@ it('lets nobody make the others talk without end', async () => {
   mama.sent = [];
   papa.sent = [];
   for (let count = 0; count < 100; count++) {
-    for (const { sync } of [mama, papa]) {
+    for (const member of [mama, papa]) {
       const { rev = 0 } = mama.sync.state ?? {};
-      sync.take({ kind: 'state-req' }, 'evil');
-      sync.take({ kind: 'state', state: emptyMusicState('evil', rev, 0), since: 8e15 }, 'evil');
-      sync.take({ kind: 'state', state: emptyMusicState('mama', rev, 0), since: 8e15 }, 'mama');
+      member.take({ kind: 'state-req' }, 'evil');
+      member.take({ kind: 'state', state: emptyMusicState('evil', rev, 0), since: 8e15 }, 'evil');
+      member.take({ kind: 'state', state: emptyMusicState('mama', rev, 0), since: 8e15 }, 'mama');
     }
     await vi.advanceTimersByTimeAsync(100);
   }
@@ -253,11 +256,11 @@ it('leaves the music to somebody who hears it', async () => {
   makeMember('papa');
   anna.isAway = true;
   await claim(mama);
-  expect(mama.sync.successor()).toBe('papa');
+  expect(mama.lead.successor()).toBe('papa');
 });
 
-async function claim({ sync }: Member): Promise<boolean> {
-  const claimed = sync.claim();
+async function claim({ lead }: Member): Promise<boolean> {
+  const claimed = lead.claim();
   await vi.advanceTimersByTimeAsync(5000);
   return claimed;
 }
@@ -271,30 +274,34 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
   const now = () => performance.now() + ahead;
   let isFreeAt = 0;
   let count = 0;
-  const sync = new MusicSync(
+  const send = async (message: MusicMessage, to?: string) => {
+    const waitMs = Math.max(0, isFreeAt - performance.now());
+    isFreeAt = performance.now() + waitMs + lineMs;
+    member.sent.push(message);
+    for (const [other, receiver] of members) {
+      if (other === nick || (to && to !== other)) continue;
+      const isLost = () => member.isAway || receiver.isAway;
+      if (isLost()) continue;
+      setTimeout(() => receiver.take(message, nick), waitMs + latency + receiver.latency);
+    }
+  };
+  const { signal } = new AbortController();
+  const lead = new Lead(
     {
-      now,
-      ownNick: () => nick,
-      newId: () => `${nick}-${++count}`,
+      ...{ now, send, ownNick: () => nick, newId: () => `${nick}-${++count}` },
       // The server believes that they are there for a while.
       seats: () => [...members.keys()].map((one) => ({ nick: one, isDesktop: true })),
-      onChange: () => {},
-      async send(message: MusicMessage, to?: string) {
-        const waitMs = Math.max(0, isFreeAt - performance.now());
-        isFreeAt = performance.now() + waitMs + lineMs;
-        member.sent.push(message);
-        for (const [other, receiver] of members) {
-          if (other === nick || (to && to !== other)) continue;
-          const isLost = () => member.isAway || receiver.isAway;
-          if (isLost()) continue;
-          setTimeout(() => receiver.sync.take(message, nick), waitMs + latency + receiver.latency);
-        }
-      },
     },
-    new AbortController().signal,
+    signal,
   );
+  const sync = new MusicSync({ now, send, onChange: () => {} }, lead, signal);
   const member = {
+    lead,
     sync,
+    take(message: MusicMessage, from: string) {
+      if (isAboutMusic(message)) message.kind === 'state' && sync.take(message, from);
+      else lead.take(message, from);
+    },
     latency,
     isAway: false,
     sent: [] as MusicMessage[],
@@ -302,7 +309,7 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
       isFreeAt = Math.max(isFreeAt, performance.now()) + ms;
     },
     position() {
-      const time = sync.leaderNow();
+      const time = lead.now();
       if (!sync.state || time === null) return null;
       return Math.round(timelineAt(sync.state, time).positionMs);
     },

@@ -1,7 +1,16 @@
-import { type XmlElement, xml } from '../../chats/stanza';
+import type { XmlElement } from '../../chats/stanza';
 import { cutText, oneLine } from '../../common/text';
 import { utf8Length } from '../../omemo/message-encryption';
 import { writeTree } from '../../signals/xml-tree';
+import {
+  decodeLeadMessage,
+  element,
+  encodeLeadMessage,
+  musicElement,
+  numberOf,
+  revisionIn,
+  textOf,
+} from '../lead/wire';
 import { parseYandexMusicLink, safeMusicUrl } from './links';
 import {
   isCommandName,
@@ -13,19 +22,11 @@ import {
   type MusicWish,
 } from './state';
 
-export const MUSIC_NS = 'urn:orvanta:music:0';
-
-/** The last moment that a date can name. */
-const END_OF_TIME = 8.64e15;
-/** Whoever names a later one, which no other could follow, would keep all others from being heard. */
-const LAST_REVISION = 1e15;
 /** What a sealed message holds, without its seal. */
 const MOST_BYTES = 34_500;
 
-type Attrs = Readonly<Record<string, string | number | undefined>>;
-
 export function encodeMusicMessage(message: MusicMessage): XmlElement {
-  return xml('music', { xmlns: MUSIC_NS }, encodeChild(message));
+  return musicElement(encodeChild(message));
 }
 
 /** null for what isn't music, or says nothing that could be followed and told on. */
@@ -45,16 +46,12 @@ function encodeChild(message: MusicMessage): XmlElement {
   switch (message.kind) {
     case 'state':
       return stateElement(message.state, message.since);
-    case 'state-req':
-      return element('state-req');
     case 'wish':
       return wishElement(message.wish);
     case 'cmd':
       return commandElement(message.cmd);
-    default: {
-      const { kind, ...attrs } = message;
-      return element(kind, attrs);
-    }
+    default:
+      return encodeLeadMessage(message);
   }
 }
 
@@ -103,28 +100,13 @@ function commandElement({ trackId, track, ...command }: MusicCommand): XmlElemen
   return element('cmd', attrs, ...(track ? [trackElement(track)] : []));
 }
 
-function element(name: string, attrs: Attrs = {}, ...children: XmlElement[]): XmlElement {
-  const texts = Object.entries(attrs).flatMap(([key, value]) =>
-    value === undefined
-      ? []
-      : [[key, typeof value === 'number' ? String(Math.round(value)) : value]],
-  );
-  return xml(name, Object.fromEntries(texts), ...children);
-}
-
 function decodeChild(child: XmlElement): MusicMessage | null {
-  const text = textOf(child);
-  const number = numberOf(child);
-  const rev = revisionIn(child, 'rev');
-  const id = text('id');
   switch (child.name) {
     case 'state': {
       const state = parseState(child);
-      const since = text('since') !== '' && { since: revisionIn(child, 'since') };
+      const since = textOf(child)('since') !== '' && { since: revisionIn(child, 'since') };
       return state && { kind: 'state', state, ...since };
     }
-    case 'state-req':
-      return { kind: 'state-req' };
     case 'wish': {
       const wish = parseWish(child);
       return wish && { kind: 'wish', wish };
@@ -133,16 +115,8 @@ function decodeChild(child: XmlElement): MusicMessage | null {
       const cmd = parseMusicCommand(child);
       return cmd && { kind: 'cmd', cmd };
     }
-    case 'claim':
-      return { kind: 'claim', rev };
-    case 'handover':
-      return { kind: 'handover', to: text('to'), rev };
-    case 'ping':
-      return id ? { kind: 'ping', id, t1: number('t1') } : null;
-    case 'pong':
-      return id ? { kind: 'pong', id, t1: number('t1'), t2: number('t2'), t3: number('t3') } : null;
     default:
-      return null;
+      return decodeLeadMessage(child);
   }
 }
 
@@ -164,10 +138,6 @@ function parseState(child: XmlElement): MusicState | null {
     queue,
     wishes: listIn(child, 'wishes', 'wish', parseWish),
   };
-}
-
-function revisionIn(child: XmlElement, name: string): number {
-  return Math.min(Math.max(0, Math.trunc(numberOf(child)(name))), LAST_REVISION);
 }
 
 /** Each id once: everybody finds things in the list by it. */
@@ -230,19 +200,5 @@ function parseMusicCommand(child: XmlElement): MusicCommand | null {
     ...(text('url') && { url: text('url') }),
     ...(text('title') && { title: namesIn(text).title }),
     ...(track && { track }),
-  };
-}
-
-const textOf =
-  ({ attrs }: XmlElement) =>
-  (name: string): string =>
-    String(attrs[name] ?? '');
-
-/** What is missing or no number that time could reach reads as `fallback`. */
-function numberOf(child: XmlElement) {
-  const text = textOf(child);
-  return (name: string, fallback = 0): number => {
-    const value = text(name).trim() === '' ? Number.NaN : Number(text(name));
-    return Math.abs(value) <= END_OF_TIME ? value : fallback;
   };
 }

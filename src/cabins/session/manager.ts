@@ -8,6 +8,7 @@ import type { CabinPerson } from '../../platform/setting-values';
 import { useSettings } from '../../platform/settings';
 import { enterCabin } from '../directory/rooms';
 import type { Film } from '../film/film';
+import type { LedCabin } from '../lead/led-cabin';
 import type { Tunora } from '../music/tunora';
 import type { Screens } from '../screen/screens';
 import { setGuestVoice, setVoicePrefs } from '../voice/prefs';
@@ -24,9 +25,14 @@ class MusicRoomManager {
     return this.visit?.room ?? null;
   }
 
+  /** Who leads there, and by which clock: the cabin whose music is heard, mostly the open one. */
+  get cabin(): LedCabin | null {
+    return this.visit?.shared.cabin ?? null;
+  }
+
   /** What plays in the open cabin. */
   get music(): Tunora | null {
-    return this.visit?.music ?? null;
+    return this.visit?.shared.music ?? null;
   }
 
   /** What is shown in the open cabin. */
@@ -42,7 +48,7 @@ class MusicRoomManager {
 
   /** What is watched in the open cabin. */
   get film(): Film | null {
-    return this.visit?.film ?? null;
+    return this.visit?.shared.film ?? null;
   }
 
   /** The account has entered the room already. The talk is joined unless another call goes on. */
@@ -58,8 +64,8 @@ class MusicRoomManager {
   async hostCabin(room: BareJid): Promise<void> {
     if ((await enterCabin(room)) !== 'in') throw notInRoom('failed');
     if (!this.visit) this.open(room);
-    else if (this.visit.music.room !== room) await this.visit.hostMusic(room);
-    await this.visit?.music.claim();
+    else if (this.cabin?.room !== room) await this.visit.hostMusic(room);
+    await this.music?.claim();
   }
 
   /** Resolves when the others know. The account stays in the room. */
@@ -72,7 +78,7 @@ class MusicRoomManager {
   /** The cabin is the user's no more: neither its talk nor its music goes on here. */
   async drop(room: BareJid): Promise<void> {
     if (this.activeRoom === room) await this.close();
-    else if (this.music?.room === room) await this.visit?.hostMusic(this.visit.room);
+    else if (this.cabin?.room === room) await this.visit?.hostMusic(this.visit.room);
   }
 
   /** Without a wish, as the settings say. */

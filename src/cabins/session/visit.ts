@@ -19,6 +19,7 @@ import { sessionGuard } from '../../session/guard';
 import { cabinRobotRelay } from '../computer-sound/robot';
 import { enterCabin } from '../directory/rooms';
 import { Film } from '../film/film';
+import { LedCabin } from '../lead/led-cabin';
 import { Tunora } from '../music/tunora';
 import { Screens } from '../screen/screens';
 import { useScreens } from '../screen/state';
@@ -43,9 +44,8 @@ export class Visit {
   private talk: { mixer: VoiceMixer; end: AbortController } | null = null;
   private hasNoMicrophone = false;
   private error: string | null = null;
-  music: Tunora;
   readonly screens: Screens;
-  film: Film;
+  shared: ReturnType<typeof shareIn>;
   private readonly own = new OwnVoice(this.life.signal, () => this.update());
 
   constructor(readonly room: BareJid) {
@@ -68,21 +68,18 @@ export class Visit {
     window.addEventListener(ROOM_RECIPIENTS_EVENT, this.goOn, { signal });
     noteCabin(room);
     signal.addEventListener('abort', () => noteCabin(null));
-    this.music = new Tunora(room);
+    this.shared = shareIn(room);
     this.screens = new Screens(room, signal);
-    this.film = new Film(this.music);
     this.update();
   }
 
   /** The music of another cabin is heard here from now on, and its film seen; the talk stays. */
   async hostMusic(room: BareJid): Promise<void> {
-    const { music } = this;
-    this.film.leave();
-    await music.leave();
-    if (this.life.signal.aborted || this.music !== music) return;
-    this.music = new Tunora(room);
-    this.music.setMuted(this.own.isDeafened);
-    this.film = new Film(this.music);
+    const { shared } = this;
+    await stopSharing(shared);
+    if (this.life.signal.aborted || this.shared !== shared) return;
+    this.shared = shareIn(room);
+    this.shared.music.setMuted(this.own.isDeafened);
   }
 
   /** Waits where the members aren't all known to the user yet, and goes on by itself. */
@@ -107,9 +104,8 @@ export class Visit {
   }
 
   async leave(): Promise<void> {
-    this.film.leave();
     // Whoever goes on with the music has to be there still, and so has this device.
-    const left = Promise.all([this.leaveVoice(), this.music.leave()]);
+    const left = Promise.all([stopSharing(this.shared), this.leaveVoice()]);
     this.life.abort();
     setCabinSelf({ deaf: false });
     useOpenCabin.setState({ cabin: null });
@@ -123,7 +119,7 @@ export class Visit {
 
   setDeafened(isDeafened: boolean): void {
     this.own.setDeafened(isDeafened);
-    this.music.setMuted(isDeafened);
+    this.shared.music.setMuted(isDeafened);
   }
 
   pressKey(): void {
@@ -249,6 +245,20 @@ export class Visit {
       if (!signal.aborted) showToast(NO_MICROPHONE);
     }
   }
+}
+
+/** What the devices in a cabin hear and see together. */
+function shareIn(room: BareJid) {
+  const cabin = new LedCabin(room);
+  const music = new Tunora(cabin, { isFilmOn: () => film.sync.state !== null });
+  const film = new Film(cabin, { quiet: () => music.rest() });
+  return { cabin, music, film };
+}
+
+/** Resolves when the others can go on. */
+function stopSharing({ cabin, film }: ReturnType<typeof shareIn>): Promise<void> {
+  film.leave();
+  return cabin.leave();
 }
 
 /** Nobody is heard before the user has agreed to all who hear them. */

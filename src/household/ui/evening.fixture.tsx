@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { onTestFinished } from 'vitest';
-import { musicNow } from '../../cabins/music/clock';
+import { steadyNow } from '../../cabins/lead/clock';
 import { QuestionHost } from '../../kit/QuestionDialog';
 import { makePerson, openCabin } from '../cabin.fixture';
 import { leaveRoom } from '../leave';
@@ -44,7 +44,7 @@ export function spendEvening(patch: Partial<RoomsState> = {}): void {
       available: ['city', 'bear'],
       playback: {
         ...{ rev: 1, djId: selfId, trackId: 'city', positionMs: 74_000, paused: false },
-        ...{ t0: musicNow(), delayMs: 0 },
+        ...{ t0: steadyNow(), delayMs: 0 },
       },
       lyrics: {
         city: [
@@ -52,7 +52,7 @@ export function spendEvening(patch: Partial<RoomsState> = {}): void {
           { atMs: 200_000, text: 'И фонарь ему не нужен' },
         ],
       },
-      sleep: { at: musicNow() + HOUR_MS, fadeMs: 30_000 },
+      sleep: { at: steadyNow() + HOUR_MS, fadeMs: 30_000 },
       chat: [
         { ...said, id: 'm1', from: 'papa', name: 'Папа', text: '@Мама, ставь!', replyTo: null },
         { ...said, id: 'm2', from: 'olya', name: 'Оля', text: 'Только не ту, что вчера.' },

@@ -4,10 +4,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { liveRoom } from '../../../chats/live-rooms';
 import { PromptHost } from '../../../kit/PromptDialog';
+import { steadyNow } from '../../lead/clock';
 import { musicRoomManager } from '../../session/manager';
 import { CabinView } from '../../ui/CabinView';
 import { LIVING_ROOM, leaveAll, makeFamily, talk } from '../../ui/family.fixture';
-import { musicNow } from '../clock';
 import type { MusicState, MusicTrack } from '../state';
 import { NO_MUSIC, useMusic } from '../store';
 import { timelineAt } from '../timeline';
@@ -26,14 +26,14 @@ const music = {
   personOf: (nick: string) => liveRoom(LIVING_ROOM).occupants.get(nick) ?? null,
   readHead: () => {
     const { state } = useMusic.getState();
-    return timelineAt(state ?? playing([]), musicNow());
+    return timelineAt(state ?? playing([]), steadyNow());
   },
   ...{ addFromUrl: vi.fn(), propose: vi.fn(), play: vi.fn(), pause: vi.fn(), seek: vi.fn() },
   dismissUpload: vi.fn(),
 };
 
 function playing(queue: readonly MusicTrack[], begunMs = 0): MusicState {
-  const head = { t0: musicNow() - begunMs, cur: queue.length - 1, pos: 0, paused: false };
+  const head = { t0: steadyNow() - begunMs, cur: queue.length - 1, pos: 0, paused: false };
   return { rev: 1, dj: 'papa·aaa2', ...head, queue, wishes: [] };
 }
 

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import type { BareJid } from '../../../common/jid';
 import { useComputerMusic } from '../../computer-sound/players';
+import { steadyNow } from '../../lead/clock';
 import { musicRoomManager } from '../../session/manager';
-import { musicNow } from '../clock';
 import type { MusicTrack } from '../state';
 import { useMusic } from '../store';
 
@@ -76,6 +76,6 @@ function readCountdown(): number {
   const head = readHead();
   const isCue = head && !state?.paused && state?.queue[head.index]?.link;
   if (!isCue || !(isLeader || clock)) return 0;
-  const seconds = Math.ceil((head.startAt - musicNow() - (clock?.offsetMs ?? 0)) / 1000);
+  const seconds = Math.ceil((head.startAt - steadyNow() - (clock?.offsetMs ?? 0)) / 1000);
   return seconds > 0 && seconds <= COUNTED_S ? seconds : 0;
 }

@@ -1,5 +1,5 @@
 import { addClockSample, bestClockEstimate, type ClockEstimate, type ClockSample } from './clock';
-import type { MusicMessage } from './state';
+import type { LeadMessage } from './wire';
 
 /** For each listener: the leader's line takes one answer after the other, and each for a while. */
 const PING_FAST_MS = 400;
@@ -10,11 +10,13 @@ const FORGOTTEN_MS = 20_000;
 const ROUGH_MS = 200;
 const ROUGH_COUNT = 3;
 
-interface ClockNeeds {
-  send(message: MusicMessage, to?: string): Promise<void>;
+export interface ClockNeeds {
+  /** To everybody in the cabin, or to one device. */
+  send(message: LeadMessage, to?: string): Promise<void>;
+  /** The devices in the cabin. */
   seats(): readonly unknown[];
-  onChange(): void;
   newId(): string;
+  /** Goes on evenly, and is nobody else's. */
   now(): number;
 }
 
@@ -30,6 +32,7 @@ export class LeaderClock {
 
   constructor(
     private readonly needs: ClockNeeds,
+    private readonly onChange: () => void,
     life: AbortSignal,
   ) {
     life.addEventListener('abort', () => this.follow(''));
@@ -63,7 +66,7 @@ export class LeaderClock {
     this.timer = setTimeout(() => this.ask(), pause * (0.5 + Math.random()));
   }
 
-  take({ id, t2, t3 }: MusicMessage & { kind: 'pong' }, t4: number): void {
+  take({ id, t2, t3 }: LeadMessage & { kind: 'pong' }, t4: number): void {
     const t1 = this.asked.get(id);
     if (t1 === undefined) return;
     this.asked.delete(id);
@@ -72,7 +75,7 @@ export class LeaderClock {
     const isRough = this.samples.length < ROUGH_COUNT && (best?.roundTripMs ?? 0) > ROUGH_MS;
     // Who has just come in would hear a wrong second, and then a jump.
     if (!isRough) this.estimate = best;
-    this.needs.onChange();
+    this.onChange();
   }
 
   private listeners(): number {

@@ -19,7 +19,7 @@ export interface ClockEstimate {
 }
 
 /** Goes on evenly, whoever sets the computer's clock right in the middle of a song. */
-export function musicNow(): number {
+export function steadyNow(): number {
   return performance.timeOrigin + performance.now();
 }
 

@@ -18,9 +18,9 @@ import { messagingPlan } from '../plan';
 import { acceptRecoveryReplacement, isAwaited } from '../recovery/accept';
 import { handleRecoveryRequest, noteAnswered } from '../recovery/answer';
 import { type MessageAction, parseMediaDescriptor, parseMessageAction } from '../sending/payloads';
-import { dropPlaceholder } from './changes';
 import type { IncomingStanza } from './incoming-stanza';
 import { messageStableId } from './stanza-readers';
+import { dropPlaceholder } from './unopened';
 
 /** What a decrypted text means for the message list. */
 export interface OpenedText {

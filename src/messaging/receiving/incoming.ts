@@ -31,13 +31,13 @@ import { isEntered } from '../rooms/standing';
 import { noteChatState } from '../sending/chat-states';
 import { textOutbox } from '../sending/outbox';
 import { noteRefusal } from '../sending/refusals';
-import { parseRetract, takeChange } from './changes';
+import { takeChange } from './changes';
 import { applyPendingDisplayedSync } from './displayed-sync';
 import { findKnown, parsedCopy, withOwnNames } from './known-message';
 import { type ParsedMessage, parseChatMessageEl } from './parse';
 import { tellRead } from './read-here';
 import { handleReceiptsMarkers, sendReceipt } from './receipts';
-import { elText, getDelayStamp } from './stanza-readers';
+import { elText, getDelayStamp, parseRetract } from './stanza-readers';
 import { addWithinReason } from './strangers';
 import { isWithoutKeys, joinsEarlier } from './unopened';
 

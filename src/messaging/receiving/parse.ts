@@ -13,7 +13,6 @@ import { sealedControls } from '../../signals/sealing';
 import { plainMedia, sealedMedia } from '../files/message-media';
 import { takeInvitation } from '../rooms/invitations';
 import type { MessageChange } from '../sending/payloads';
-import { parseRetract } from './changes';
 import { type OpenedText, openText } from './decrypted-text';
 import {
   contentOf,
@@ -24,7 +23,13 @@ import {
 } from './incoming-stanza';
 import { leftOut } from './left-out';
 import { hasReactions, isSealedReaction, parseReactions } from './reactions';
-import { childPreferring, hasWaited, messageStableId, stanzaIdsOf } from './stanza-readers';
+import {
+  childPreferring,
+  hasWaited,
+  messageStableId,
+  parseRetract,
+  stanzaIdsOf,
+} from './stanza-readers';
 import { readUnopened } from './unopened';
 
 export interface ParseOptions {

@@ -69,3 +69,12 @@ export function stanzaIdsOf(message: XmlElement): StanzaIdRef[] | undefined {
   });
   return refs.length > 0 ? refs : undefined;
 }
+
+/** What a deletion of another client names, in its newer or older form. */
+export function parseRetract(stanza: XmlElement): { id: string } | null {
+  const direct = childPreferring(stanza, 'retract', NS.RETRACT)?.attrs.id;
+  if (direct) return { id: direct };
+  const fastening = childPreferring(stanza, 'apply-to', NS.FASTEN);
+  const id = fastening?.getChild('retract') && fastening.attrs.id;
+  return id ? { id } : null;
+}

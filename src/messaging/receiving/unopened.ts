@@ -93,6 +93,23 @@ export function readUnopened(
   return { body: isPassing ? OMEMO_UI_HINT : lostText(options.archiveTs) };
 }
 
+/**
+ * What isn't for the list looked like a message if it did not open at first, and would stand there
+ * locked forever. Gives the time when it came first; null for what opened at once.
+ */
+export function dropPlaceholder(
+  peer: BareJid,
+  { id, mine, mucNick }: Pick<ChatMessage, 'id' | 'mine' | 'mucNick'>,
+): number | null {
+  const { findMessage, deleteMessageLocal } = useSession.getState();
+  const placeholder = findMessage(peer, id);
+  if (!placeholder?.omemoError) return null;
+  if (placeholder.mine !== mine || placeholder.mucNick !== mucNick) return null;
+  // The user has deleted nothing: somebody else's message of this id may still be on its way.
+  deleteMessageLocal(peer, id, { isForgotten: false });
+  return placeholder.ts;
+}
+
 /** For a message that nothing here will ever open. */
 export function lostText(ts = Number.POSITIVE_INFINITY): string {
   return isOlderThanTakeover(ts) ? LEFT_BEHIND_TEXT : LOST_TEXT;

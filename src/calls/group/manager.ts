@@ -298,12 +298,11 @@ class RoomCallManager {
 
   private show(call: GroupCall): void {
     if (call !== this.call || !call.isJoined) return;
-    const peers = [...call.members.values()].map(
-      ({ nick, person, platform, isMuted, isCameraOn, ...member }): RoomCallPeer => {
-        const { state, error, isLost, stream } = member;
-        return { nick, person, platform, isMuted, isCameraOn, state, error, isLost, stream };
-      },
-    );
+    const peers = [...call.members.values()].map((member): RoomCallPeer => {
+      const { nick, person, platform, isMuted, isCameraOn } = member;
+      const { state, error, isLost, stream } = member;
+      return { nick, person, platform, isMuted, isCameraOn, state, error, isLost, stream };
+    });
     const { room, nick, isMicOn, isHeld, isOffline, video } = call;
     useRoomCall.setState({
       call: {

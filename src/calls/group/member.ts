@@ -14,7 +14,7 @@ import {
 } from '../../omemo/devices-to-check';
 import { errorText, Failure } from '../../platform/failure';
 import { StanzaRefusal } from '../../session/stanza-refusal';
-import { inboundActivity } from './activity';
+import { Absence, RETURN_LIMIT_MS } from './absence';
 import type { CabinPresence } from './cabin-state';
 import { MUJI_NS } from './presence';
 
@@ -30,11 +30,6 @@ const HIS_REPAIR_MS = 12_000;
 const RESTART_REPLY_MS = 5_000;
 const RESTART_LIMIT_MS = 10_000;
 const MOST_REPAIRS = 3;
-/** How long somebody who has vanished is waited for. */
-const RETURN_LIMIT_MS = 60_000;
-const AWAY_CHECK_MS = 4_000;
-/** So many looks in a row at which nothing had come from him. */
-const SILENT_CHECKS = 3;
 
 export interface MemberOptions extends Pick<PeerOptions, 'limits'> {
   room: string;
@@ -85,13 +80,10 @@ export class Member {
   isCameraOn = false;
   /** His device shows pictures, and he wants them. */
   isWatching = false;
-  /** Nothing comes from him any more, and he doesn't show in the call either. */
-  isLost = false;
-  /** He doesn't show in the call any more, but may still be heard. */
-  isAway = false;
   private readonly life = new AbortController();
   private readonly timers = createTimers(this.life.signal);
   private session: Session | undefined;
+  private absence: Absence | null = null;
   /** Since the session has begun. */
   private hasNewRefusal = () => false;
   private seenAt = performance.now();
@@ -111,6 +103,16 @@ export class Member {
     return this.options.person;
   }
 
+  /** He doesn't show in the call any more, but may still be heard. */
+  get isAway(): boolean {
+    return this.absence !== null;
+  }
+
+  /** Nothing comes from him any more, and he doesn't show in the call either. */
+  get isLost(): boolean {
+    return this.absence?.isSilent ?? false;
+  }
+
   /** He shows in the call, and is to be heard; if that lasts, where he comes and goes. */
   meet(isRestless = false): void {
     if (this.options.leads && !isRestless) this.call();
@@ -121,10 +123,9 @@ export class Member {
   noteSeen(): void {
     const { log, isOffline } = this.options;
     this.seenAt = performance.now();
-    if (this.isAway) {
-      this.isAway = false;
-      this.isLost = false;
-      this.timers.stop('away');
+    if (this.absence) {
+      this.absence.end();
+      this.absence = null;
       log('ok', 'вернулся');
       this.options.onChange();
     }
@@ -141,15 +142,15 @@ export class Member {
 
   /** He shows in the call no more: the line to the server is gone, or he has hung up. */
   noteAbsent(isForGood: boolean): void {
-    const { log, onGone } = this.options;
+    const { log, onChange, onGone } = this.options;
     if (this.isAway && !isForGood) return;
     if (isForGood || !this.session?.wasConnected || this.state === 'failed') {
       onGone();
       return;
     }
     log('info', 'пропал из комнаты – ждём');
-    this.isAway = true;
-    this.listen(performance.now(), null, 0);
+    const readStats = async () => (await this.connection())?.engine.readStats();
+    this.absence = new Absence({ readStats, onChange, onGone });
   }
 
   /** What kept the two apart may be over. */
@@ -178,8 +179,8 @@ export class Member {
   /** The line to the server is back. Whoever was away repairs. */
   async resume(): Promise<void> {
     const { session } = this;
-    const isConnected = (await this.connectionState()) === 'connected';
-    if (session !== this.session || isConnected) return;
+    const state = (await this.connection())?.engine.pc.connectionState;
+    if (session !== this.session || state === 'connected') return;
     if (session?.wasConnected && this.state !== 'failed') {
       void this.repair('после обрыва связи', true);
     } else this.beginAnew();
@@ -227,13 +228,13 @@ export class Member {
   }
 
   async sendSound(track: MediaStreamTrack | null): Promise<void> {
-    const peer = await this.session?.peer.catch(() => undefined);
+    const peer = await this.connection();
     await peer?.sendSound(track);
   }
 
   /** There is room for it from the start, and the room's presence tells him that it comes. */
   async sendPicture(): Promise<void> {
-    const peer = await this.session?.peer.catch(() => undefined);
+    const peer = await this.connection();
     const picture = this.isWatching ? this.options.picture() : null;
     // The connection may end at this moment, and the next one asks again.
     await peer?.engine.replaceVideo(picture).catch(() => {});
@@ -241,7 +242,7 @@ export class Member {
 
   /** How loud the user's own voice, or his, is on this connection: from 0 to 1. */
   async readLevel(whose: 'own' | 'his'): Promise<number> {
-    const peer = await this.session?.peer.catch(() => undefined);
+    const peer = await this.connection();
     const voice = peer?.engine.pc
       .getTransceivers()
       .find(({ receiver }) => receiver.track.kind === 'audio');
@@ -251,6 +252,7 @@ export class Member {
 
   /** Resolves once he knows, or can't be told. */
   async leave(reason: 'success' | 'connectivity-error'): Promise<void> {
+    this.absence?.end();
     const goodbye = this.close(reason);
     this.life.abort();
     await goodbye;
@@ -415,27 +417,8 @@ export class Member {
     return isOpen && performance.now() - session.sentAt >= STALE_OFFER_MS;
   }
 
-  /** Waits for somebody who has vanished, as long as something still comes from him. */
-  private listen(since: number, before: number | null, silentChecks: number): void {
-    this.timers.start('away', AWAY_CHECK_MS, async () => {
-      const peer = await this.session?.peer.catch(() => undefined);
-      const stats = await peer?.engine.readStats();
-      if (!this.isAway || this.life.signal.aborted) return;
-      const now = stats ? inboundActivity(stats) : null;
-      const isSilent = before !== null && now !== null && now <= before;
-      const checks = isSilent ? silentChecks + 1 : 0;
-      if (isSilent !== this.isLost) {
-        this.isLost = isSilent;
-        this.options.onChange();
-      }
-      const hasReturnTime = performance.now() - since < RETURN_LIMIT_MS;
-      if (checks < SILENT_CHECKS && hasReturnTime) this.listen(since, now, checks);
-      else this.options.onGone();
-    });
-  }
-
-  private async connectionState(): Promise<RTCPeerConnectionState | undefined> {
-    return (await this.session?.peer.catch(() => undefined))?.engine.pc.connectionState;
+  private async connection(): Promise<Peer | undefined> {
+    return this.session?.peer.catch(() => undefined);
   }
 
   private async run(session: Session, work: (peer: Peer) => Promise<void>): Promise<void> {

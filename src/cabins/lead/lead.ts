@@ -1,7 +1,7 @@
 import { compareNames } from '../../common/text';
 import type { ClockEstimate } from './clock';
 import { type ClockNeeds, LeaderClock } from './leader-clock';
-import type { LeadMessage } from './wire';
+import { type LeadMessage, revisionAfter } from './wire';
 
 const WATCH_MS = 6000;
 /** A killed program doesn't say that it has ended. */
@@ -39,9 +39,11 @@ export interface Leader {
 /** Something that the devices in a cabin do together, by the clock of the one that leads. */
 export interface Shared {
   /** The leader, or what is known of their clock, has changed. */
-  onChange(): void;
+  onChange?(): void;
   /** Comes before that: another clock counts from now on, and until now the time was this. */
   changeClock?(before: number | null): void;
+  /** Another device leads, and may have missed what was asked of the one before. */
+  onTakeover?(): void;
   /** A device asks what goes on. */
   answer?(asker: string): void;
   /** This device leads: the others should know what goes on. */
@@ -89,7 +91,7 @@ export class Lead {
 
   /** Also called each second, since much follows from the time alone. */
   tellChange(): void {
-    for (const one of this.shared) one.onChange();
+    for (const one of this.shared) one.onChange?.();
   }
 
   get isLeader(): boolean {
@@ -141,7 +143,7 @@ export class Lead {
     await this.firstAnswer();
     if (this.isLeader) return true;
     if (this.isLed || this.life.aborted) return false;
-    this.begin(Math.max(0, this.revision) + (this.leader ? MISSED_CHANGES : 1));
+    this.begin(revisionAfter(Math.max(0, this.revision), this.leader ? MISSED_CHANGES : 1));
     await this.needs.send({ kind: 'claim', rev: this.revision });
     await this.tellLead();
     return this.isLeader;
@@ -171,7 +173,7 @@ export class Lead {
   /** Gives the lead to a device; to nobody with an empty nick. */
   async handOver(to: string): Promise<void> {
     if (!this.isLeader) return;
-    const rev = this.revision + 1;
+    const rev = revisionAfter(this.revision);
     await this.needs.send({ kind: 'handover', to, rev });
     this.follow(to, rev);
   }
@@ -209,7 +211,9 @@ export class Lead {
         return;
       case 'claim': {
         const { rev } = message;
-        if (this.believes(from, rev, rev > this.revision)) this.follow(from, rev);
+        if (!this.believes(from, rev, rev > this.revision)) return;
+        this.follow(from, rev);
+        this.tellTakeover();
         return;
       }
       case 'handover':
@@ -247,7 +251,9 @@ export class Lead {
   heed(leader: string, rev: number): void {
     this.heardAt = this.needs.now();
     this.followedAt = this.heardAt;
+    const isOther = leader !== this.leader;
     this.note(leader, rev);
+    if (isOther) this.tellTakeover();
   }
 
   /** Others say who has led here, and that device is silent. */
@@ -281,7 +287,7 @@ export class Lead {
   private yieldsTo(other: string, rev: number): boolean {
     if (rev !== this.revision) return rev > this.revision;
     if (compareSeats(this.needs.ownNick(), other) < 0) return true;
-    this.revision += 1;
+    this.revision = revisionAfter(this.revision);
     for (const one of this.shared) one.insist?.();
     return false;
   }
@@ -307,6 +313,10 @@ export class Lead {
   private changeClock(before: number | null): void {
     for (const one of this.shared) one.changeClock?.(before);
     this.tellChange();
+  }
+
+  private tellTakeover(): void {
+    for (const one of this.shared) one.onTakeover?.();
   }
 
   private async tellLead(): Promise<void> {

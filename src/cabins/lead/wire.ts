@@ -15,6 +15,11 @@ const END_OF_TIME = 8.64e15;
 /** Whoever names a later one, which no other could follow, would keep all others from being heard. */
 const LAST_REVISION = 1e15;
 
+/** That of the next change, or of the one after so many. */
+export function revisionAfter(rev: number, changes = 1): number {
+  return Math.min(rev + changes, LAST_REVISION);
+}
+
 type Attrs = Readonly<Record<string, string | number | undefined>>;
 
 /** Music came first, and so whatever is said about the lead travels in its element, too. */

@@ -23,6 +23,13 @@ const COMMAND_GAP_MS = 400;
 /** A line isn't always equally quick, and brings several at once. */
 const COMMAND_SLACK_MS = 2000;
 const REMEMBERED_COMMANDS = 64;
+/** Whoever takes over may know nothing of what was wanted so shortly before. */
+const UNSURE_MS = 10_000;
+/** Two who press within that mean the same moment. */
+const SAME_MOMENT_MS = 1000;
+/** Done twice, these would jump back in the song. */
+const JUMPS = ['seek', 'play'];
+const STEERING = [...JUMPS, 'pause', 'resume', 'stop'];
 const CUE_LEAD_MS = 3000;
 /** For what may still change beside the songs and wishes. */
 const SPARE_BYTES = 1000;
@@ -33,6 +40,7 @@ type MusicRequest = Exclude<MusicNews, { kind: 'state' }>;
 type Wanted = Omit<MusicCommand, 'id' | 'by'>;
 
 interface RequestNeeds {
+  readonly life: AbortSignal;
   readonly lead: Lead;
   readonly sync: MusicSync;
   readonly bringers: ReturnType<typeof createBringers>;
@@ -49,8 +57,12 @@ export class MusicRequests {
   private readonly seen: string[] = [];
   /** When the next request of each device is due. */
   private readonly dueBy = new Map<string, number>();
+  /** What the user has wanted lately. */
+  private wanted: readonly { readonly request: MusicRequest; readonly at: number }[] = [];
 
-  constructor(private readonly needs: RequestNeeds) {}
+  constructor(private readonly needs: RequestNeeds) {
+    needs.lead.share({ onTakeover: () => this.repeat() }, needs.life);
+  }
 
   /** Changes what plays; there is nothing to change where nobody leads. */
   async steer(wanted: Wanted): Promise<void> {
@@ -66,6 +78,8 @@ export class MusicRequests {
   /** Whoever finds out that the leader was killed takes over. */
   async make(request: MusicRequest): Promise<void> {
     const { lead } = this.needs;
+    this.noteSteering(request);
+    if (!isOneOf(JUMPS, request)) this.wanted = [...this.wanted, { request, at: steadyNow() }];
     if (!lead.isLeader) {
       await this.send(request);
       if (await lead.hearsLeader()) return;
@@ -74,8 +88,23 @@ export class MusicRequests {
     this.carryOut(request, this.needs.ownNick());
   }
 
+  /** What was done for the user by the one who led may be unknown to whoever leads now. */
+  private repeat(): void {
+    const since = steadyNow() - UNSURE_MS;
+    this.wanted = this.wanted.filter(({ at }) => at > since);
+    for (const { request } of this.wanted) void this.send(request).catch(() => {});
+  }
+
+  /** What was wanted before somebody has steered isn't wanted any more. */
+  private noteSteering(request: MusicRequest): void {
+    if (!isOneOf(STEERING, request)) return;
+    const since = steadyNow() - SAME_MOMENT_MS;
+    this.wanted = this.wanted.filter((one) => one.at > since || !isOneOf(STEERING, one.request));
+  }
+
   take(request: MusicRequest, from: string): void {
     const { id } = request.kind === 'cmd' ? request.cmd : request.wish;
+    this.noteSteering(request);
     if (!this.needs.lead.isLeader || this.seen.includes(id)) return;
     const now = steadyNow();
     const dueAt = Math.max(now, this.dueBy.get(from) ?? now);
@@ -112,7 +141,7 @@ export class MusicRequests {
       this.addWish({ ...request.wish, by });
       return;
     }
-    const { op, pos = 0, index = 0, trackId, track, url, title } = request.cmd;
+    const { id: commandId, op, pos = 0, index = 0, trackId, track, url, title } = request.cmd;
     const { queue = [] } = this.needs.sync.state ?? {};
     switch (op) {
       case 'pause':
@@ -133,7 +162,7 @@ export class MusicRequests {
         if (track) this.addTrack({ ...track, by });
         return;
       case 'yandex':
-        if (url) this.cue(url, title ?? '', by);
+        if (url) this.cue(`ya${commandId}`, url, title ?? '', by);
     }
   }
 
@@ -149,12 +178,12 @@ export class MusicRequests {
     this.change({ do: 'queue', queue: longer }, ...begin, ...rest);
   }
 
-  private cue(url: string, title: string, by: string): void {
+  private cue(id: string, url: string, title: string, by: string): void {
     const link = parseYandexMusicLink(url);
     const { state } = this.needs.sync;
-    if (!link || !state) return;
+    if (!link || !state || state.queue.some((track) => track.id === id)) return;
     const track: MusicTrack = {
-      ...{ id: newStanzaId('ya'), url: link.url, link: link.url, title: title || link.title },
+      ...{ id, url: link.url, link: link.url, title: title || link.title },
       ...{ artist: '', durationMs: 0, by },
     };
     const queue = [...state.queue, track];
@@ -179,4 +208,8 @@ export class MusicRequests {
       return;
     throw new Failure('music_queue_long');
   }
+}
+
+function isOneOf(commands: readonly string[], request: MusicRequest): boolean {
+  return request.kind === 'cmd' && commands.includes(request.cmd.op);
 }

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Lead } from '../lead/lead';
+import { createBringers } from './bringers';
+import { MusicRequests } from './requests';
 import { emptyMusicState, isAboutMusic, type MusicMessage, type MusicTrack } from './state';
 import { MusicSync } from './sync';
 import { timelineAt } from './timeline';
@@ -13,9 +15,12 @@ const SONG: MusicTrack = {
 interface Member {
   lead: Lead;
   sync: MusicSync;
+  requests: MusicRequests;
   take(message: MusicMessage, from: string): void;
   latency: number;
   isAway: boolean;
+  /** Its program stands still so long; what comes meanwhile is read afterwards. */
+  hang(ms: number): void;
   sent: MusicMessage[];
   keepLineBusy(ms: number): void;
   position(): number | null;
@@ -93,6 +98,30 @@ it('keeps what others have done while the leader only hung', async () => {
   for (const { sync } of [mama, papa, anna]) {
     expect(sync.state).toMatchObject({ dj: 'anna', paused: false, queue });
   }
+});
+
+it.each([
+  { gapMs: 0, hungMs: 10_000, latency: 25 },
+  { gapMs: 100, hungMs: 10_000, latency: 150 },
+  // She wakes when somebody is just taking over.
+  { gapMs: 300, hungMs: 5050, latency: 75 },
+])('loses nothing of what three want while the leader hangs: %j', async (way) => {
+  const { gapMs, hungMs, latency } = way;
+  const family = ['mama', 'papa', 'anna', 'vera'].map((nick) => makeMember(nick, { latency }));
+  const [mama, papa, anna, vera] = family as [Member, Member, Member, Member];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(5000);
+  mama.hang(hungMs);
+  void papa.requests.command({ op: 'add', track: { ...SONG, id: 'papa’s' } });
+  await vi.advanceTimersByTimeAsync(gapMs);
+  void anna.requests.command({ op: 'add', track: { ...SONG, id: 'anna’s' } });
+  void vera.requests.command({ op: 'pause' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  const [first] = family.map(({ sync }) => sync.state);
+  expect(first?.queue.map(({ id }) => id).toSorted()).toEqual(['anna’s', 'papa’s', 's']);
+  expect(first?.paused).toBe(true);
+  for (const { sync } of family) expect(sync.state).toEqual(first);
 });
 
 it.each([3, 40])(
@@ -275,7 +304,7 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
   let isFreeAt = 0;
   let count = 0;
   const send = async (message: MusicMessage, to?: string) => {
-    const waitMs = Math.max(0, isFreeAt - performance.now());
+    const waitMs = Math.max(0, isFreeAt - performance.now(), wakesAt - performance.now());
     isFreeAt = performance.now() + waitMs + lineMs;
     member.sent.push(message);
     for (const [other, receiver] of members) {
@@ -295,12 +324,25 @@ function makeMember(nick: string, { ahead = 0, latency = 1, lineMs = 0 } = {}): 
     signal,
   );
   const sync = new MusicSync({ now, send, onChange: () => {} }, lead, signal);
+  const bringers = createBringers();
+  const requests = new MusicRequests({
+    ...{ life: signal, lead, sync, bringers, send },
+    ...{ ownNick: () => nick, isFilmOn: () => false },
+  });
+  let wakesAt = 0;
   const member = {
     lead,
     sync,
+    requests,
     take(message: MusicMessage, from: string) {
-      if (isAboutMusic(message)) message.kind === 'state' && sync.take(message, from);
-      else lead.take(message, from);
+      const waitMs = wakesAt - performance.now();
+      if (waitMs > 0) setTimeout(() => member.take(message, from), waitMs);
+      else if (!isAboutMusic(message)) lead.take(message, from);
+      else if (message.kind === 'state') sync.take(message, from);
+      else requests.take(message, from);
+    },
+    hang(ms: number) {
+      wakesAt = performance.now() + ms;
     },
     latency,
     isAway: false,

@@ -1,3 +1,4 @@
+import { revisionAfter } from '../lead/wire';
 import type { MusicState, MusicTrack, MusicWish } from './state';
 
 /** Of silence between two songs. */
@@ -52,7 +53,7 @@ export function timelineAt(state: MusicState, now: number): TimelineHead {
 
 /** The only way in which the leader changes anything. */
 export function reduceMusicState(state: MusicState, now: number, action: MusicAction): MusicState {
-  return { ...state, t0: now, ...changeOf(state, now, action), rev: state.rev + 1 };
+  return { ...state, t0: now, ...changeOf(state, now, action), rev: revisionAfter(state.rev) };
 }
 
 /** Whether the received one counts from now on. */

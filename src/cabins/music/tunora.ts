@@ -63,7 +63,15 @@ export class Tunora {
     this.player = new MusicPlayer(signal, () => this.show(), personOf);
     this.sync = new MusicSync({ send, onChange: () => this.apply(), now: steadyNow }, lead, signal);
     const { sync, bringers } = this;
-    this.requests = new MusicRequests({ lead, sync, bringers, send, ownNick, isFilmOn });
+    this.requests = new MusicRequests({
+      life: signal,
+      lead,
+      sync,
+      bringers,
+      send,
+      ownNick,
+      isFilmOn,
+    });
     this.uploads = new TrackUploads(
       { ownNick, deliver: (track) => this.deliver(track), onChange: () => this.show() },
       signal,

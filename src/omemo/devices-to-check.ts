@@ -91,7 +91,9 @@ export function followRefusals(jid: BareJid | null): () => boolean {
   const isLetIn = (id: number) =>
     resolveDeviceTrust(jid, id, { recordUnknown: false }).allowEncrypt;
   const letIn = (publishedOf(jid) ?? []).filter(isLetIn);
-  return () => !letIn.every(isLetIn) || refusedDevices(jid).some((id) => !refused.includes(id));
+  // One that has never sealed anything only turns out to be new, and nobody has talked with it.
+  const isOut = (id: number) => !isLetIn(id) && deviceTrust.pinnedIdentity(jid, id) !== undefined;
+  return () => letIn.some(isOut) || refusedDevices(jid).some((id) => !refused.includes(id));
 }
 
 export function hasRefusedDevice(jid: BareJid): boolean {

@@ -355,25 +355,42 @@ it('hears nothing but words from a phone that the user refuses', async () => {
   remove();
 });
 
-it.each(['who is there', 'who comes later'])(
-  'has nobody %s write any more to a phone that its owner has taken off the list',
-  async (when) => {
+const PAPA_IS = ['there', 'away', 'away, but his phone is there'] as const;
+
+it.each([
+  ...PAPA_IS.map((papaIs) => ({ papaIs, herProgram: 'goes on' })),
+  { papaIs: 'there', herProgram: 'ends with the press' },
+])(
+  'has nobody write any more to a phone that its owner has taken off the list: he is $papaIs, her program $herProgram',
+  async ({ papaIs, herProgram }) => {
     const { mama, papa } = await householdAccounts();
-    await logIn(mama);
+    const mamas = await openDeviceFrame();
+    await mamas.client.logIn(mama);
     const thief = await startDevice(mama, 'thief');
-    const { client: papas, remove } = await openDeviceFrame();
-    await papas.logIn(papa);
+    await logIn(papa);
     const isForThief = async () => {
-      await papas.sendChatMessage(mama.jid, 'Ключ под ковриком');
+      await sendChatMessage(mama.jid, 'Ключ под ковриком');
       return String(await thief.receive()).includes(`rid="${thief.deviceId}"`);
     };
     await vi.waitFor(async () => expect(await isForThief()).toBe(true), LIMIT);
-    if (when === 'who comes later') await papas.leave();
-    await omemoManager.removeOwnDeviceFromList(thief.deviceId);
-    if (when === 'who comes later') await papas.logIn(papa);
+    if (papaIs !== 'there') await leave();
+    if (papaIs.includes('phone')) {
+      const phone = await connectPeer(papa, 'ruredazidar.phone');
+      await phone.send(xml('presence'));
+    }
+    await mamas.client.omemoManager.removeOwnDeviceFromList(thief.deviceId);
+    if (herProgram !== 'goes on') {
+      await mamas.restart();
+      await mamas.client.logIn(mama);
+    }
     // It puts itself back.
+    await vi.waitFor(async () => {
+      const devices = await mamas.client.omemoManager.listOwnDevices();
+      expect(devices.map(({ deviceId }) => deviceId)).toContain(thief.deviceId);
+    }, LIMIT);
+    if (papaIs !== 'there') await logIn(papa);
     await vi.waitFor(async () => expect(await isForThief()).toBe(false), LIMIT);
-    remove();
+    mamas.remove();
     await thief.stop();
   },
 );

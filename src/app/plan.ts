@@ -93,7 +93,7 @@ import { announcePresence, enableCarbons } from '../session/presence';
 import { disableServerPush, takePushConfirmation } from '../session/push/registration';
 import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
-import { takeLostDevice, tellOfLostDevice } from '../signals/lost-device';
+import { noteLostDevice, takeLostDevice, tellOfLostDevices } from '../signals/lost-device';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
@@ -138,6 +138,7 @@ export function fillPlan(): void {
       // Before the archive, which may take long: people may be talking there.
       () => void cabinDirectory.refresh(),
       catchUpArchive,
+      tellOfLostDevices,
       () => void onLocalHistoryReady(applyPendingDisplayedSync),
       fetchDisplayedSync,
       loadBookmarksAndJoin,
@@ -210,7 +211,7 @@ export function fillPlan(): void {
     ownPresence: [callPresenceChildren],
     occupantPresence: [noteCallPresence],
     roomEnding: [leaveCallIn],
-    missedCallNews: [takeSealedControl],
+    missedNews: [takeSealedControl],
     sealedInvitation: [handleEncryptedRoomInvite],
     readElsewhere: [dropSeenNotice],
     movedRecords: { cabins: movedCatalog, refusals: movedRefusals, reading: movedReading },
@@ -232,7 +233,7 @@ export function fillPlan(): void {
 
   Object.assign(omemoPlan, {
     keysReady: [openKeyless],
-    readerAppeared: [() => textOutbox().hurry()],
+    readerAppeared: [() => textOutbox().hurry(), tellOfLostDevices],
     trustChanged: [
       forgetLockedCall,
       () => textOutbox().hurry(),
@@ -244,7 +245,7 @@ export function fillPlan(): void {
       // What such a device has said of itself wasn't heard until now.
       () => void announceLinkCard(true),
     ],
-    deviceSentAway: [tellOfLostDevice],
+    deviceSentAway: [noteLostDevice],
     sessionRepaired: [askAgain],
     senderNamed: [receiveHeldMessage],
   } satisfies typeof omemoPlan);

@@ -21,8 +21,8 @@ export interface MessagingPlan {
   sealedInvitation: Steps<[text: string, from: string, to: string, historyReplay: boolean]>;
   /** The account's devices have told how far they have read a chat. */
   readElsewhere: Steps<[chat: BareJid]>;
-  /** Somebody has said something about a call while this device was away. */
-  missedCallNews: Steps<[message: XmlElement]>;
+  /** While this device was away somebody has called, or a device was lost. */
+  missedNews: Steps<[message: XmlElement]>;
   /** What else goes into a key file, by name. */
   movedRecords: Readonly<Record<string, MovedRecord>>;
 }
@@ -33,6 +33,6 @@ export const messagingPlan: MessagingPlan = {
   roomEnding: [],
   sealedInvitation: [],
   readElsewhere: [],
-  missedCallNews: [],
+  missedNews: [],
   movedRecords: {},
 };

@@ -1,52 +1,154 @@
-import { currentAccount } from '../chats/account';
-import { findContact, isOwnPerson } from '../chats/contact-list';
+import { type Account, currentAccount, perAccount } from '../chats/account';
+import { isOwnPerson } from '../chats/contact-list';
 import { devicesOf } from '../chats/live-rooms';
-import { NS, type XmlElement, xml } from '../chats/stanza';
+import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
-import type { Contact } from '../chats/types';
-import { bareJid } from '../common/jid';
+import { type BareJid, bareJid } from '../common/jid';
+import { isRecord } from '../common/record';
+import { hasNoDevices } from '../omemo/devices-to-check';
+import { createLastingTask } from '../omemo/lasting-task';
 import { omemoManager } from '../omemo/manager';
+import { allRoomRecipients } from '../omemo/room-recipients';
 import { deviceTrust } from '../omemo/trust';
 import { appLog } from '../platform/log';
-import { sessionGuard } from '../session/guard';
 import { isOwnClientResource } from '../session/resource';
+import { getXmpp, requireXmpp } from '../session/runtime';
 import { DEVICES_NS } from './kinds';
-import { sendControl } from './sealing';
+import { sealedControls } from './sealing';
 
-/** Whoever is offline has to hear it, too. */
-const FOR_LATER = [xml('store', { xmlns: NS.HINTS })];
+const FIRST_PAUSE_MS = 500;
+const MAX_HEARD = 200;
+
+/** Somebody has yet to hear that a device is lost. */
+interface Word {
+  person: BareJid;
+  deviceId: number;
+}
+
+const news = perAccount(createNews);
+
+/**
+ * The ids of the words that were taken in. The archive may bring one again, when the user has compared the
+ * device that came back.
+ */
+const heard = perAccount(({ record }) => record('orvanta.lostDevicesHeard.v1:', readIds));
 
 /**
  * Step: the user has taken a device off their list. If it is still in use it puts itself back, and only
- * their people and their other devices can stop writing to it.
+ * others can stop writing to it.
  */
-export async function tellOfLostDevice(deviceId: number): Promise<void> {
-  const guard = sessionGuard();
-  const people = useSession.getState().contacts.filter(isOwnPerson).filter(mayUnderstand);
-  const lost = xml('lost', { xmlns: DEVICES_NS, id: deviceId });
-  for (const person of [currentAccount().jid, ...people.map(({ jid }) => jid)]) {
-    if (!guard.current()) return;
-    await sendControl('devices', person, 'chat', lost, { beside: FOR_LATER }).catch((error) => {
-      appLog.info('omemo', 'lost device not told', { person, error });
-    });
-  }
+export function noteLostDevice(deviceId: number): void {
+  news().add(deviceId);
 }
 
-/** Clients of other makers would show it as a text. */
-function mayUnderstand({ jid }: Contact): boolean {
-  const devices = devicesOf(jid);
-  return devices.length === 0 || devices.some(isOwnClientResource);
+/** Online step, and whenever somebody can read at last: tells whoever hasn't heard it. */
+export function tellOfLostDevices(): void {
+  news().tell();
 }
 
 /** Sealed control: should the device come back, the user has to compare it first. */
 export function takeLostDevice(message: XmlElement, _ageMs: number, teller: number): void {
   const owner = bareJid(message.attrs.from ?? '');
-  const id = Number(message.getChild('lost', DEVICES_NS)?.attrs.id);
-  const contact = findContact(useSession.getState().contacts, owner);
-  const isHeard = owner === currentAccount().jid || isOwnPerson(contact);
-  const isOther = id !== teller && id !== omemoManager.getDeviceId();
-  if (!isHeard || !isOther || !Number.isSafeInteger(id)) return;
+  const deviceId = Number(message.getChild('lost', DEVICES_NS)?.attrs.id);
+  const isOther = deviceId !== teller && deviceId !== omemoManager.getDeviceId();
+  if (!Number.isSafeInteger(deviceId) || !isOther || !writersWith().includes(owner)) return;
+  const { id = '' } = message.attrs;
+  const known = heard().read();
+  if (known.includes(id)) return;
+  heard().write([...known, id].slice(-MAX_HEARD));
   // Nobody fills the settings with devices that there never were.
-  const { allowEncrypt } = deviceTrust.resolveDeviceTrust(owner, id, { recordUnknown: false });
-  if (allowEncrypt) deviceTrust.sendDeviceAway(owner, id);
+  if (isLetIn(owner, deviceId)) deviceTrust.sendDeviceAway(owner, deviceId);
+}
+
+/** What this device has to tell. It outlives broken lines and the end of the program. */
+function createNews(account: Account) {
+  const untold = account.record('orvanta.lostDevices.v1:', readUntold);
+  const telling = createLastingTask({
+    name: 'word of lost devices',
+    pauseMs: FIRST_PAUSE_MS,
+    isOnline: () => account.isCurrent() && getXmpp() !== null,
+    run: tellAll,
+  });
+
+  /** False when some of them have to be told again. */
+  async function tellAll(): Promise<boolean> {
+    if (!(await omemoManager.whenReady()) || !account.isCurrent()) return false;
+    const people = writersWith();
+    // The user may have found it again.
+    const isDue = ({ person, deviceId }: Word) =>
+      people.includes(person) && mayUnderstand(person) && !isLetIn(account.jid, deviceId);
+    const outcomes: (boolean | Promise<boolean>)[] = [];
+    // One after the other, so that no chat waits.
+    for (const word of untold.read().filter(isDue)) {
+      if (!account.isCurrent()) return true;
+      const sent = await tell(word).catch((error) => {
+        appLog.info('omemo', 'lost device not told', { ...word, error });
+      });
+      outcomes.push(sent?.isTaken ?? false);
+    }
+    return (await Promise.all(outcomes)).every(Boolean);
+  }
+
+  /** Resolves once the word has left. */
+  async function tell({ person, deviceId }: Word): Promise<{ isTaken: Promise<boolean> }> {
+    const client = requireXmpp();
+    const lost = xml('lost', { xmlns: DEVICES_NS, id: deviceId });
+    const sealed = await sealedControls.sealControl('devices', person, 'chat', lost);
+    // Whoever is offline has to hear it, too.
+    const forLater = xml('store', { xmlns: NS.HINTS });
+    const attributes = { type: 'chat', to: person, id: newStanzaId('m') };
+    const message = xml('message', attributes, ...sealed, forLater);
+    const isTaken = client.isTaken(message);
+    void isTaken.then((hasServerIt) => {
+      const isOther = (word: Word) => word.person !== person || word.deviceId !== deviceId;
+      if (hasServerIt) untold.write(untold.read().filter(isOther));
+    });
+    await client.send(message);
+    return { isTaken };
+  }
+
+  return {
+    add(deviceId: number): void {
+      const words = writersWith().map((person) => ({ person, deviceId }));
+      const others = untold.read().filter((word) => word.deviceId !== deviceId);
+      untold.write([...others, ...words]);
+      telling.request();
+    },
+
+    tell(): void {
+      if (untold.read().length === 0) return;
+      telling.request();
+      telling.resume();
+    },
+  };
+}
+
+/** Whose devices write to those of the user: the own ones, and those of the people in chats and groups. */
+function writersWith(): readonly BareJid[] {
+  const { jid } = currentAccount();
+  const people = useSession.getState().contacts.filter(isOwnPerson);
+  const readers = Object.values(allRoomRecipients(jid)).flat();
+  return [...new Set([jid, ...people.map((person) => person.jid), ...readers])];
+}
+
+/** Who has no keys yet hears it later. Clients of other makers would show it as a text. */
+function mayUnderstand(person: BareJid): boolean {
+  const devices = devicesOf(person);
+  return !hasNoDevices(person) && (devices.length === 0 || devices.some(isOwnClientResource));
+}
+
+function isLetIn(owner: BareJid, deviceId: number): boolean {
+  return deviceTrust.resolveDeviceTrust(owner, deviceId, { recordUnknown: false }).allowEncrypt;
+}
+
+function readUntold(stored: unknown): readonly Word[] {
+  const words = Array.isArray(stored) ? stored.filter(isRecord) : [];
+  return words.map(({ person, deviceId }) => ({
+    person: bareJid(String(person)),
+    deviceId: Number(deviceId),
+  }));
+}
+
+function readIds(stored: unknown): readonly string[] {
+  return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
 }

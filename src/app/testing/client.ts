@@ -102,6 +102,7 @@ export {
   measureAmplitude,
   moderateMessage,
   musicRoomManager,
+  omemoManager,
   openInvitations,
   Peer,
   recoverWhileOpen,

@@ -225,8 +225,8 @@ function takeItem(
   } else if (!parsed) {
     catchUp.isFrozen ||= !isConsumed && mayOpenLater(item);
     later.push(() => handleReceiptsMarkers(message, { meBare: me }));
-    if (isMissedCallNews(item, catchUp)) {
-      later.push(() => void runSteps(messagingPlan.missedCallNews, message));
+    if (isMissedNews(item, catchUp)) {
+      later.push(() => void runSteps(messagingPlan.missedNews, message));
     }
   } else if (parsed.change) {
     later.push(() => takeChange(peer, parsed));
@@ -293,11 +293,16 @@ function mayOpenLater({ message, ts = 0 }: ArchiveItem): boolean {
   return hasText && !isSilent && serverNow() - ts < MAM_CATCHUP_DAYS * DAY_MS;
 }
 
-/** What the server kept for a connection that never came back is told by the archive alone. */
-function isMissedCallNews({ message, ts = 0 }: ArchiveItem, { me, start }: CatchUp): boolean {
+/**
+ * What the server kept for a connection that never came back, or gave to the account's other devices alone,
+ * is told by the archive alone.
+ */
+function isMissedNews({ message, ts = 0 }: ArchiveItem, { me, start }: CatchUp): boolean {
   const { kind } = message.getChild('control', CONTROL_NS)?.attrs ?? {};
   const isFromOther = bareJid(message.attrs.from ?? me) !== me;
-  return kind === 'call' && isFromOther && ts > (start.lastTs || Number.POSITIVE_INFINITY);
+  const isForMe = bareJid(message.attrs.to ?? me) === me;
+  const isNews = (kind === 'call' && isFromOther) || (kind === 'devices' && isForMe);
+  return isNews && ts > (start.lastTs || Number.POSITIVE_INFINITY);
 }
 
 function isKnown(item: ArchiveItem, me: BareJid): boolean {

@@ -26,8 +26,11 @@ const gaps = perAccount(
 export function noteGap(room: BareJid | undefined, from: number, until = serverNow()): void {
   // Where nobody writes, the last message is gone although the device was never away.
   const { lastTs = serverNow() } = syncPointAtStart();
+  const gap = gaps()(room);
+  // A line that breaks before all is fetched brings the same question again.
+  if (gap.read()?.from === from) return;
   if (until <= from || serverNow() - lastTs < SHORTEST_KEPT_MS) return;
-  gaps()(room).write({ from, until });
+  gap.write({ from, until });
   const text =
     'Это устройство было выключено дольше, чем сервер хранит сообщения: часть из них могла сюда не дойти. ' +
     'Возьмите их с другого вашего устройства: Параметры → Шифрование.';

@@ -8,6 +8,7 @@ import { runSteps } from '../../platform/steps';
 import { submittedForm } from '../../session/data-form';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { getXmpp, type XmppClient } from '../../session/runtime';
+import { StanzaRefusal } from '../../session/stanza-refusal';
 import { messagingPlan } from '../plan';
 
 const PUBSUB_EVENT_NS = 'http://jabber.org/protocol/pubsub#event';
@@ -225,6 +226,8 @@ async function reconfigureMdsNode(client: XmppClient): Promise<boolean> {
       return true;
     } catch (error) {
       appLog.warn('mam', 'перенастроить узел MDS не вышло', error);
+      // The line has lost it, and until it is done no mark can be published.
+      if (!(error instanceof StanzaRefusal)) state.wasReconfigured = false;
     }
   }
   return false;

@@ -59,6 +59,11 @@ it.each(['{Tab}', '{Enter}'])(
     const { notes, trash } = accountNotes().store.getState().vault;
     expect(notes[0]).toMatchObject({ title: 'Дача', body: 'buy bread and milk' });
     expect([notes.length, trash.length]).toEqual([3, 0]);
+    // From the list Tab leads to the bin first.
+    button('В корзину').element().focus();
+    await userEvent.keyboard(' and tea'.trim());
+    expect(accountNotes().store.getState().vault.trash).toEqual([]);
+    await expect.element(field('Текст')).toHaveValue('buy bread and milkand tea');
 
     // A key that stays down, or is pressed once more, throws away one note alone.
     await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift} {Enter} ');

@@ -156,6 +156,10 @@ export function NotesScreen() {
               icon="trash"
               title="В корзину"
               onClick={() => throwAway(selected)}
+              // Whoever types a sentence here means the note, and its first blank would throw that away.
+              onKeyDown={({ key }) => {
+                if (key.length === 1 && key !== ' ') textRef.current?.focus();
+              }}
             />
             <input
               ref={titleRef}

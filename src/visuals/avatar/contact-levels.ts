@@ -31,6 +31,7 @@ whileLoggedIn(() => {
   const giveLevels = () => {
     const { contacts, setContacts } = useSession.getState();
     const without = contacts.filter(({ profileLevel }) => profileLevel === undefined);
+    if (without.length === 0) return;
     setContacts(without.map((contact) => ({ ...contact, profileLevel: planetOf(contact.jid) })));
   };
   giveLevels();

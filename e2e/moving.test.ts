@@ -73,6 +73,11 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   }
   await write(papa.page, 'Иду');
   for (const { page } of [old, phone]) await hear(page, 'Иду');
+  // Somebody else has papa's password, and mama doesn't compare that device.
+  const stranger = await startReady('papa');
+  await chatWith(stranger.page, 'Мама').click();
+  const question = (page: Page) => page.locator('.chat-notice').getByText('Сверить');
+  await question(old.page).waitFor();
 
   const path = join(makeHome(), 'mama.ocbak');
   saveAs(old.page, path);
@@ -105,6 +110,8 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   for (const reader of [page, phone.page]) await hear(reader, 'Доехала?');
   await write(page, 'Да, это новый ноутбук');
   for (const reader of [papa, papasPhone]) await hear(reader.page, 'Да, это новый ноутбук');
+  await question(page).waitFor();
+  expect(await stranger.page.getByText('Да, это новый ноутбук').count()).toBe(0);
   const [before] = deviceIds(old.app.log());
   expect(new Set(deviceIds(app.log()))).toEqual(new Set([before]));
 

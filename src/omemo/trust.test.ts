@@ -110,21 +110,23 @@ it('forgets the devices of strangers once they are many, and nothing of people i
 it('keeps out on the next computer whom the user has refused on this one, and trusts no file', async () => {
   useSession.getState().setOnline('mama@household.test/desk');
   useSession.getState().setContacts([{ jid: papa, name: 'Папа' }]);
+  recordRosterBaseline(papa, [11, 16]);
   pinPeerIdentity(papa, 11, OLD_KEY);
-  recordRosterBaseline(papa, [11]);
   setDeviceTrust(papa, 11, 'untrusted');
   // One was sent away, and another waits for a comparison.
   deviceTrust.sendDeviceAway(papa, 12);
   pinPeerIdentity(papa, 13, NEW_KEY);
-  // Of a third one only his list tells.
-  showPublishedDevices(papa, [11, 13, 15]);
+  // Of a third one only his list tells. A dead one has no keys, and nobody could ever compare it.
+  deviceTrust.noteKeyless(papa, 16);
+  showPublishedDevices(papa, [11, 13, 15, 16]);
   const moved = await movedRefusals.read();
   // The server names the devices there before the user has chosen the file.
   useSettings.getState().patch({ omemoDeviceTrust: {} });
-  recordRosterBaseline(papa, [11, 12, 13, 14, 15]);
+  const listed = [11, 12, 13, 14, 15, 16];
+  recordRosterBaseline(papa, listed);
   await movedRefusals.restore(moved);
   const isLetIn = (deviceId: number) => canEncryptToDevice(papa, deviceId);
-  expect([11, 12, 13, 14, 15].filter(isLetIn)).toEqual([14]);
+  expect(listed.filter(isLetIn)).toEqual([14, 16]);
   expect(deviceTrust.isKeyless(papa, 15)).toBe(false);
   useSettings.getState().patch({ omemoDeviceTrust: {} });
   await movedRefusals.restore(moved);
@@ -133,8 +135,8 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   for (const isKnown of [false, true]) {
     useSettings.getState().patch({ omemoDeviceTrust: met });
     if (isKnown) pinPeerIdentity(papa, 14, NEW_KEY);
-    recordRosterBaseline(papa, [11, 12, 13, 14, 15]);
-    expect([11, 12, 13, 14, 15].filter(isLetIn)).toEqual([14]);
+    recordRosterBaseline(papa, listed);
+    expect(listed.filter(isLetIn)).toEqual(isKnown ? [14] : [14, 16]);
     // The user is asked about those that wait, and not again about the refused one.
     const reasons = [11, 12, 13, 15].map((deviceId) => resolveDeviceTrust(papa, deviceId).reason);
     expect(reasons).toEqual([undefined, 'new_device', 'new_device', 'new_device']);

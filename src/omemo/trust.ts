@@ -157,12 +157,16 @@ export function createDeviceTrust(memory: TrustMemory) {
     );
   }
 
-  /** The user has taken a device off the own list: should it come back, it is a new one. */
+  /** Its owner has taken a device off the list: should it come back, it is a new one. */
   function sendDeviceAway(jid: BareJid, deviceId: number): void {
-    write(memory.read(), {
-      [baselineKey(jid, deviceId)]: 'untrusted',
-      [baselineKey(jid, NO_DEVICE)]: 'blind',
-    });
+    const map = memory.read();
+    const key = trustKey(jid, deviceId);
+    const isSeen = pinnedFingerprint(map, key) !== undefined;
+    write(map, { ...keptAway(jid, deviceId), ...(!isSeen && { [key]: 'untrusted' }) });
+  }
+
+  function keptAway(jid: BareJid, deviceId: number): Record<string, StoredLevel> {
+    return { [baselineKey(jid, deviceId)]: 'untrusted', [baselineKey(jid, NO_DEVICE)]: 'blind' };
   }
 
   /**
@@ -172,20 +176,27 @@ export function createDeviceTrust(memory: TrustMemory) {
   function noteKeyless(jid: BareJid, deviceId: number): void {
     const map = memory.read();
     const known = pinnedDevices(map, jid);
-    if (known.length === 0 || known.includes(deviceId) || isNewDevice(map, jid, deviceId)) return;
-    sendDeviceAway(jid, deviceId);
+    const isOut = isNewDevice(map, jid, deviceId) || isRefusedUnseen(map, jid, deviceId);
+    if (known.length === 0 || known.includes(deviceId) || isOut) return;
+    write(map, keptAway(jid, deviceId));
   }
 
   /** Whether there is nothing of a device yet that the user could compare. */
   function isKeyless(jid: BareJid, deviceId: number): boolean {
     const map = memory.read();
     const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
-    return isAway && pinnedFingerprint(map, trustKey(jid, deviceId)) === undefined;
+    const isSeen = pinnedFingerprint(map, trustKey(jid, deviceId)) !== undefined;
+    return isAway && !isSeen && !isRefusedUnseen(map, jid, deviceId);
+  }
+
+  function isRefusedUnseen(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
+    return levelAt(map, trustKey(jid, deviceId)) === 'untrusted';
   }
 
   /**
    * The entries by which another computer keeps out whom the user has refused here, and has those
-   * compared that wait for it. Of some that wait only the owner's list tells.
+   * compared that wait for it. Of some that wait only the owner's list tells. Who has nothing to compare is
+   * left out: that computer finds it out by itself, and would ask for a comparison in vain.
    */
   function refusals(
     isKnown: (jid: BareJid) => boolean,
@@ -193,12 +204,12 @@ export function createDeviceTrust(memory: TrustMemory) {
   ): string[] {
     const map = memory.read();
     const waiting = published
-      .filter(([jid, deviceId]) => isKnown(jid) && isNewDevice(map, jid, deviceId))
-      .map(([jid, deviceId]) => baselineKey(jid, deviceId));
+      .filter(([jid, id]) => isKnown(jid) && isNewDevice(map, jid, id) && !isKeyless(jid, id))
+      .map(([jid, id]) => baselineKey(jid, id));
     const refused = Object.keys(map).flatMap((key) => {
       const jid = ownerOf(key);
-      if (levelAt(map, key) !== 'untrusted' || !isKnown(jid)) return [];
       const deviceId = Number(/:(\d+)(?::fp:|$)/.exec(key)?.[1]);
+      if (levelAt(map, key) !== 'untrusted' || !isKnown(jid) || isKeyless(jid, deviceId)) return [];
       return [isNewDevice(map, jid, deviceId) ? baselineKey(jid, deviceId) : key];
     });
     return [...new Set([...refused, ...waiting])];

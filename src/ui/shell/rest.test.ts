@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { restWithUser } from './rest';
 
 it('stops what moves endlessly while nobody is there, and nothing else', () => {
@@ -19,6 +19,27 @@ it('stops what moves endlessly while nobody is there, and nothing else', () => {
   expect(states()).toEqual(['running', 'running', 'idle']);
   stop();
   box.remove();
+});
+
+it('lets what lies under a dialog rest until it closes, whoever uses the window', async () => {
+  const stop = restWithUser();
+  const move = (className: string) => {
+    const box = document.body.appendChild(document.createElement('div'));
+    box.className = className;
+    return box.animate({ opacity: [0, 1] }, { duration: 1e6, iterations: Infinity });
+  };
+  const moves = [move('app-shell'), move('toast')];
+  const states = () => moves.map(({ playState }) => playState);
+  const dialog = document.body.appendChild(document.createElement('div'));
+  dialog.className = 'modal';
+  await vi.waitFor(() => expect(states()).toEqual(['paused', 'running']));
+  window.dispatchEvent(new Event('blur'));
+  window.dispatchEvent(new Event('pointermove'));
+  expect(states()).toEqual(['paused', 'running']);
+  dialog.remove();
+  await vi.waitFor(() => expect(states()).toEqual(['running', 'running']));
+  stop();
+  document.body.replaceChildren();
 });
 
 it('pauses the films of stickers, and none that somebody has stopped or listens to', async () => {

@@ -9,9 +9,12 @@ import { APP_FOLDER, setup } from './build';
 
 const OTHERS = 9;
 const WATCHED_MS = 15_000;
+/** A window that nobody touches comes to rest after ten seconds. */
+const TOUCHED_EVERY_MS = 5_000;
 
 let removeBuild = () => {};
 let others: Browser | undefined;
+let touched: Page | undefined;
 /** What the application has taken of a core while the plain connections were watched. */
 let share = Number.NaN;
 let apps: ReturnType<typeof launch>[] = [];
@@ -41,6 +44,8 @@ beforeAll(async () => {
   apps = [0, 1].map(() => launch({ flags: server.chromiumFlags }));
   const [own, plain] = await Promise.all(apps.map((app) => app.page()));
   if (!own || !plain) throw new Error('nothing has started');
+  // As people see it.
+  await own.emulateMedia({ reducedMotion: 'no-preference' });
 
   const pages = [own, ...(await Promise.all(Array.from({ length: OTHERS }, openOther)))];
   await Promise.all(
@@ -61,6 +66,7 @@ beforeAll(async () => {
   for (const page of pages.slice(1)) await press(page, 'Выключить микрофон');
   await connectPlainly(plain, await openOther());
   await site.close();
+  touched = own;
 }, 600_000);
 
 afterAll(async () => {
@@ -69,13 +75,19 @@ afterAll(async () => {
   removeBuild();
 }, 60_000);
 
-/** The share of a core that a talk with nine others takes, against nine connections that are heard. */
+/**
+ * The share of a core that a talk with nine others takes while somebody looks at it and moves the mouse,
+ * against nine connections that are heard.
+ */
 figure('group.ten', {
   unit: '%',
   rounds: 3,
   async baseline() {
     const before = apps.map((app) => app.processorMs());
-    await sleep(WATCHED_MS);
+    for (let passedMs = 0; passedMs < WATCHED_MS; passedMs += TOUCHED_EVERY_MS) {
+      await touched?.mouse.move(300, 300 + passedMs / 1000);
+      await sleep(TOUCHED_EVERY_MS);
+    }
     const [own = 0, plain = 0] = apps.map((app, index) => app.processorMs() - (before[index] ?? 0));
     share = (100 * own) / WATCHED_MS;
     return (100 * plain) / WATCHED_MS;

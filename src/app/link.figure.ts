@@ -9,7 +9,7 @@ let mama: TestAccount;
 let caller: typeof here;
 
 beforeAll(async () => {
-  const accounts = await householdAccounts(await startServer());
+  const accounts = await householdAccounts(await startServer({ turn: true }));
   mama = accounts.mama;
   here.startClient();
   here.becomeComputer();
@@ -22,13 +22,11 @@ beforeAll(async () => {
 /** Nobody may begin more often within a minute. */
 figure('link.open', { rounds: 3, value: openDesk, baseline: () => timed(writePlainly) });
 
-/** From the press on "Принять" to the first text that the caller reads. */
+/** From the caller's press to the first text that they read, when the other one agrees at once. */
 async function openDesk(): Promise<number> {
-  caller.link.startLinkWith(mama.jid);
-  await until(here.useLinkSession, ({ phase }) => phase === 'in');
-  // Nobody answers at once.
-  await new Promise((resolve) => setTimeout(resolve, 1_000));
   const passedMs = await timed(async () => {
+    caller.link.startLinkWith(mama.jid);
+    await until(here.useLinkSession, ({ phase }) => phase === 'in');
     here.link.acceptLinkSession();
     void until(here.useDeskState, ({ open }) => open).then(() => here.link.sendDeskChat('Привет'));
     await until(caller.useDeskState, ({ chat }) => chat.length > 0);

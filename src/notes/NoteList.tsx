@@ -1,5 +1,6 @@
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import { UNTITLED } from './export';
+import { haveSameNames } from './links';
 import type { Note } from './vault';
 
 interface NoteListProps {
@@ -28,14 +29,27 @@ export const NoteList = memo(function NoteList({ notes, selected, onSelect }: No
         value={query}
         onChange={({ target }) => setQuery(target.value)}
       />
-      <ul className="notes-list" aria-label="Заметки">
-        {found.map(({ id, title }) => (
-          <Row key={id} id={id} title={title} isSelected={id === selected} onSelect={onSelect} />
-        ))}
-      </ul>
+      <Rows notes={found} selected={selected} onSelect={onSelect} />
     </>
   );
 });
+
+/** Rests while a text is written, since it shows none. */
+const Rows = memo(
+  function Rows({ notes, selected, onSelect }: NoteListProps) {
+    return (
+      <ul className="notes-list" aria-label="Заметки">
+        {notes.map(({ id, title }) => (
+          <Row key={id} id={id} title={title} isSelected={id === selected} onSelect={onSelect} />
+        ))}
+      </ul>
+    );
+  },
+  (before, now) =>
+    before.selected === now.selected &&
+    before.onSelect === now.onSelect &&
+    haveSameNames(before.notes, now.notes),
+);
 
 interface RowProps {
   id: string;

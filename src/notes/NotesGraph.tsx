@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
 import { UNTITLED } from './export';
-import { indexTitles, noteLinkTargets } from './links';
+import { haveSameLinks, haveSameNames, indexTitles, noteLinkTargets } from './links';
 import type { Note } from './vault';
 
 const CENTRE = { x: 140, y: 160 };
@@ -22,8 +22,20 @@ interface Node {
   y: number;
 }
 
-/** The notes on a ring, and what leads where. Many notes show only the titles about the open one. */
-export const NotesGraph = memo(function NotesGraph({ notes, selected, onSelect }: NotesGraphProps) {
+/**
+ * The notes on a ring, and what leads where. Many notes show only the titles about the open one. It
+ * rests while a text is written that leads nowhere else.
+ */
+export const NotesGraph = memo(
+  Graph,
+  (before, now) =>
+    before.selected === now.selected &&
+    before.onSelect === now.onSelect &&
+    haveSameNames(before.notes, now.notes) &&
+    haveSameLinks(before.notes, now.notes),
+);
+
+function Graph({ notes, selected, onSelect }: NotesGraphProps) {
   const { nodes, links } = useMemo(() => layOut(notes), [notes]);
   const lines = useMemo(() => draw(links), [links]);
   const own = links.filter((link) => link.some(({ id }) => id === selected));
@@ -52,7 +64,7 @@ export const NotesGraph = memo(function NotesGraph({ notes, selected, onSelect }
       ))}
     </svg>
   );
-});
+}
 
 function layOut(notes: readonly Note[]) {
   const spread = notes.length < 2 ? 0 : 1;

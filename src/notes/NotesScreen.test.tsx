@@ -81,8 +81,26 @@ it('shows in a small window where the links lead', async () => {
   const graph = page.getByRole('img', { name: 'Граф заметок' });
   await expect.element(graph).toBeVisible();
   expect(graph.element().querySelector('path')?.getAttribute('d')).toMatch(/^M.+L/);
+  const links = () => graph.element().querySelector('path')?.getAttribute('d')?.match(/L/g);
+  await field('Текст').fill('Вишня');
+  await expect.poll(links).toBeNull();
+  await field('Текст').fill('Сливки для [[пирог]]');
+  await expect.poll(links).toHaveLength(1);
   await graph.getByText('Пирог').click();
   await expect.element(field('Название')).toHaveValue('Пирог');
+});
+
+it('finds a note by what was just written there', async () => {
+  for (const title of ['Пирог', 'Рынок']) {
+    await button('Новая').click();
+    await userEvent.keyboard(title);
+  }
+  await field('Текст').fill('Вишня');
+  await field('Найти заметку').fill('вишня');
+  await expect.element(button('Пирог')).not.toBeInTheDocument();
+  await expect.element(button('Рынок')).toBeVisible();
+  await field('Текст').fill('Сливки');
+  await expect.element(button('Рынок')).not.toBeInTheDocument();
 });
 
 it('marks in high contrast the open note alone', async () => {

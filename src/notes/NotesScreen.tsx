@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useRef, useState } from 'react';
+import { useCallback, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { currentAccount } from '../chats/account';
 import { serverNow } from '../chats/server-clock';
@@ -60,10 +60,10 @@ export function NotesScreen() {
     });
   }, [isOpen]);
 
-  function select(id: string): void {
+  const select = useCallback((id: string): void => {
     setChosen(id);
     setOpen(true);
-  }
+  }, []);
 
   function create(): void {
     const note = newNote(serverNow());

@@ -24,6 +24,33 @@ export function noteLinkTargets({ id, body }: Note, index: NotesByTitle): string
   return [...targets];
 }
 
+/** Whether lists show both alike. */
+export function haveSameNames(before: readonly Note[], now: readonly Note[]): boolean {
+  return isEach(before, now, (a, b) => a.id === b.id && a.title === b.title);
+}
+
+export function haveSameLinks(before: readonly Note[], now: readonly Note[]): boolean {
+  return isEach(
+    before,
+    now,
+    (a, b) => [...linksIn(a.body)].join(']') === [...linksIn(b.body)].join(']'),
+  );
+}
+
+function isEach(
+  before: readonly Note[],
+  now: readonly Note[],
+  isSame: (before: Note, now: Note) => boolean,
+): boolean {
+  return (
+    before.length === now.length &&
+    before.every((note, at) => {
+      const other = now[at];
+      return other === note || (other !== undefined && isSame(note, other));
+    })
+  );
+}
+
 /** An expression would read the rest of a text again from each bracket that nothing closes. */
 function* linksIn(body: string): Generator<string> {
   let start = body.indexOf('[[');

@@ -8,6 +8,11 @@ const RADIUS = { x: 90, y: 100 };
 const TITLE_LENGTH = 16;
 /** With more of them the titles cover each other, and cost more than all the rest. */
 const MOST_TITLES = 24;
+/** Of a title. */
+const LINE_HEIGHT = 11;
+const LETTER_WIDTH = 5.5;
+/** From -1 to 1 across the ring: left of this a title has no room outside. */
+const LEFT_EDGE = -0.3;
 
 interface NotesGraphProps {
   notes: readonly Note[];
@@ -56,9 +61,9 @@ function Graph({ notes, selected, onSelect }: NotesGraphProps) {
           onClick={() => onSelect(id)}
         />
       ))}
-      {titled.map(({ id, title, x, y }) => (
+      {placeTitles(titled).map(({ id, title, x, y, textAnchor }) => (
         // biome-ignore lint/a11y/noStaticElementInteractions: as above
-        <text key={id} x={x + 10} y={y + 4} onClick={() => onSelect(id)}>
+        <text key={id} x={x} y={y} textAnchor={textAnchor} onClick={() => onSelect(id)}>
           {title}
         </text>
       ))}
@@ -85,6 +90,30 @@ function layOut(notes: readonly Note[]) {
     ),
   );
   return { nodes, links };
+}
+
+/** Beside their dots, and neither on the others of the ring nor on each other. */
+function placeTitles(nodes: readonly Node[]) {
+  const taken: { left: number; right: number; y: number }[] = [];
+  return nodes.map((node) => {
+    const across = (node.x - CENTRE.x) / RADIUS.x;
+    const down = (node.y - CENTRE.y) / RADIUS.y;
+    const isInside = across < LEFT_EDGE;
+    const endsHere = across < 0 && !isInside;
+    const x = node.x + (endsHere ? -10 : 10);
+    let y = node.y + 4 + 10 * (isInside ? -down : down);
+    const width = node.title.length * LETTER_WIDTH;
+    const left = endsHere ? x - width : x;
+    const right = left + width;
+    const isTaken = () =>
+      taken.some(
+        (other) => Math.abs(other.y - y) < LINE_HEIGHT && other.left < right && left < other.right,
+      );
+    // Around a note that everything leads to there is no room anyway.
+    if (nodes.length <= MOST_TITLES) while (isTaken()) y += down < 0 !== isInside ? -1 : 1;
+    taken.push({ left, right, y });
+    return { ...node, x, y, textAnchor: endsHere ? ('end' as const) : ('start' as const) };
+  });
 }
 
 function draw(links: readonly (readonly Node[])[]): string {

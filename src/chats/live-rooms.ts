@@ -56,9 +56,9 @@ export function isInRoom(room: BareJid): boolean {
   return liveRoom(room).isJoined;
 }
 
-/** How many people are in the room's call, each counted once, however many devices they have there. */
-export function countCallers({ callers, occupants }: LiveRoom): number {
-  return new Set([...callers.keys()].map((nick) => occupants.get(nick) ?? nick)).size;
+/** How many devices are in the room's call: as many rows as its window has, and as its limit counts. */
+export function countCallers({ callers }: LiveRoom): number {
+  return callers.size;
 }
 
 /** The full JIDs under which somebody is online, the preferred one first. */

@@ -156,7 +156,7 @@ it('leads into the call, out of it while that takes time, and back to its window
       useSession.getState().setMucCallState(ROOM, nick, true, false);
     }
   });
-  await press('Войти в звонок, участников: 1');
+  await press('Войти в звонок, участников: 2');
   await expect.element(page.getByText('Нет связи с сервером')).toBeVisible();
   flushSync(() => useRoomCall.setState({ joiningRoom: ROOM }));
   await expect.element(page.getByRole('button', { name: 'Не входить в звонок' })).toBeVisible();

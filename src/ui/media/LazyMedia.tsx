@@ -18,7 +18,8 @@ interface LazyMediaProps {
   className: string;
   /** Stands for a file that the server no longer has. */
   gone: ReactNode;
-  children: (src: string) => ReactNode;
+  /** `isAwaited`: the reader has asked to see it. */
+  children: (src: string, isAwaited: boolean) => ReactNode;
 }
 
 /** The place of a file in the conversation. The file is fetched when the reader comes near. */
@@ -29,6 +30,7 @@ export function LazyMedia(props: LazyMediaProps) {
   // What plays goes on playing when the reader turns to something else.
   const [hasPlayed, setPlayed] = useState(false);
   const isWanted = isNear || hasPlayed;
+  const [isAwaited, setAwaited] = useState(false);
   const { state, ask } = useDecryptedMedia(url, { mime, chat, isForeign, isWanted });
   const trace = (
     <button type="button" onClick={() => useListState.setState({ traceId: mediaJournalId(url) })}>
@@ -54,14 +56,17 @@ export function LazyMedia(props: LazyMediaProps) {
           {trace}
         </div>
       )}
-      {state.at === 'ready' && children(state.src)}
+      {state.at === 'ready' && children(state.src, isAwaited)}
       {state.at === 'unasked' && (
         <button
           type="button"
           className="msg-film-start"
           title={state.isHere ? 'Смотреть' : 'Скачать и смотреть'}
           aria-label={state.isHere ? 'Смотреть' : 'Скачать и смотреть'}
-          onClick={ask}
+          onClick={() => {
+            setAwaited(true);
+            ask();
+          }}
         >
           <Icon name={state.isHere ? 'play' : 'download'} size={26} />
         </button>

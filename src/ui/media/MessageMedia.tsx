@@ -63,7 +63,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
             {...media}
             className="msg-picture-file"
           >
-            {(src) =>
+            {(src, isAwaited) =>
               kind === 'image' ? (
                 <MessageImage
                   src={src}
@@ -75,6 +75,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
               ) : (
                 <MessageVideo
                   src={src}
+                  isAwaited={isAwaited}
                   name={fileName}
                   onSize={onSize}
                   onUnreadable={onUnreadable}

@@ -4,6 +4,8 @@ import { canDrawFilm } from '../parts/shown-types';
 
 interface MessageVideoProps {
   src: string;
+  /** It plays by itself. */
+  isAwaited: boolean;
   name?: string;
   onSize: (width: number, height: number) => void;
   /** The file is no film that can be played here. */
@@ -11,7 +13,7 @@ interface MessageVideoProps {
 }
 
 /** A film in the conversation. Until it is started it looks like a picture. */
-export function MessageVideo({ src, name, onSize, onUnreadable }: MessageVideoProps) {
+export function MessageVideo({ src, isAwaited, name, onSize, onUnreadable }: MessageVideoProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
   const [hasStarted, setStarted] = useState(false);
   return (
@@ -29,8 +31,13 @@ export function MessageVideo({ src, name, onSize, onUnreadable }: MessageVideoPr
         onPlay={() => setStarted(true)}
         onLoadedMetadata={({ currentTarget: film }) => {
           // Its sound alone would be a black box.
-          if (canDrawFilm(film)) onSize(film.videoWidth, film.videoHeight);
-          else onUnreadable();
+          if (!canDrawFilm(film)) {
+            onUnreadable();
+            return;
+          }
+          onSize(film.videoWidth, film.videoHeight);
+          // Refused where the browser has forgotten the press; the button is there still.
+          if (isAwaited) film.play().catch(() => {});
         }}
         onError={onUnreadable}
       />

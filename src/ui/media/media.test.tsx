@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bytesToBase64 } from '../../common/bytes';
 import { bareJid } from '../../common/jid';
 import { revokeAllMediaUrls } from '../../messaging/files/decrypt-media';
 import { largeFilm } from '../../messaging/stickers/large-film.fixture';
@@ -246,6 +247,17 @@ it('fetches a large film only when somebody asks for it, and shows how far that 
   open(makeMessage(1, { mediaKind: 'video', mediaUrl, body: mediaUrl, mime: 'video/mp4' }));
   await page.getByRole('button', { name: 'Скачать и смотреть' }).click();
   await expect.element(box()).toHaveTextContent(/Расшифровка… \d\d%/);
+});
+
+it('plays a film by itself that somebody has asked for', async () => {
+  const base64 = bytesToBase64(new Uint8Array(await largeFilm.arrayBuffer()));
+  files = await startSecureFileServer({ '/film.webm': { base64 } });
+  const mediaUrl = `${files.url}/film.webm`;
+  const film = photo(1, mediaUrl, { mediaKind: 'video', mime: 'video/webm' });
+  fillChat([film], {}, bareJid('anna@elsewhere.test'));
+  stop = drawChat();
+  await page.getByRole('button', { name: 'Скачать и смотреть' }).click();
+  await expect.poll(() => document.querySelector('video')?.played.length).toBe(1);
 });
 
 it('plays a recording that does not know its own length', async () => {

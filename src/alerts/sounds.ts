@@ -42,6 +42,8 @@ interface CallSound {
 }
 
 let messageAudio: HTMLAudioElement | null = null;
+/** From 0 to 1: what of their volume signals for messages have now. */
+let messageShare = 1;
 let callSound: CallSound | null = null;
 let wasGreeted = false;
 
@@ -100,6 +102,12 @@ export function setAndroidCallSound(id: string): void {
 /** Ends the preview of a melody, but no real ring. */
 export function stopPreview(): void {
   if (!callSound?.isRing) stopCallSound();
+}
+
+/** Keeps signals for messages down while something else has to be heard. */
+export function setMessageShare(share: number): void {
+  messageShare = share;
+  setRingVolumeLive();
 }
 
 /** Gives what sounds now the volume that the settings have now. */
@@ -171,7 +179,7 @@ function isPlaying(audio: HTMLAudioElement): boolean {
 
 function gainOf(channel: Channel): number {
   const { msgVolume, ringVolume } = useSettings.getState();
-  return (channel === 'msg' ? msgVolume : ringVolume) / 100;
+  return (channel === 'msg' ? msgVolume * messageShare : ringVolume) / 100;
 }
 
 function chosen(choices: Choices, id: string): SoundChoice {

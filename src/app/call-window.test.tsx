@@ -1,6 +1,7 @@
 import type { Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { playMessageSound } from '../alerts/sounds';
 import { openLinkHub } from '../link/open-hub';
 import { applyShellDataset } from '../platform/detect';
 import { useSettings } from '../platform/settings';
@@ -58,6 +59,20 @@ it('shows the other picture also to whoever showed the own one first', async () 
   expect(document.querySelector('.call-own.mirrored')).toBeNull();
   await papa.video?.setCamera(false);
   await vi.waitFor(() => expect(remote()).toBeNull(), LIMIT);
+});
+
+it('keeps the signal for a message as quiet beside a call as music', async () => {
+  const papa = await talk();
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const loudness = () => {
+    playMessageSound({ force: true });
+    return (play.mock.contexts.at(-1) as HTMLAudioElement).volume;
+  };
+  useSettings.setState({ msgVolume: 50 });
+  expect(loudness()).toBeCloseTo(0.1);
+  await papa.hangup();
+  await vi.waitFor(() => expect(loudness()).toBeCloseTo(0.5), LIMIT);
+  play.mockRestore();
 });
 
 it('makes room for what a visitor may see of this computer', async () => {

@@ -11,9 +11,14 @@ export function isInPrivateCall(): boolean {
   return state === 'connecting' || state === 'active' || isOut;
 }
 
-/** From 0 to 1, for whatever goes on beside a call between two: groups, cabins and their music. */
+/** What is left of the volume of whatever sounds beside a call between two. */
+export function shareBeside(): number {
+  return isInPrivateCall() ? BESIDE_A_CALL : 1;
+}
+
+/** From 0 to 1, for groups, cabins and their music. */
 export function loudnessBeside(setting: 'callVolume' | 'musicVolume'): number {
-  return (useSettings.getState()[setting] / 100) * (isInPrivateCall() ? BESIDE_A_CALL : 1);
+  return (useSettings.getState()[setting] / 100) * shareBeside();
 }
 
 /** Calls back whenever that may have changed; gives the end of it. */

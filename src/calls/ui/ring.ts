@@ -3,9 +3,15 @@ import {
   flashWindow,
   showDesktopNotification,
 } from '../../alerts/notifications';
-import { playCallSound, playHangupSound, stopCallSound } from '../../alerts/sounds';
+import {
+  playCallSound,
+  playHangupSound,
+  setMessageShare,
+  stopCallSound,
+} from '../../alerts/sounds';
 import { chatName } from '../../chats/chat-name';
 import { callController } from '../controller';
+import { shareBeside } from '../loudness';
 
 const RING_MS = 2_000;
 
@@ -30,7 +36,7 @@ export function ring(notice: { title: string; body: string; peerJid: string }): 
   };
 }
 
-/** Lets each incoming call ring; gives the end of that. */
+/** Lets each incoming call ring, and messages be quiet beside a call; gives the end of that. */
 export function ringForCalls(): () => void {
   /** A call that has failed ends once more when it is closed. */
   let failed = '';
@@ -43,6 +49,7 @@ export function ringForCalls(): () => void {
 
   const stop = callController.on((event) => {
     if (event.type !== 'state') return;
+    setMessageShare(shareBeside());
     const { id, state, direction, peerJid } = event.session;
     if (ringing?.id === id && state === 'ringing') return;
     silence();
@@ -56,5 +63,6 @@ export function ringForCalls(): () => void {
   return () => {
     silence();
     stop();
+    setMessageShare(1);
   };
 }

@@ -8,6 +8,7 @@ import { advanceMamSyncPoint } from '../messaging/archive/sync-point';
 import { nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
 import { callController } from './controller';
+import { roomCallManager } from './group/manager';
 import { createLateCalls } from './late-calls';
 import { sendCallNotice } from './signals';
 
@@ -111,6 +112,25 @@ it('lets others ring when nobody has answered the first, who rings again and aga
   expect(tell(MAMA, 'propose', 'forgot something')).toBe('forgot something');
   expect(tell(baba, 'propose', 'later')).toBe('forgot something');
   tell(MAMA, 'retract', 'forgot something');
+});
+
+it('neither calls nor rings in a browser that can’t, and tells of the call that was missed', async () => {
+  vi.stubGlobal('RTCPeerConnection', undefined);
+  useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
+  const tell = (signal: string) => {
+    const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id: 'unheard' });
+    callController.handleMessage(xml('message', { from: `${MAMA}/phone` }, element), 0);
+  };
+  const unable = { code: 'calls_unsupported' };
+  await expect(callController.startOutgoing(MAMA, ['audio'])).rejects.toMatchObject(unable);
+  await expect(roomCallManager.join(MAMA)).rejects.toMatchObject(unable);
+  tell('propose');
+  expect(callController.current).toBeNull();
+  tell('retract');
+  expect(useSession.getState().messagesWith(MAMA).at(-1)).toMatchObject({ callEvent: 'missed' });
+  // His other devices go on ringing.
+  expect(sendCallNotice).not.toHaveBeenCalled();
+  vi.unstubAllGlobals();
 });
 
 it('lets only the device that is in the call hang up', () => {

@@ -8,6 +8,7 @@ import type { OwnVideo } from '../media/own/video';
 import type { CallStats } from '../media/peer/call-stats';
 import { sampleStats } from '../media/peer/heartbeat';
 import { type LogStep, startCallReport } from '../media/peer/report';
+import { canCall, requireCalls } from '../platform/can-call';
 import { detectPlatform } from '../platform/detect';
 import { Failure } from '../platform/failure';
 import { appLog } from '../platform/log';
@@ -96,6 +97,7 @@ class CallController {
 
   /** Fails when no call can begin; what happens to it later is in its record. */
   async startOutgoing(peer: string, media: readonly CallMedia[]): Promise<void> {
+    requireCalls();
     requireXmpp();
     if (this.isBusy) throw new Failure('call_running');
     const peerJid = bareJid(peer);
@@ -191,7 +193,7 @@ class CallController {
     if (!id || isForAnother) return;
     if (signal === 'propose') {
       if (sender === own || !isFriend(sender)) return;
-      if (age < INVITATION_LIFE_MS) this.takePropose(from, id, element);
+      if (age < INVITATION_LIFE_MS && canCall()) this.takePropose(from, id, element);
       else this.lateCalls.add(id, sender, age);
       return;
     }

@@ -7,8 +7,8 @@ import { noteCallEvent } from './call-event';
 const MOST = 50;
 
 /**
- * Calls for which this device doesn't ring: it was off, asleep, or its user was talking. What became
- * of them is said later, and whoever gave up was missed.
+ * Calls for which this device doesn't ring: it was off, asleep, its user was talking, or it can't call
+ * at all. What became of them is said later, and whoever gave up was missed.
  */
 export function createLateCalls() {
   const calls = new Map<string, { peerJid: BareJid; ts: number }>();

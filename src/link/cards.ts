@@ -6,6 +6,7 @@ import { devicesOf } from '../chats/live-rooms';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { omemoManager } from '../omemo/manager';
+import { canCall } from '../platform/can-call';
 import { appLog } from '../platform/log';
 import { useSettings } from '../platform/settings';
 import { sessionGuard } from '../session/guard';
@@ -117,6 +118,7 @@ function hasHeard(device: string, ms: number): boolean {
 }
 
 async function sendCard(device: string): Promise<void> {
+  if (!canCall()) return;
   const open = isOpen();
   told().set(device, { open, at: performance.now() });
   // This is what their devices hear from this one anyway.

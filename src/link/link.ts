@@ -18,6 +18,8 @@
 import { isFriend } from '../calls/controller';
 import { perAccount } from '../chats/account';
 import type { BareJid } from '../common/jid';
+import { canCall } from '../platform/can-call';
+import { errorText, Failure } from '../platform/failure';
 import { getXmpp } from '../session/runtime';
 import { findLinkDevice, useLinkBook } from './book';
 import { getLinkDeskId, normalizeDeskId } from './desk-id';
@@ -92,6 +94,7 @@ export function sendDeskChat(text: string): string | null {
 }
 
 function start(wanted: Wanted): string | null {
+  if (!canCall()) return errorText(new Failure('calls_unsupported'));
   if (!getXmpp()) return 'Нет сети';
   if (!getLinkDeskId()) return 'Номер этого устройства недоступен';
   const talk = currentTalk();

@@ -3,6 +3,7 @@ import { isFriend } from '../calls/controller';
 import { NS, type XmlElement } from '../chats/stanza';
 import { type BareJid, bareJid, jidResource } from '../common/jid';
 import { rateLimit } from '../common/rate-limit';
+import { canCall } from '../platform/can-call';
 import { getLocalJid } from '../session/runtime';
 import { answerSearch, takeCard } from './cards';
 import { currentTalk, takeHello } from './session/current';
@@ -36,6 +37,8 @@ export function takeLinkControl(message: XmlElement, _ageMs: number, deviceId: n
   const isOfTalk = talk?.sid === sid;
   if (!isOfTalk && !mayBeHeard(person, '', MOST_SIGNALS)) return;
   if (action === 'hello') {
+    // A refusal would speak for the person, whose other devices ring.
+    if (!canCall()) return;
     if (mayBeHeard(person, action, MOST_REQUESTS)) takeHello(signal);
     else refuse(signal);
   } else if (action === 'find') answerSearch(signal);

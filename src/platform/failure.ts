@@ -191,6 +191,7 @@ const WORDS = {
   gps_silent: 'GPS не ответил',
   gps_lost: 'Точка не определилась',
   geo_changed: 'Аккаунт или карта сменились – GPS не включён',
+  calls_unsupported: 'Этот браузер не умеет звонить',
   call_running: 'Звонок уже идёт',
   private_call_first: 'Сначала завершите личный звонок',
   not_in_group: 'Мы не в группе',

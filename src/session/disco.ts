@@ -1,11 +1,12 @@
 import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
 import { bytesToBase64 } from '../common/bytes';
+import { canCall } from '../platform/can-call';
 import type { XmppClient } from './client';
 
 const CAPS_NS = 'http://jabber.org/protocol/caps';
 const CAPS_NODE = 'urn:orvanta:client';
 const IDENTITY = { category: 'client', type: 'pc', name: 'OrvantaKinvora' };
-const FEATURES = [
+const CALL_FEATURES = [
   NS.JINGLE,
   'urn:orvanta:call:encrypted:1',
   NS.JINGLE_RTP,
@@ -14,6 +15,9 @@ const FEATURES = [
   NS.JINGLE_MESSAGE,
   'urn:xmpp:jingle:apps:rtp:audio',
   'urn:xmpp:jingle:apps:rtp:video',
+];
+const FEATURES = [
+  ...(canCall() ? CALL_FEATURES : []),
   NS.CARBONS,
   NS.RECEIPTS,
   NS.CHATSTATES,

@@ -13,6 +13,7 @@ import { absenceFrom } from '../../messaging/rooms/standing';
 import { sendChatMessage } from '../../messaging/sending/send';
 import { hasNoDevices } from '../../omemo/devices-to-check';
 import { ROOM_RECIPIENTS_EVENT } from '../../omemo/room-recipients';
+import { requireCalls } from '../../platform/can-call';
 import { Failure } from '../../platform/failure';
 import { appLog } from '../../platform/log';
 import { requireXmpp } from '../../session/runtime';
@@ -145,6 +146,7 @@ class RoomCallManager {
    */
   async join(room: BareJid, options: JoinCallOptions = {}): Promise<void> {
     if (this.call?.room === room) return;
+    requireCalls();
     requireXmpp();
     if (callController.isBusy) throw new Failure('private_call_first');
     if (!isInRoom(room)) throw new Failure('not_in_group');

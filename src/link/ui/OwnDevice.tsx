@@ -1,5 +1,7 @@
 import { HelpPopover } from '../../kit/HelpPopover';
 import { ToggleRow } from '../../kit/SettingsRow';
+import { canCall } from '../../platform/can-call';
+import { errorText, Failure } from '../../platform/failure';
 import { useSettings } from '../../platform/settings';
 import { formatDeskId, getLinkDeskId, linkCapabilities, ownLinkKind } from '../desk-id';
 import { announceLinkCard } from '../link';
@@ -29,7 +31,8 @@ export function OwnDevice() {
         {number ? <b translate="no">{formatDeskId(number)}</b> : <i>номер недоступен</i>}
       </div>
       <div className="link-access">
-        {linkAccessText(access)} <LinkHelp hasNumber={number !== null} />
+        {canCall() ? linkAccessText(access) : errorText(new Failure('calls_unsupported'))}{' '}
+        <LinkHelp hasNumber={number !== null} />
       </div>
       <ToggleRow
         title="Доступ без подтверждения"

@@ -1,3 +1,4 @@
+import { requireCalls } from '../../platform/can-call';
 import { appLog } from '../../platform/log';
 import { hasTurn } from './ice-servers';
 
@@ -55,6 +56,7 @@ export class MediaEngine {
 
   constructor(private readonly options: MediaEngineOptions) {
     const { iceServers, certificate } = options;
+    requireCalls();
     this.pc = new RTCPeerConnection({
       iceServers,
       bundlePolicy: 'max-bundle',

@@ -5,6 +5,8 @@ import { page, userEvent } from 'vitest/browser';
 import { installSubstitutes } from '../../bridge/bridge';
 import { enterAccount } from '../../chats/account';
 import { setDevices } from '../../chats/live-rooms';
+import { serverNow } from '../../chats/server-clock';
+import { NS, xml } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
@@ -14,7 +16,9 @@ import { useSettings } from '../../platform/settings';
 import { shownScreen } from '../../platform/shown-screen';
 import { useLinkBook } from '../book';
 import type { DeskId, LinkKind } from '../desk-id';
+import { denyLinkSession, startLinkWith } from '../link';
 import { isLinkChatSeen } from '../open-hub';
+import { takeLinkControl } from '../receive';
 import { type LinkSession, NO_DESK, NO_SESSION, useDeskState, useLinkSession } from '../state';
 import { LinkHub } from './LinkHub';
 import { LinkWindows } from './LinkWindows';
@@ -220,4 +224,18 @@ it('lets somebody ask, and no key that was meant for a text answers', async () =
   await expect.element(page.getByRole('dialog')).toHaveTextContent('Миша');
   await userEvent.keyboard(' {Enter}{Escape}');
   expect(useLinkSession.getState().phase).toBe('in');
+});
+
+it('neither calls nor rings in a browser that can’t', () => {
+  const isRung = (sid: string) => {
+    const hello = { xmlns: NS.LINK, action: 'hello', sid, id: '123456789', kind: 'web' };
+    const link = xml('link', { ...hello, ts: String(serverNow()) });
+    takeLinkControl(xml('message', { from: `${OLYA}/pc` }, link), 0, 1);
+    return useLinkSession.getState().phase === 'in';
+  };
+  expect(isRung('first1')).toBe(true);
+  denyLinkSession();
+  vi.stubGlobal('RTCPeerConnection', undefined);
+  expect(isRung('second2')).toBe(false);
+  expect(startLinkWith(OLYA)).toBe('Этот браузер не умеет звонить');
 });

@@ -7,6 +7,7 @@ import { useSession } from '../../chats/store';
 import { listMediaDevices } from '../../media/own/devices';
 import { findAddresses } from '../../media/peer/ice-check';
 import { composeIceServers, hasTurn } from '../../media/peer/ice-servers';
+import { canCall } from '../../platform/can-call';
 import { isMobileShell, isWeb } from '../../platform/detect';
 import { appLog } from '../../platform/log';
 import { type StorageTrouble, useStorageTrouble } from '../../platform/page-storage';
@@ -51,6 +52,7 @@ export async function checkMediaDevices(): Promise<SelfCheckItem> {
 
 export async function checkTurnRelay(): Promise<SelfCheckItem> {
   const name = 'Сервер ретрансляции (TURN)';
+  if (!canCall()) return { name, level: 'bad', detail: 'этот браузер не умеет звонить' };
   try {
     const servers = await composeIceServers();
     if (!hasTurn(servers)) {

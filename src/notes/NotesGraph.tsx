@@ -12,7 +12,7 @@ const MOST_TITLES = 24;
 const LINE_HEIGHT = 11;
 const LETTER_WIDTH = 5.5;
 /** From -1 to 1 across the ring: left of this a title has no room outside. */
-const LEFT_EDGE = -0.3;
+const LEFT_EDGE = -0.4;
 
 interface NotesGraphProps {
   notes: readonly Note[];

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { startSecureFileServer } from '../../platform/testing/servers';
 import { steadyNow } from '../lead/clock';
 import { measureDuration } from './length';
 import { FIRST_CLICK_MS, largestDistance, makeClicks, openListeners } from './listeners.fixture';
@@ -107,6 +108,32 @@ it('tries what fails again after growing pauses, and asks no stranger unasked', 
   expect(fetching).not.toHaveBeenCalled();
   player.request(foreign);
   expect(player.stateOf(foreign)).toEqual({ at: 'loading' });
+});
+
+it('ends the fetching of songs that are skipped, and keeps only the playing and the next one', async () => {
+  const path = (index: number) => `/${index}`;
+  const answers = [0, 1, 2, 3].map((index) => [path(index), { size: 9e6, gapMs: 50 }]);
+  const server = await startSecureFileServer(Object.fromEntries(answers));
+  onTestFinished(() => server.stop());
+  const player = new MusicPlayer(life.signal, () => {});
+  for (const index of [0, 1, 2, 3]) {
+    const track = { ...makeClicks(1), url: server.url + path(index) };
+    player.setTarget({ track, startAt: steadyNow() });
+    player.request(track);
+    await expect.poll(server.asked).toHaveLength(index + 1);
+    await expect.poll(server.open).toBe(1);
+  }
+
+  const songs = Array.from({ length: 4 }, () => makeClicks(1));
+  for (const [index, track] of songs.entries()) {
+    player.preload(songs[index + 1] ?? null);
+    player.setTarget({ track, startAt: steadyNow() + 60_000 });
+    await expect.poll(() => player.stateOf(track)?.at).toBe('loaded');
+  }
+  expect(songs.map((track) => player.stateOf(track)?.at)).toEqual([
+    ...[undefined, undefined, undefined],
+    'loaded',
+  ]);
 });
 
 it('begins a long song again that has failed to start', async () => {

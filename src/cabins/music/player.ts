@@ -105,7 +105,7 @@ export class MusicPlayer {
     // A slow line has one song at a time.
     const isLoading = target && this.stateOf(target.track)?.at === 'loading';
     if (next && !isLoading) this.songs.want(next);
-    this.songs.trim([target?.track, next]);
+    this.songs.keepOnly([target?.track, next]);
     if (this.playing?.song !== song) this.stop();
     if (!target) this.output?.rest();
     if (!target || !(song || isLoading)) return;

@@ -13,9 +13,10 @@ import { readFileTags } from './tags';
 
 /** Decoded, ten minutes take 230 MB; what is longer is played from its file. */
 const LONGEST_DECODED_MS = 10 * 60_000;
+/** So is what is larger: it would be in memory three times until it is decoded. */
+const MOST_DECODED_BYTES = 32 * 1024 * 1024;
 /** A song of 100 MB, sealed. */
 const MOST_TRACK_BYTES = 101 * 1024 * 1024;
-const MOST_LOADED = 3;
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
 
@@ -37,7 +38,8 @@ export interface Song {
 interface Entry {
   state: TrackState;
   song: Song | null;
-  isAsked: boolean;
+  /** Ends when nobody needs the song any more. */
+  readonly life: AbortController;
   tries: number;
   retryAt: number;
 }
@@ -53,15 +55,13 @@ export interface SongNeeds {
 export class Songs {
   /** By address: what the user has agreed to fetch is that, whatever others call it later. */
   private readonly entries = new Map<string, Entry>();
+  private readonly asked = new Set<string>();
 
   constructor(
     private readonly needs: SongNeeds,
-    private readonly life: AbortSignal,
+    life: AbortSignal,
   ) {
-    life.addEventListener('abort', () => {
-      for (const { song } of this.entries.values()) song?.release();
-      this.entries.clear();
-    });
+    life.addEventListener('abort', () => this.keepOnly([]));
   }
 
   stateOf({ url }: MusicTrack): TrackState | null {
@@ -71,10 +71,10 @@ export class Songs {
   /** The song, as soon as it is here; call it as long as it is wanted. `isAsked`: by the user. */
   want(track: MusicTrack, isAsked = false): Song | null {
     const entry = this.entries.get(track.url) ?? this.add(track.url);
-    entry.isAsked ||= isAsked;
+    if (isAsked) this.asked.add(track.url);
     const { at } = entry.state;
     const isDue = isAsked || performance.now() >= entry.retryAt;
-    const isAllowed = at === 'unasked' && this.mayFetch(track, entry);
+    const isAllowed = at === 'unasked' && this.mayFetch(track);
     if ((at === 'failed' && isDue) || isAllowed) void this.load(track, entry);
     return entry.song;
   }
@@ -88,25 +88,25 @@ export class Songs {
     this.noteFailure(entry, error);
   }
 
-  /** Those that came first go, but for these. */
-  trim(wanted: readonly (MusicTrack | null | undefined)[]): void {
-    for (const [url, { song }] of this.entries) {
-      if (this.entries.size <= MOST_LOADED) return;
+  /** All others go, also those that are still being fetched or opened. */
+  keepOnly(wanted: readonly (MusicTrack | null | undefined)[]): void {
+    for (const [url, { song, life }] of this.entries) {
       if (wanted.some((track) => track?.url === url)) continue;
-      song?.release();
       this.entries.delete(url);
+      life.abort();
+      song?.release();
     }
   }
 
   /** Who has added the song may come into sight only later. */
-  private mayFetch({ url, by }: MusicTrack, { isAsked }: Entry): boolean {
-    return isAsked || isKnownServer(url, this.needs.personOf(by));
+  private mayFetch({ url, by }: MusicTrack): boolean {
+    return this.asked.has(url) || isKnownServer(url, this.needs.personOf(by));
   }
 
   private add(url: string): Entry {
     const entry: Entry = {
-      ...{ state: { at: 'failed', text: '' }, song: null },
-      ...{ isAsked: false, tries: 0, retryAt: 0 },
+      ...{ state: { at: 'failed', text: '' }, song: null, life: new AbortController() },
+      ...{ tries: 0, retryAt: 0 },
     };
     this.entries.set(url, entry);
     return entry;
@@ -114,19 +114,20 @@ export class Songs {
 
   private async load(track: MusicTrack, entry: Entry): Promise<void> {
     const { url } = track;
+    const { signal } = entry.life;
     const show = (state: TrackState) => {
       entry.state = state;
       this.needs.onChange();
     };
     entry.state = { at: 'loading' };
     const release = holdMedia(url);
-    const mayFetch = this.mayFetch(track, entry);
-    const maxBytes = entry.isAsked ? undefined : MOST_TRACK_BYTES;
+    const mayFetch = this.mayFetch(track);
+    const maxBytes = this.asked.has(url) ? undefined : MOST_TRACK_BYTES;
     try {
-      const options = { signal: this.life, priority: true, mayFetch, maxBytes };
+      const options = { signal, priority: true, mayFetch, maxBytes };
       const file = await openMediaFile(url, '', options);
-      const song = await this.open(file, release);
-      if (this.entries.get(url) !== entry) {
+      const song = await this.open(file, release, signal);
+      if (signal.aborted) {
         song.release();
         return;
       }
@@ -134,7 +135,7 @@ export class Songs {
       show({ at: 'loaded', cover: song.cover });
     } catch (error) {
       release();
-      if (this.life.aborted || this.entries.get(url) !== entry) return;
+      if (signal.aborted) return;
       if (error instanceof UnaskedMediaError) {
         // What is too large stays so, until the user wants it all the same.
         entry.retryAt = Number.POSITIVE_INFINITY;
@@ -155,14 +156,16 @@ export class Songs {
     this.needs.onChange();
   }
 
-  private async open(file: Blob, releaseFile: () => void): Promise<Song> {
+  private async open(file: Blob, releaseFile: () => void, signal: AbortSignal): Promise<Song> {
     const frames = await readMp3Frames(file);
+    signal.throwIfAborted();
     const durationMs = await measureDuration(file, frames);
     const { cover: picture } = await readFileTags(file);
     // Other formats may say that they last a second, and fill the memory with hours of silence.
     const isTrue = frames ? frames.isWhole : await isPlainWave(file);
-    const mayDecode = isTrue && durationMs <= LONGEST_DECODED_MS;
-    const sound = mayDecode ? await this.decode(file) : { file, frames };
+    const isShort = durationMs <= LONGEST_DECODED_MS && file.size <= MOST_DECODED_BYTES;
+    signal.throwIfAborted();
+    const sound = isTrue && isShort ? await this.decode(file) : { file, frames };
     const cover = picture ? await showable(picture) : null;
     return {
       sound,

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { useSession } from '../../chats/store';
 import { bytesToHex } from '../../common/bytes';
-import { bareJid } from '../../common/jid';
+import { type BareJid, bareJid } from '../../common/jid';
 import { getProcess } from '../../platform/process-journal';
 import { useSettings } from '../../platform/settings';
 import {
@@ -163,6 +163,25 @@ it('fetches only what is still wanted when its turn comes', async () => {
   expect((await files.asked()).toSorted()).toEqual(
     ['/0', '/1', '/2', ...paths.slice(8)].toSorted(),
   );
+});
+
+it('ends a download that nobody wants any more, unless its file belongs to a chat', async () => {
+  files = await startFileServer({
+    '/song': { size: 9e6, gapMs: 50 },
+    '/photo': { size: 3e5, gapMs: 50 },
+  });
+  const { url, open } = files;
+  const beginAndLeave = async (path: string, chat?: BareJid) => {
+    const wanted = new AbortController();
+    const file = openMediaFile(url + path, '', { signal: wanted.signal, chat });
+    await expect.poll(open).toBe(1);
+    wanted.abort();
+    await expect(file).rejects.toThrow();
+  };
+  await beginAndLeave('/song');
+  await expect.poll(open).toBe(0);
+  await beginAndLeave('/photo', bareJid('papa@localhost'));
+  await expect.poll(() => hasDecryptedMedia(`${url}/photo`)).toBe(true);
 });
 
 it('lets go of the files that were seen longest ago, and of none that is shown', async () => {

@@ -24,8 +24,8 @@ interface Opening {
   wish: MediaWish;
   result: Promise<OpenedFile>;
   callers: number;
-  /** Leaves the queue; null once the file is being fetched, which then goes on in any case. */
-  leaveQueue: (() => void) | null;
+  /** Ends it; null once the rest is worth having, whoever has gone. */
+  giveUp: (() => void) | null;
 }
 
 const REMOTE = /^(?:https?|aesgcm):/i;
@@ -88,7 +88,7 @@ async function openMedia(
   const opening = running && isCovered(wish, running.wish) ? running : begin(wish, priority);
   const leave = () => {
     opening.callers -= 1;
-    if (opening.callers === 0) opening.leaveQueue?.();
+    if (opening.callers === 0) opening.giveUp?.();
   };
   opening.callers += 1;
   signal?.addEventListener('abort', leave, { once: true });
@@ -105,26 +105,26 @@ function isCovered(wish: MediaWish, other: MediaWish): boolean {
 
 function begin(wish: MediaWish, priority?: boolean): Opening {
   const { link } = wish;
-  const queue = new AbortController();
-  const { signal } = accountEnd;
+  const unwanted = new AbortController();
+  const signal = AbortSignal.any([unwanted.signal, accountEnd.signal]);
   const end = () => {
     if (openings.get(link) === opening) openings.delete(link);
   };
   const opening: Opening = {
     wish,
     callers: 0,
-    leaveQueue() {
+    giveUp() {
       end();
-      queue.abort(cancelled());
+      unwanted.abort(cancelled());
     },
     result: withJournal(link, async (note) => {
       // What is here waits for no server.
       const here = await openFromHere(wish, signal, note);
-      const options = { signal: AbortSignal.any([queue.signal, signal]), priority };
       const file =
         here ??
-        (await inTurn(options, note, () => {
-          opening.leaveQueue = null;
+        (await inTurn({ signal, priority }, note, () => {
+          // What belongs to a chat stays here, and is needed again by whoever scrolls back.
+          if (wish.chat) opening.giveUp = null;
           return downloadMedia(wish, signal, note);
         }));
       const shown = await withoutAddresses(file);

@@ -8,6 +8,7 @@ export interface TestFileServer {
   port: number;
   asked(): Promise<string[]>;
   connections(): Promise<number>;
+  open(): Promise<number>;
   stop(): Promise<void>;
 }
 

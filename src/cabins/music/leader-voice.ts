@@ -23,6 +23,8 @@ interface Led {
 export class LeaderVoice {
   private answerTimer: ReturnType<typeof setTimeout> | undefined;
   private answeredAt = Number.NEGATIVE_INFINITY;
+  private settled: ReturnType<typeof setTimeout> | undefined;
+  private ledAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly needs: VoiceNeeds,
@@ -34,6 +36,7 @@ export class LeaderVoice {
     life.addEventListener('abort', () => {
       clearInterval(heartbeat);
       clearTimeout(this.answerTimer);
+      clearTimeout(this.settled);
     });
   }
 
@@ -46,8 +49,14 @@ export class LeaderVoice {
 
   /** All know the songs, and compare their clocks first: forty songs would keep the line from that. */
   async tellLead(): Promise<void> {
-    setTimeout(() => void this.tellAll(), SETTLED_MS);
-    await this.tellPlace();
+    clearTimeout(this.settled);
+    this.settled = setTimeout(() => void this.tellAll(), SETTLED_MS);
+    const now = this.needs.now();
+    const isSoon = now - this.ledAt < ANSWER_GAP_MS;
+    this.ledAt = now;
+    // Somebody hands the lead to and fro.
+    if (isSoon) this.answer();
+    else await this.tellPlace();
   }
 
   /** Of songs and wishes only those that are new since then, unless the others have changed too. */

@@ -25,6 +25,8 @@ const COMMAND_SLACK_MS = 2000;
 const REMEMBERED_COMMANDS = 64;
 /** Whoever takes over may know nothing of what was wanted so shortly before. */
 const UNSURE_MS = 10_000;
+/** Several may take over at once. Somebody who claims the lead without end makes nobody talk. */
+const MOST_REPEATS = 3;
 /** Two who press within that mean the same moment. */
 const SAME_MOMENT_MS = 1000;
 /** Done twice, these would jump back in the song. */
@@ -38,6 +40,12 @@ const SPARE_BYTES = 1000;
 type MusicRequest = Exclude<MusicNews, { kind: 'state' }>;
 
 type Wanted = Omit<MusicCommand, 'id' | 'by'>;
+
+interface RecentRequest {
+  readonly request: MusicRequest;
+  readonly at: number;
+  readonly repeats: number;
+}
 
 interface RequestNeeds {
   readonly life: AbortSignal;
@@ -58,7 +66,7 @@ export class MusicRequests {
   /** When the next request of each device is due. */
   private readonly dueBy = new Map<string, number>();
   /** What the user has wanted lately. */
-  private wanted: readonly { readonly request: MusicRequest; readonly at: number }[] = [];
+  private wanted: readonly RecentRequest[] = [];
 
   constructor(private readonly needs: RequestNeeds) {
     needs.lead.share({ onTakeover: () => this.repeat() }, needs.life);
@@ -79,7 +87,8 @@ export class MusicRequests {
   async make(request: MusicRequest): Promise<void> {
     const { lead } = this.needs;
     this.noteSteering(request);
-    if (!isOneOf(JUMPS, request)) this.wanted = [...this.wanted, { request, at: steadyNow() }];
+    if (!isOneOf(JUMPS, request))
+      this.wanted = [...this.wanted, { request, at: steadyNow(), repeats: 0 }];
     if (!lead.isLeader) {
       await this.send(request);
       if (await lead.hearsLeader()) return;
@@ -91,7 +100,9 @@ export class MusicRequests {
   /** What was done for the user by the one who led may be unknown to whoever leads now. */
   private repeat(): void {
     const since = steadyNow() - UNSURE_MS;
-    this.wanted = this.wanted.filter(({ at }) => at > since);
+    this.wanted = this.wanted
+      .filter(({ at, repeats }) => at > since && repeats < MOST_REPEATS)
+      .map((one) => ({ ...one, repeats: one.repeats + 1 }));
     for (const { request } of this.wanted) void this.send(request).catch(() => {});
   }
 

@@ -280,6 +280,25 @@ it('lets nobody make the others talk without end', async () => {
   }
 });
 
+it('says little when somebody takes the lead and gives it away without end', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await claim(mama);
+  for (const id of ['1', '2', '3']) {
+    void papa.requests.command({ op: 'add', track: { ...SONG, id } });
+  }
+  await vi.advanceTimersByTimeAsync(3000);
+  papa.sent = [];
+  for (let count = 0; count < 500; count++) {
+    const rev = papa.lead.revision + 1;
+    papa.take({ kind: 'claim', rev }, 'evil');
+    papa.take({ kind: 'handover', to: 'papa', rev: rev + 1 }, 'evil');
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  await vi.advanceTimersByTimeAsync(20_000);
+  const said = papa.sent.filter(({ kind }) => kind === 'state' || kind === 'cmd');
+  expect(said.length).toBeLessThan(25);
+});
+
 it('leaves the music to somebody who hears it', async () => {
   const [mama, anna] = [makeMember('mama'), makeMember('anna')];
   makeMember('papa');

@@ -370,12 +370,19 @@ it.each([
     await logIn(papa);
     const isForThief = async () => {
       await sendChatMessage(mama.jid, 'Ключ под ковриком');
-      return String(await thief.receive()).includes(`rid="${thief.deviceId}"`);
+      const id = messagesWith(mama).at(-1)?.id;
+      let stolen = await thief.receive();
+      while (stolen.attrs.id !== id) stolen = await thief.receive();
+      return stolen.toString().includes(`rid="${thief.deviceId}"`);
     };
     await vi.waitFor(async () => expect(await isForThief()).toBe(true), LIMIT);
     if (papaIs !== 'there') await leave();
+    const heard: XmlElement[] = [];
     if (papaIs.includes('phone')) {
       const phone = await connectPeer(papa, 'ruredazidar.phone');
+      phone.on('stanza', (stanza) => {
+        if (stanza.getChild('control')?.attrs.kind === 'devices') heard.push(stanza);
+      });
       await phone.send(xml('presence'));
     }
     await mamas.client.omemoManager.removeOwnDeviceFromList(thief.deviceId);
@@ -388,6 +395,7 @@ it.each([
       const devices = await mamas.client.omemoManager.listOwnDevices();
       expect(devices.map(({ deviceId }) => deviceId)).toContain(thief.deviceId);
     }, LIMIT);
+    if (papaIs.includes('phone')) await vi.waitFor(() => expect(heard).toHaveLength(1), LIMIT);
     if (papaIs !== 'there') await logIn(papa);
     await vi.waitFor(async () => expect(await isForThief()).toBe(false), LIMIT);
     mamas.remove();

@@ -92,14 +92,14 @@ it('divides the line among those who watch, and shows them another screen in its
   }
   expect(useScreens.getState().viewers).toHaveLength(2);
   await vi.waitFor(
-    () => expect(sentAtMost()).toMatchObject([3_840_000, 3_840_000].map(inH264)),
+    () => expect(sentAtMost()).toMatchObject([3_840_000, 3_840_000].map(inVp8)),
     LIMIT,
   );
 
   const before = papa.useScreens.getState().watched?.picture;
   await screens?.share({ ...FILM, resolution: '720p', audio: false });
   await vi.waitFor(
-    () => expect(sentAtMost()).toMatchObject([1_632_000, 1_632_000].map(inH264)),
+    () => expect(sentAtMost()).toMatchObject([1_632_000, 1_632_000].map(inVp8)),
     LIMIT,
   );
   expect(papa.useScreens.getState().watched?.picture).toBe(before);
@@ -213,7 +213,7 @@ async function sharerSeenBy(client: Pick<Client, 'useCabin'>): Promise<string> {
   return sharersSeenBy(client)[0] ?? '';
 }
 
-const inH264 = (maxBitrate: number) => ({ maxBitrate, codec: { mimeType: 'video/H264' } });
+const inVp8 = (maxBitrate: number) => ({ maxBitrate, codec: { mimeType: 'video/VP8' } });
 
 /** Of the pictures, to each who is connected. */
 function sentAtMost(): RTCRtpEncodingParameters[] {

@@ -71,13 +71,11 @@ export class ScreenShare {
     const viewers = this.options.viewers();
     if (!this.shown || viewers.length === 0) return;
     const { capture, choice } = this.shown;
-    const { maxBitrate, ...size } = screenShareQuality(viewers.length, choice);
+    const { maxBitrate, codec, ...size } = screenShareQuality(viewers.length, choice);
     this.limits = {
       ...{ priority: 'low', maxFramerate: size.frameRate },
       maxBitrate: maxBitrate * ENCODER_MARGIN,
-      // Each viewer has an encoder of his own. Those of VP8 wait for each other, and five of them take
-      // two cores; those of H.264 a quarter of one.
-      codec: 'video/H264',
+      codec,
       // What is written there has to stay readable.
       degradationPreference: 'maintain-resolution',
     };

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll } from 'vitest';
-import { figure, timed } from '../bench/figure';
+import { figure } from '../bench/figure';
 import { endAll, saveAs } from './app';
 import { setup } from './build';
 import { allowAll, type Computer, call, placeOf, startTwoComputers } from './two-computers';
@@ -33,19 +33,21 @@ afterAll(async () => {
 
 async function visit(bytesPerSecond?: number) {
   const { misha, baba } = await startTwoComputers(bytesPerSecond);
+  await baba.page.evaluate(openPlainChannel);
   const desk = await call(misha, baba);
   await allowAll(baba);
   await desk.getByText('Можно двигать мышь по картинке.').waitFor();
   await desk.mouse.move(...(await placeOf(desk, 0.5, 0.5)));
+  await desk.evaluate(notePresses);
   writeFileSync(join(misha.home, FILM), randomBytes(FILM_MEGABYTES * MEGABYTE));
   return { misha, baba, desk };
 }
 
 const onFastLine = () => (fast ??= visit());
 
-/** From a press on the picture until the other computer is told to press. */
+/** From a press on the picture until the other computer is told to press, against a plain channel. */
 figure('desk.click', {
-  baseline: async () => clickHere(await onFastLine()),
+  baseline: async () => writePlainly(await onFastLine()),
   value: async () => clickThere(await onFastLine()),
 });
 
@@ -58,7 +60,7 @@ figure('desk.click.busy', {
       await sleep(5_000);
       return visited;
     });
-    return clickHere(await slow);
+    return writePlainly(await slow);
   },
   async value() {
     // The relay counts by the second, and no click may keep in step with that.
@@ -84,29 +86,74 @@ for (const [name, side] of [
 }
 
 async function clickThere({ desk, baba }: Visit): Promise<number> {
-  const passedMs = await timed(async () => {
-    const order = nextOrder(baba);
-    await Promise.all([desk.mouse.down(), order]);
-  });
+  const order = nextOrder(baba);
+  await Promise.all([desk.mouse.down(), order]);
+  // The test's own way into the page isn't the user's.
+  const pressedAt = await desk.evaluate(() => Number(Reflect.get(globalThis, 'pressedAt')));
+  const passedMs = (await order) - pressedAt;
   const released = nextOrder(baba);
   await Promise.all([desk.mouse.up(), released]);
   return passedMs;
 }
 
-/** Without a way between: the page asks its own host. */
-async function clickHere({ baba }: Visit): Promise<number> {
-  return timed(async () => {
-    const order = nextOrder(baba);
-    const press = baba.page.evaluate(() =>
-      ruredazidar.linkInput({ op: 'key', vk: 13, down: false }),
-    );
-    await Promise.all([press, order]);
-  });
+/** Runs in the page. */
+function notePresses(): void {
+  const note = ({ timeStamp }: Event) => {
+    Object.assign(globalThis, { pressedAt: performance.timeOrigin + timeStamp });
+  };
+  addEventListener('pointerdown', note, { capture: true });
 }
 
-async function nextOrder({ ordersSize }: Computer): Promise<void> {
+/** From one connection to another in the same page, which go by the relay, too. */
+const writePlainly = ({ baba }: Visit): Promise<number> =>
+  baba.page.evaluate(() => Reflect.get(globalThis, 'writePlainly')());
+
+/** Runs in the page: as soon as that connects with somebody, two more connections go the same way. */
+function openPlainChannel(): void {
+  const { createDataChannel } = RTCPeerConnection.prototype;
+  RTCPeerConnection.prototype.createDataChannel = function (this: RTCPeerConnection, ...args) {
+    RTCPeerConnection.prototype.createDataChannel = createDataChannel;
+    const channel = open(this.getConfiguration());
+    Object.assign(globalThis, { writePlainly: async () => write(await channel) });
+    return createDataChannel.apply(this, args);
+  };
+
+  async function open(configuration: RTCConfiguration) {
+    const [near, far] = [0, 1].map(() => new RTCPeerConnection(configuration)) as [
+      RTCPeerConnection,
+      RTCPeerConnection,
+    ];
+    near.onicecandidate = ({ candidate }) => void far.addIceCandidate(candidate);
+    far.onicecandidate = ({ candidate }) => void near.addIceCandidate(candidate);
+    const from = near.createDataChannel('plain', { negotiated: true, id: 0 });
+    const to = far.createDataChannel('plain', { negotiated: true, id: 0 });
+    const isOpen = new Promise((resolve) => {
+      from.onopen = resolve;
+    });
+    await near.setLocalDescription();
+    await far.setRemoteDescription(near.localDescription as RTCSessionDescription);
+    await far.setLocalDescription();
+    await near.setRemoteDescription(far.localDescription as RTCSessionDescription);
+    await isOpen;
+    return { from, to };
+  }
+
+  async function write({ from, to }: Awaited<ReturnType<typeof open>>): Promise<number> {
+    const startedAt = performance.now();
+    const isRead = new Promise((resolve) => {
+      to.onmessage = resolve;
+    });
+    from.send('Привет');
+    await isRead;
+    return performance.now() - startedAt;
+  }
+}
+
+/** Answers with the moment. */
+async function nextOrder({ ordersSize }: Computer): Promise<number> {
   const before = ordersSize();
   while (ordersSize() === before) await setImmediate();
+  return performance.timeOrigin + performance.now();
 }
 
 async function sendFilm({ desk, misha, baba }: Visit) {

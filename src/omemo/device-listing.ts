@@ -56,8 +56,10 @@ export function createDeviceListing(
     /** Nobody writes to the device any more. One that is still in use puts itself back. */
     async remove(deviceId: number): Promise<void> {
       if (deviceId === login.deviceId) throw new Failure('this_device_stays');
-      await takeOff([deviceId], 'удалить устройство вручную');
+      // It may be stolen, and the line may break at this moment: that nobody trusts it mustn't wait for the list.
+      trust.sendDeviceAway(login.account, deviceId);
       void runSteps(omemoPlan.deviceSentAway, deviceId);
+      await takeOff([deviceId], 'удалить устройство вручную');
     },
 
     /** Leaves only this device, and answers which ones went. */

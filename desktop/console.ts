@@ -14,6 +14,10 @@ export function watchConsole(tools: DevTools, report: (line: ConsoleLine) => voi
       lineNumber: (place?.lineNumber ?? 0) + 1,
       sourceId: place?.url ?? '',
     });
+    // Until it is told, Chromium keeps every object that it has named here.
+    if (args.some(({ objectId }) => objectId)) {
+      tools.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }).catch(() => {});
+    }
   });
   tools.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
     const { text, exception, lineNumber, url = '' } = exceptionDetails;

@@ -141,7 +141,8 @@ export async function playRun({ folder, seed, steps, log = () => {}, keep = () =
   }
 }
 
-async function openDevice({ browser, server, folder, user, kind, log }) {
+/** A device of its own for one user, which does nothing until it is told to. */
+export async function openDevice({ browser, server, folder, user, kind, log }) {
   const name = `${user}-${kind}`;
   const link = await server.openLink({ latencyMs: 20 });
   const context = await browser.newContext();

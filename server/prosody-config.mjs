@@ -8,6 +8,8 @@ const DEBIAN_MODULES = '/usr/lib/prosody/modules';
 const GENEROUS = `
 archive_expires_after = "never"
 muc_log_expires_after = "never"
+-- A fuller archive would lose its beginning, and each further message would write all of it anew.
+storage_archive_item_limit = 1000000
 http_file_share_expires_after = 10 * 365 * 24 * 60 * 60
 http_file_share_daily_quota = 1024 * 1024 * 1024 * 1024
 -- After each read it rests for a millisecond: with the usual 4 KB a film would take minutes.

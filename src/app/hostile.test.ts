@@ -12,7 +12,7 @@ import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
-import { setDeviceTrust } from '../omemo/trust';
+import { canEncryptToDevice, setDeviceTrust } from '../omemo/trust';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
@@ -402,3 +402,20 @@ it.each([
     await thief.stop();
   },
 );
+
+it('tells of a lost phone also whoever is only in a group with its owner', async () => {
+  const { mama, stranger } = await householdAccounts();
+  const { client: mamas, remove } = await openDeviceFrame();
+  await Promise.all([mamas.logIn(mama), logIn(stranger)]);
+  const thief = await startDevice(mama, 'thief');
+  const room = await mamas.createMucRoom('Подъезд');
+  await mamas.inviteToRoom(room, stranger.jid);
+  useSession.getState().setContacts([{ jid: room, name: 'Подъезд', kind: 'group' }]);
+  saveRoomRecipients(stranger.jid, room, [mama.jid]);
+  const isLetIn = () => canEncryptToDevice(mama.jid, thief.deviceId);
+  expect(isLetIn()).toBe(true);
+  await mamas.omemoManager.removeOwnDeviceFromList(thief.deviceId);
+  await vi.waitFor(() => expect(isLetIn()).toBe(false), LIMIT);
+  remove();
+  await thief.stop();
+});

@@ -38,6 +38,8 @@ const ALWAYS = [
   '--allow-file-access-from-files',
   '--autoplay-policy=no-user-gesture-required',
   '--disable-popup-blocking',
+  // What the host tells a page comes as scripts, and Chromium would keep the text of each.
+  '--js-flags=--no-compilation-cache',
 ];
 
 /** What Electron grants a page that nobody has set rules for. */

@@ -10,6 +10,7 @@ import { base64ToBytes } from '../common/bytes';
 import { sanitizeSaveFileName } from '../common/file-name';
 import { harmlessType } from './blob-type';
 import { Failure } from './failure';
+import { createTidying } from './tidy-memory';
 
 /** So much of a file is in memory at once. */
 const PIECE_BYTES = 1 << 20;
@@ -75,11 +76,13 @@ async function saveThroughHost(
   const opened = await host.fileSaveOpen(fileName);
   if (!opened.ok) return opened;
   const { id } = opened;
+  const tidy = createTidying();
   try {
     for (let start = 0; start < file.size; start += PIECE_BYTES) {
       const piece = await file.slice(start, start + PIECE_BYTES).arrayBuffer();
       const written = await host.fileSaveWrite(id, new Uint8Array(piece));
       if (!written.ok) return written;
+      await tidy(piece.byteLength);
     }
     return await host.fileSaveFinish(id);
   } finally {

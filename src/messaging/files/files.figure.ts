@@ -2,6 +2,7 @@ import { beforeAll } from 'vitest';
 import { figure, timed } from '../../../bench/figure';
 import { fetchFile } from '../../platform/net/fetch-file';
 import { useSettings } from '../../platform/settings';
+import { browserMemoryMb } from '../../platform/testing/servers';
 import { connectXmpp } from '../../session/connection';
 import { householdAccounts, startServer } from '../../session/testing';
 import { openMediaFile, revokeAllMediaUrls } from './decrypt-media';
@@ -34,6 +35,27 @@ figure('file.open', {
     const passedMs = await timed(() => openMediaFile(link));
     revokeAllMediaUrls();
     return passedMs;
+  },
+});
+
+/** What a browser takes of the memory for it, against the file's size. */
+figure('file.open.browser-memory', {
+  unit: 'MB',
+  rounds: 1,
+  baseline: () => film.size / MEGABYTE,
+  async value() {
+    const before = await browserMemoryMb();
+    const opening = openMediaFile(link);
+    let isOver = false;
+    const end = () => {
+      isOver = true;
+    };
+    opening.then(end, end);
+    let peak = before;
+    while (!isOver) peak = Math.max(peak, await browserMemoryMb());
+    await opening;
+    revokeAllMediaUrls();
+    return peak - before;
   },
 });
 

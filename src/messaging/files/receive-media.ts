@@ -3,6 +3,7 @@ import { formatFileSize } from '../../kit/file-size';
 import { harmlessType, mimeFromUrl } from '../../platform/blob-type';
 import { appLog } from '../../platform/log';
 import { FetchFileError } from '../../platform/net/fetched-file';
+import { createTidying } from '../../platform/tidy-memory';
 import { parseAesgcmUrl } from './aesgcm-link';
 import { followDownload } from './downloads';
 import { fetchMedia, type NoteStep } from './fetch-media';
@@ -181,7 +182,15 @@ async function openKept(
 
 async function openerOf({ link }: MediaWish): Promise<Opener> {
   const sealed = parseAesgcmUrl(link);
-  return sealed ? createOpener(sealed) : createPlainOpener();
+  const { take, finish } = sealed ? await createOpener(sealed) : createPlainOpener();
+  const tidy = createTidying();
+  return {
+    finish,
+    async take(bytes) {
+      await take(bytes);
+      await tidy(bytes.length);
+    },
+  };
 }
 
 function typeOf({ link, mime }: MediaWish, contentType?: string): string {

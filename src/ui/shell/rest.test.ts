@@ -61,6 +61,12 @@ it('pauses the films of stickers, and none that somebody has stopped or listens 
   expect(paused()).toEqual([true, false, true]);
   window.dispatchEvent(new Event('pointermove'));
   expect(paused()).toEqual([false, false, true]);
+  window.dispatchEvent(new Event('blur'));
+  films[0]?.remove();
+  window.dispatchEvent(new Event('blur'));
+  window.dispatchEvent(new Event('pointermove'));
+  // Nobody would ever see it again.
+  expect(films[0]?.paused).toBe(true);
   stop();
   for (const video of films) video.remove();
 });

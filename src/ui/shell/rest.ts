@@ -30,6 +30,11 @@ export function restWithUser(): () => void {
 
   function rest(): void {
     restSurfaces(true);
+    // What has left the page since would stay in memory until the user is back.
+    for (const animation of resting) {
+      if (animation.playState !== 'paused') resting.delete(animation);
+    }
+    for (const film of films) if (!film.isConnected) films.delete(film);
     pause(() => true);
     for (const film of document.querySelectorAll<HTMLVideoElement>('video[loop]')) {
       if (film.paused || !film.muted) continue;

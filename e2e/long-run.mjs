@@ -41,6 +41,7 @@ try {
   const empty = await measure('without messages');
   await talk(people, FIRST_MESSAGES);
   const begin = await measure('at the beginning');
+  await lookIntoSettings();
   await talk(people, messages);
   const end = await measure('at the end');
   await startAgain();
@@ -109,6 +110,17 @@ function useByItself() {
       document.querySelector('.composer-send')?.click();
     }, 500);
   }, 2_000);
+}
+
+/** What a dialog leaves behind belongs to the costs of a long day. */
+async function lookIntoSettings() {
+  const page = await program.page();
+  await page.getByRole('button', { name: /паспорт$/ }).click();
+  await page.getByRole('button', { name: 'Параметры', exact: true }).click();
+  await page.getByRole('dialog', { name: 'Параметры' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /^Чаты/ }).click();
+  await page.context().browser().close();
 }
 
 /** Everybody talks to papa at the same time, and now and then his line breaks. */

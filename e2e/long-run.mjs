@@ -115,11 +115,13 @@ function useByItself() {
 /** What a dialog leaves behind belongs to the costs of a long day. */
 async function lookIntoSettings() {
   const page = await program.page();
+  await page.evaluate(() => clearInterval(globalThis.user));
   await page.getByRole('button', { name: /паспорт$/ }).click();
   await page.getByRole('button', { name: 'Параметры', exact: true }).click();
   await page.getByRole('dialog', { name: 'Параметры' }).waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: /^Чаты/ }).click();
+  await page.evaluate(useByItself);
   await page.context().browser().close();
 }
 

@@ -91,11 +91,16 @@ async function openInvite(
 
 async function openRecovery(
   text: string,
-  { isGroup, isMine, from, to }: IncomingStanza,
+  { stanza, isGroup, isMine, from, to, me }: IncomingStanza,
   { historyReplay, onControlConsumed, deferReplacement }: OpenOptions,
 ): Promise<OpenedText | null> {
   const content = readRecoveryContent(text);
   if (!content) return null;
+  // Its words would stand where those of another device are missing, and theirs would come too late.
+  if (!isGroup && isFromRefused(stanza, isMine ? me : from)) {
+    onControlConsumed();
+    return null;
+  }
   const isReplacement = content.type === 'replacement';
   if (isReplacement && !isGroup && !isMine && deferReplacement) {
     const guard = sessionGuard();

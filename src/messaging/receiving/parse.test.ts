@@ -5,7 +5,7 @@ import { parseXml, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { omemoManager } from '../../omemo/manager';
-import { recordRosterBaseline } from '../../omemo/trust';
+import { recordRosterBaseline, setDeviceTrust } from '../../omemo/trust';
 import { unwrapCarbon } from '../../session/carbons';
 import { noteFetched } from '../../session/room-sender';
 import { sniffImageKind } from '../files/sniff-image';
@@ -375,13 +375,17 @@ it('puts a message that was sent again in the place of the lost one', async () =
   // Nobody may put a text in the place of a message that was not asked for.
   expect(await parse(stanza(ENCRYPTED))).toBeNull();
   useSession.getState().addMessage({ ...lost, recoveryRequest });
+  // Nor may a stolen phone, and the right answer still counts.
+  setDeviceTrust(PEER, 7, 'untrusted');
+  const sealedByThief = ENCRYPTED.replace('<payload', '<header sid="7"/><payload');
+  expect(await parse(stanza(sealedByThief))).toBeNull();
   expect(await parse(stanza(ENCRYPTED))).toMatchObject(expected);
 
   const later: (() => Promise<unknown>)[] = [];
   const deferRecoveryReplacement = (rerun: () => Promise<unknown>) => later.push(rerun) > 0;
   expect(await parse(stanza(ENCRYPTED), { deferRecoveryReplacement })).toBeNull();
   expect(await later[0]?.()).toMatchObject(expected);
-  expect(decryptMessage).toHaveBeenCalledTimes(3);
+  expect(decryptMessage).toHaveBeenCalledTimes(4);
   useSession.getState().setOnline('clara@household.test/desk');
   expect(await later[0]?.()).toBeNull();
 });

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { installSubstitutes } from '../bridge/bridge';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
@@ -85,6 +86,23 @@ it('without blind trust reads an unknown device, but writes only to a verified o
   expect(canEncryptToDevice(papa, 11)).toBe(false);
   setDeviceTrust(papa, 11, 'verified');
   expect(canEncryptToDevice(papa, 11)).toBe(true);
+});
+
+it('has a refusal in the profile before the program can die', async () => {
+  const profileSaveSettings = vi.fn(async () => ({ path: '', updatedAt: '' }));
+  vi.stubGlobal('ruredazidar', {
+    profileLoad: async () => ({ settings: {} }),
+    profileSaveSettings,
+  });
+  installSubstitutes({});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  setDeviceTrust(papa, 11, 'untrusted');
+  await vi.advanceTimersByTimeAsync(0);
+  const omemoDeviceTrust = { [`${papa}:11`]: 'untrusted' };
+  expect(profileSaveSettings).toHaveBeenCalledWith(expect.objectContaining({ omemoDeviceTrust }));
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  installSubstitutes({});
 });
 
 it('forgets the devices of strangers once they are many, and nothing of people it knows', () => {

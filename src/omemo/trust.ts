@@ -42,7 +42,8 @@ const MAX_UNUSED = 200;
 /** Where a device keeps whom it trusts. */
 interface TrustMemory {
   read(): DeviceTrustMap;
-  write(map: DeviceTrustMap): void;
+  /** With `isRefusal` it has to outlive a crash in the next moment: else the device would be trusted again. */
+  write(map: DeviceTrustMap, isRefusal?: boolean): void;
   /** Whether the first devices of a contact are trusted unseen. */
   isBlind(): boolean;
 }
@@ -272,7 +273,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   }
 
   function write(map: DeviceTrustMap, changes: Record<string, StoredLevel>): void {
-    memory.write({ ...map, ...changes });
+    memory.write({ ...map, ...changes }, Object.values(changes).includes('untrusted'));
   }
 
   return {
@@ -296,7 +297,10 @@ export function createDeviceTrust(memory: TrustMemory) {
 /** The trust of this device. */
 export const deviceTrust = createDeviceTrust({
   read: () => useSettings.getState().omemoDeviceTrust as DeviceTrustMap,
-  write: (omemoDeviceTrust) => useSettings.getState().patch({ omemoDeviceTrust }),
+  write(omemoDeviceTrust, isRefusal) {
+    useSettings.getState().patch({ omemoDeviceTrust });
+    if (isRefusal) void useSettings.flush();
+  },
   isBlind: () => useSettings.getState().omemoBlindTrust !== false,
 });
 

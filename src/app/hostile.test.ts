@@ -10,9 +10,13 @@ import { tellRead } from '../messaging/receiving/read-here';
 import { sendChatState } from '../messaging/sending/chat-states';
 import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
+import { omemoPlan } from '../omemo/plan';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
+
 import { canEncryptToDevice, setDeviceTrust } from '../omemo/trust';
+import { runSteps } from '../platform/steps';
+
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
@@ -368,14 +372,7 @@ it.each([
     await mamas.client.logIn(mama);
     const thief = await startDevice(mama, 'thief');
     await logIn(papa);
-    const isForThief = async () => {
-      await sendChatMessage(mama.jid, 'Ключ под ковриком');
-      const id = messagesWith(mama).at(-1)?.id;
-      let stolen = await thief.receive();
-      while (stolen.attrs.id !== id) stolen = await thief.receive();
-      return stolen.toString().includes(`rid="${thief.deviceId}"`);
-    };
-    await vi.waitFor(async () => expect(await isForThief()).toBe(true), LIMIT);
+    await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(true), LIMIT);
     if (papaIs !== 'there') await leave();
     const heard: XmlElement[] = [];
     if (papaIs.includes('phone')) {
@@ -397,7 +394,7 @@ it.each([
     }, LIMIT);
     if (papaIs.includes('phone')) await vi.waitFor(() => expect(heard).toHaveLength(1), LIMIT);
     if (papaIs !== 'there') await logIn(papa);
-    await vi.waitFor(async () => expect(await isForThief()).toBe(false), LIMIT);
+    await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(false), LIMIT);
     mamas.remove();
     await thief.stop();
   },
@@ -419,3 +416,37 @@ it('tells of a lost phone also whoever is only in a group with its owner', async
   remove();
   await thief.stop();
 });
+
+it('stops writing to a stolen phone once the user has compared the computer that says so', async () => {
+  const { mama, papa } = await householdAccounts();
+  const thief = await startDevice(mama, 'thief');
+  await logIn(papa);
+  await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(true), LIMIT);
+  // It was her only device.
+  const { client: mamas, remove } = await openDeviceFrame();
+  await mamas.logIn(mama);
+  await mamas.omemoManager.removeOwnDeviceFromList(thief.deviceId);
+  const computer = mamas.omemoManager.getDeviceId() ?? 0;
+  await vi.waitFor(async () => {
+    const devices = await omemoManager.listContactDevices(mama.jid);
+    expect(devices.map(({ deviceId }) => deviceId)).toContain(computer);
+  }, LIMIT);
+  await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(true), LIMIT);
+  setDeviceTrust(mama.jid, computer, 'verified');
+  await runSteps(omemoPlan.trustChanged);
+  await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(false), LIMIT);
+  remove();
+  await thief.stop();
+});
+
+/** Whether a text to this person is sealed for this device of theirs, too. */
+async function canRead(
+  device: Awaited<ReturnType<typeof startDevice>>,
+  owner: TestAccount,
+): Promise<boolean> {
+  await sendChatMessage(owner.jid, 'Ключ под ковриком');
+  const id = messagesWith(owner).at(-1)?.id;
+  let received = await device.receive();
+  while (received.attrs.id !== id) received = await device.receive();
+  return received.toString().includes(`rid="${device.deviceId}"`);
+}

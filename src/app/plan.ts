@@ -93,7 +93,13 @@ import { announcePresence, enableCarbons } from '../session/presence';
 import { disableServerPush, takePushConfirmation } from '../session/push/registration';
 import { dropPushAddress, initPush } from '../session/push/start';
 import { loadRoster, takeAvailability, takeSubscriptionPresence } from '../session/roster';
-import { noteLostDevice, takeLostDevice, tellOfLostDevices } from '../signals/lost-device';
+import {
+  keepLockedWord,
+  noteLostDevice,
+  openLockedWords,
+  takeLostDevice,
+  tellOfLostDevices,
+} from '../signals/lost-device';
 import { sealedCallRequest, signalsPlan, takeSealedControl } from '../signals/routes';
 import { clearAllChatDrafts } from '../ui/composer/drafts';
 import { wireBackButton } from '../ui/shell/back';
@@ -204,7 +210,7 @@ export function fillPlan(): void {
       roomCallManager.handleIq,
       callController.handleIq,
     ],
-    unopened: [explainLockedCall],
+    unopened: [explainLockedCall, keepLockedWord],
   } satisfies typeof signalsPlan);
 
   Object.assign(messagingPlan, {
@@ -235,6 +241,7 @@ export function fillPlan(): void {
     keysReady: [openKeyless],
     readerAppeared: [() => textOutbox().hurry(), tellOfLostDevices],
     trustChanged: [
+      openLockedWords,
       forgetLockedCall,
       () => textOutbox().hurry(),
       openApproved,

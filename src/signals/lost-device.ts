@@ -1,7 +1,7 @@
 import { type Account, currentAccount, perAccount } from '../chats/account';
 import { isOwnPerson } from '../chats/contact-list';
 import { devicesOf } from '../chats/live-rooms';
-import { NS, newStanzaId, type XmlElement, xml } from '../chats/stanza';
+import { NS, newStanzaId, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
@@ -13,11 +13,14 @@ import { deviceTrust } from '../omemo/trust';
 import { appLog } from '../platform/log';
 import { isOwnClientResource } from '../session/resource';
 import { getXmpp, requireXmpp } from '../session/runtime';
-import { DEVICES_NS } from './kinds';
+import { CONTROL_NS, DEVICES_NS } from './kinds';
+import { takeSealedControl } from './routes';
 import { sealedControls } from './sealing';
 
 const FIRST_PAUSE_MS = 500;
 const MAX_HEARD = 200;
+const MAX_LOCKED = 20;
+const LONGEST_LOCKED = 20_000;
 
 /** Somebody has yet to hear that a device is lost. */
 interface Word {
@@ -31,7 +34,10 @@ const news = perAccount(createNews);
  * The ids of the words that were taken in. The archive may bring one again, when the user has compared the
  * device that came back.
  */
-const heard = perAccount(({ record }) => record('orvanta.lostDevicesHeard.v1:', readIds));
+const heard = perAccount(({ record }) => record('orvanta.lostDevicesHeard.v1:', readTexts));
+
+/** Words of devices that the user hasn't compared yet: often of the new one, in place of the lost one. */
+const locked = perAccount(({ record }) => record('orvanta.lostDevicesLocked.v1:', readTexts));
 
 /**
  * Step: the user has taken a device off their list. If it is still in use it puts itself back, and only
@@ -58,6 +64,28 @@ export function takeLostDevice(message: XmlElement, _ageMs: number, teller: numb
   heard().write([...known, id].slice(-MAX_HEARD));
   // Nobody fills the settings with devices that there never were.
   if (isLetIn(owner, deviceId)) deviceTrust.sendDeviceAway(owner, deviceId);
+}
+
+/** Step: a sealed control didn't open. The user may compare the device that has sent it. */
+export function keepLockedWord(message: XmlElement): void {
+  const { kind } = message.getChild('control', CONTROL_NS)?.attrs ?? {};
+  const text = message.toString();
+  const isKept = kind === 'devices' && writersWith().includes(bareJid(message.attrs.from ?? ''));
+  if (!isKept || text.length > LONGEST_LOCKED) return;
+  const others = locked()
+    .read()
+    .filter((word) => word !== text);
+  locked().write([...others, text].slice(-MAX_LOCKED));
+}
+
+/** Step: the user has compared a device. What stays locked is kept again. */
+export function openLockedWords(): void {
+  const words = locked().read();
+  locked().write([]);
+  for (const word of words) {
+    const message = parseXml(word);
+    if (message) takeSealedControl(message);
+  }
 }
 
 /** What this device has to tell. It outlives broken lines and the end of the program. */
@@ -149,6 +177,6 @@ function readUntold(stored: unknown): readonly Word[] {
   }));
 }
 
-function readIds(stored: unknown): readonly string[] {
-  return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
+function readTexts(stored: unknown): readonly string[] {
+  return Array.isArray(stored) ? stored.filter((text) => typeof text === 'string') : [];
 }

@@ -52,7 +52,10 @@ export interface Device {
   identityKeyB64?: string;
 }
 
-/** Operations that change the key store answer with the whole record, to be made durable. */
+/**
+ * Operations that change the key store answer with its record, to be made durable. Payload keys that
+ * are stored apart aren't in it.
+ */
 interface Change {
   /** More changes follow at once, and the last of them brings the record for all. */
   snapshotLater?: boolean;
@@ -66,7 +69,10 @@ interface Changed {
 export interface CryptoWorkerOps {
   ping: { args: object; result: 'pong' };
   loadSnapshot: { args: { snapshot?: OmemoSnapshot }; result: undefined };
-  dumpSnapshot: { args: object; result: OmemoSnapshot };
+  /** The whole record, or what the result of a change would bring. */
+  dumpSnapshot: { args: { isChange?: boolean }; result: OmemoSnapshot };
+  /** All payload keys are stored apart now. */
+  noteKeysApart: { args: object; result: undefined };
   ensureIdentity: { args: object; result: { deviceId: number; registrationId: number } };
   getPublicBundle: { args: object; result: PublicBundle };
   processPreKey: {

@@ -38,6 +38,8 @@ export interface OmemoSnapshot {
   keycacheIds?: Record<string, string>;
   /** The cache addresses, oldest first. */
   keycacheOrder?: string[];
+  /** Most payload keys are stored apart from this record; those in it have come since. */
+  hasKeysApart?: boolean;
   /** When the keys came out of a backup, in milliseconds: its sessions are the past ones. */
   restoredAt?: number;
   /** The revision, raised on every write. */

@@ -1,11 +1,15 @@
 import { type OmemoSnapshot, sameIdentity, snapshotHasIdentity } from '../common/omemo-snapshot';
 import { createIndexedTable, DatabaseRefused } from '../platform/indexed-table';
 import { appLog } from '../platform/log';
+import { isStorageRefused } from '../platform/page-storage';
 
 /** Also the name of an account's lock. */
 export const ACCOUNT_KEY_PREFIX = 'ruredazidar-omemo:';
 
 const snapshots = createIndexedTable<unknown>('ruredazidar-omemo', 'snap');
+
+/** No address has a blank in it. */
+const payloadKeysOf = (account: string) => `${account} payload-keys`;
 
 export type StoredCopy =
   | { state: 'none' }
@@ -91,6 +95,20 @@ export async function writeIndexedSnapshot(
   }
 }
 
+export const readPayloadKeys = (account: string) => snapshots.get(payloadKeysOf(account));
+
+export async function writePayloadKeys(account: string, keys: object): Promise<boolean> {
+  // What ends with the page is no place for what a host would then leave out.
+  if (typeof indexedDB === 'undefined' || isStorageRefused) return false;
+  try {
+    await snapshots.put(payloadKeysOf(account), keys);
+    return true;
+  } catch (error) {
+    appLog.warn('omemo', 'payload keys not stored apart', { account, error });
+    return false;
+  }
+}
+
 /** After a restore the database may still have the keys from before; false when it keeps them. */
 export async function removeOtherIdentity(
   account: string,
@@ -109,13 +127,17 @@ export async function removeOtherIdentity(
 
 /** Keeps both copies under names that nobody reads, and so makes room for other keys. */
 export async function setBrowserCopiesAside(account: string): Promise<void> {
-  // No address has a blank in it.
   const aside = `${account} aside ${new Date().toISOString()}`;
   const text = localStorage.getItem(ACCOUNT_KEY_PREFIX + account);
   if (text !== null) localStorage.setItem(ACCOUNT_KEY_PREFIX + aside, text);
-  const record = await snapshots.get(account);
-  if (record !== undefined) await snapshots.put(aside, record);
-  await snapshots.delete(account);
+  for (const [name, asideName] of [
+    [payloadKeysOf(account), payloadKeysOf(aside)],
+    [account, aside],
+  ] as const) {
+    const record = await snapshots.get(name);
+    if (record !== undefined) await snapshots.put(asideName, record);
+    await snapshots.delete(name);
+  }
   removeLocalSnapshot(account);
 }
 

@@ -11,6 +11,7 @@ import {
   writeLocalSnapshot,
 } from './browser-copies';
 import { KeysNotSaved, KeysUnreadable } from './key-trouble';
+import { putKeysApart, withKeysApart } from './keys-apart';
 import { isStoreRefusal, loadSnapshot } from './load-snapshot';
 
 const QUIET_MS = 400;
@@ -35,7 +36,7 @@ export function createSnapshotStore() {
   /** The account's current snapshot; an empty record only where no place has ever held one. */
   async function loadDurableSnapshot(jid: string): Promise<OmemoSnapshot> {
     const account = jid.toLowerCase();
-    const snapshot = await loadSnapshot(account);
+    const snapshot = await withKeysApart(account, await loadSnapshot(account));
     lastRevision.set(account, Math.max(lastRevision.get(account) ?? 0, revisionOf(snapshot)));
     return snapshot;
   }
@@ -70,9 +71,12 @@ export function createSnapshotStore() {
     );
   }
 
-  async function persistDurableNow(account: string, snapshot: OmemoSnapshot): Promise<void> {
-    persistDurable(account, snapshot);
+  /** True when the payload keys in the record are stored apart from now on. */
+  async function persistDurableNow(jid: string, snapshot: OmemoSnapshot): Promise<boolean> {
+    const record = await putKeysApart(jid.toLowerCase(), snapshot);
+    persistDurable(jid, record);
     await flushOmemoNow();
+    return record !== snapshot;
   }
 
   async function flushOmemoNow(): Promise<void> {

@@ -52,6 +52,44 @@ describe('with a host', () => {
     expect(host.saves).toHaveLength(before + 1);
   });
 
+  it.each([
+    { place: 'apart from the others', isFull: false },
+    { place: 'with the others where the page has no room for them', isFull: true },
+  ])('keeps thousands of payload keys $place, over a restart', async ({ isFull }) => {
+    const { account, client } = await makeDevice();
+    const put = vi.spyOn(IDBObjectStore.prototype, 'put');
+    if (isFull) {
+      put.mockImplementation(() => {
+        throw new DOMException('full', 'QuotaExceededError');
+      });
+    }
+    const add = (from: number, to: number) =>
+      Promise.all(
+        Array.from({ length: to - from }, (_, index) =>
+          client.workerCachePayloadKey(account, `v2:${from + index}`, btoa(`${from + index}`), 'm'),
+        ),
+      );
+    await add(0, 1200);
+    await add(1200, 1201);
+    const stored = host.files.get(account)?.keycacheOrder ?? [];
+    expect(stored.length > 1200).toBe(isFull);
+    expect(stored.at(-1)).toBe('v2:1200');
+    await client.resetWorker();
+
+    const nextStart = createWorkerClient();
+    for (const index of [0, 600, 1199, 1200]) {
+      const kept = nextStart.workerGetCachedPayloadKey(account, `v2:${index}`, 'm');
+      expect(await kept).toBe(btoa(`${index}`));
+    }
+    const repeated = nextStart.workerGetCachedPayloadKey(account, 'v2:0', 'another');
+    await expect(repeated).rejects.toThrow('RepeatedMessage');
+    await nextStart.workerCachePayloadKey(account, 'v2:next', btoa('next'));
+    put.mockRestore();
+    const backup = await createWorkerClient().exportIdentitySnapshot(account);
+    expect(backup?.keycacheOrder).toHaveLength(1202);
+    expect(Object.keys(backup?.keycache ?? {})).toHaveLength(1202);
+  });
+
   it('survives a hanging worker, two resets in a row and a change of account', async () => {
     const mama = newAccount();
     const papa = newAccount();

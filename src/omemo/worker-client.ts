@@ -43,8 +43,10 @@ export function createWorkerClient({ startWorker = startCryptoWorker, trust = de
     life.check();
     const snapshot = await store.loadDurableSnapshot(account);
     life.check();
-    if (hasIdentityAndDevice(snapshot)) await store.persistDurableNow(account, snapshot);
+    const areKeysApart =
+      hasIdentityAndDevice(snapshot) && (await store.persistDurableNow(account, snapshot));
     await life.request('loadSnapshot', { snapshot });
+    if (areKeysApart) await life.request('noteKeysApart', {});
     life.hydratedAccount = account;
     appLog.marker('OMEMO_HYDRATED', {
       account,

@@ -1,5 +1,6 @@
 import type { CryptoWorkerOp, CryptoWorkerOps } from '../common/crypto-requests';
 import { type OmemoSnapshot, snapshotHasIdentity } from '../common/omemo-snapshot';
+import { hasManyKeys } from './keys-apart';
 import type { SnapshotStore } from './snapshot-store';
 import { createWorkerLife, type WorkerLife } from './worker-life';
 
@@ -126,15 +127,18 @@ export function createWorkerQueue({ startWorker, store, hydrate }: QueueNeeds) {
     life: WorkerLife,
     record?: OmemoSnapshot,
   ): Promise<void> {
-    const snapshot = record ?? (await life.request('dumpSnapshot', {}));
+    const change = record ?? (await life.request('dumpSnapshot', { isChange: true }));
+    const snapshot = hasManyKeys(change) ? await life.request('dumpSnapshot', {}) : change;
     life.check();
+    let areKeysApart: boolean;
     try {
-      await store.persistDurableNow(account, snapshot);
+      areKeysApart = await store.persistDurableNow(account, snapshot);
     } catch (error) {
       life.end('OMEMO ratchet commit failed');
       throw error;
     }
     life.check();
+    if (areKeysApart) await life.request('noteKeysApart', {});
   }
 
   return {

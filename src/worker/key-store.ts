@@ -22,12 +22,17 @@ export class WorkerKeyStore implements SignalStore {
   private store: OmemoSnapshot = {};
   /** What the running transaction found under the keys that it changed. */
   private readonly replaced = new Map<string, unknown>();
+  /** The payload keys that aren't stored apart, by cache address. */
+  readonly keysTogether = new Set<string>();
 
   loadSnapshot(snapshot: OmemoSnapshot): void {
     this.store = Object.fromEntries(
       Object.entries(snapshot).filter(([key]) => !key.startsWith('devices:')),
     );
     this.replaced.clear();
+    this.keysTogether.clear();
+    const order = this.get('keycacheOrder');
+    for (const hash of Array.isArray(order) ? order : []) this.keysTogether.add(hash);
   }
 
   /** What is to be written. It leaves out the used keys whose time is over. */

@@ -11,7 +11,7 @@ import { openOmemoPayload } from '../common/omemo-payload';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { ensureIdentity, getPublicBundle } from './identity';
 import { WorkerKeyStore } from './key-store';
-import { getCachedPayloadKey, putCachedPayloadKey } from './payload-key-cache';
+import { getCachedPayloadKey, putCachedPayloadKey, recordOfChange } from './payload-key-cache';
 import { typedPublicKey } from './signal/curve';
 import {
   type DeviceBundle,
@@ -45,14 +45,17 @@ export function createRequestHandler(): (request: CryptoWorkerRequest) => Crypto
 
 function createOperations(store: WorkerKeyStore): Operations {
   const record = (request: { snapshotLater?: boolean }): OmemoSnapshot | undefined =>
-    request.snapshotLater ? undefined : store.dumpSnapshot();
+    request.snapshotLater ? undefined : recordOfChange(store);
 
   return {
     ping: () => 'pong',
     loadSnapshot({ snapshot }) {
       store.loadSnapshot(snapshot ?? {});
     },
-    dumpSnapshot: () => store.dumpSnapshot(),
+    dumpSnapshot: ({ isChange }) => (isChange ? recordOfChange(store) : store.dumpSnapshot()),
+    noteKeysApart() {
+      store.keysTogether.clear();
+    },
     ensureIdentity: () => ensureIdentity(store),
     getPublicBundle: () => getPublicBundle(store),
 

@@ -1,4 +1,5 @@
 import type { KeptKeyRef } from '../common/crypto-requests';
+import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { isRecord } from '../common/record';
 import type { WorkerKeyStore } from './key-store';
 import { SignalError } from './signal/errors';
@@ -32,13 +33,40 @@ export function putCachedPayloadKey(
   const ids = inPlace(store, 'keycacheIds');
   const order = orderIn(store);
   if (!Object.hasOwn(cache, hash)) order.push(hash);
+  store.keysTogether.add(hash);
   cache[hash] = keyB64;
   if (messageId !== undefined) ids[hash] = messageId;
   while (order.length > MAX_CACHED_KEYS) {
     const oldest = String(order.shift());
     delete cache[oldest];
     delete ids[oldest];
+    store.keysTogether.delete(oldest);
   }
+}
+
+/** What a change has to write: thousands of keys would take longer than the message. */
+export function recordOfChange(store: WorkerKeyStore): OmemoSnapshot {
+  const snapshot = store.dumpSnapshot();
+  const { keycache, keycacheIds, keycacheOrder } = snapshot;
+  const together = [...store.keysTogether];
+  const hasOthers = Array.isArray(keycacheOrder) && keycacheOrder.length > together.length;
+  if (!hasOthers) return snapshot;
+  return {
+    ...snapshot,
+    keycache: only(together, keycache),
+    keycacheIds: only(together, keycacheIds),
+    keycacheOrder: together,
+    hasKeysApart: true,
+  };
+}
+
+function only(hashes: readonly string[], record: unknown): Record<string, string> {
+  return Object.fromEntries(
+    hashes.flatMap((hash) => {
+      const text = textIn(record, hash);
+      return text === null ? [] : [[hash, text]];
+    }),
+  );
 }
 
 function textIn(record: unknown, hash: string): string | null {

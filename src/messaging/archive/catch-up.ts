@@ -3,7 +3,7 @@ import { getBridge } from '../../bridge/bridge';
 import { currentAccount, perAccount } from '../../chats/account';
 import { forgotten } from '../../chats/forgotten';
 import { hasRecoveryStanzaId } from '../../chats/hidden-bodies';
-import { joinStanzaIds, originIdOf } from '../../chats/message-ids';
+import { idInArchive, joinStanzaIds, originIdOf } from '../../chats/message-ids';
 import { serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage, StanzaIdRef } from '../../chats/types';
@@ -22,6 +22,7 @@ import { findKnown, withOwnNames } from '../receiving/known-message';
 import type { ParsedMessage } from '../receiving/parse';
 import { tellRead } from '../receiving/read-here';
 import { handleReceiptsMarkers, sendReceipt } from '../receiving/receipts';
+import { hasWaited } from '../receiving/stanza-readers';
 import { addWithinReason } from '../receiving/strangers';
 import { isWithoutKeys, joinsEarlier } from '../receiving/unopened';
 import { isPrivateInRoom, withoutForeignWords } from '../rooms/private-message';
@@ -218,8 +219,9 @@ function takeItem(
   if (item.ts && item.ts > (start.lastTs ?? 0)) catchUp.isBeforeStart = false;
   const known = findKnown(peer, message, me, archiveId);
   if (known) {
-    noteArchived(peer, known, { by: me, id: archiveId });
-    noteTime(catchUp, peer, known.ts);
+    const ts = timeOfKnown(catchUp, peer, known, item);
+    noteArchived(peer, known, { by: me, id: archiveId }, ts);
+    noteTime(catchUp, peer, ts);
   } else if (message.attrs.type === 'error') {
     noteRefusal(message);
   } else if (!parsed) {
@@ -260,15 +262,30 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   });
 }
 
+/**
+ * Two people who write in the same moment each see their own text first, until the archive tells the
+ * order. What has waited keeps the time at which it was written, and what was sent twice its first place.
+ */
+function timeOfKnown(
+  { me, lastTs }: CatchUp,
+  peer: BareJid,
+  known: ChatMessage,
+  { message, archiveId }: ArchiveItem,
+): number {
+  const isSecond = (idInArchive(known, me) ?? archiveId) !== archiveId;
+  if (isSecond || hasWaited(message)) return known.ts;
+  return timeAfter(lastTs.get(peer) ?? 0, known.ts);
+}
+
 /** The archive has a message, and so has the server. */
-function noteArchived(peer: BareJid, message: ChatMessage, ref: StanzaIdRef): void {
+function noteArchived(peer: BareJid, message: ChatMessage, ref: StanzaIdRef, ts: number): void {
   const stanzaIds = joinStanzaIds(message.stanzaIds, ref.id ? [ref] : []);
   const { receipt } = message;
   const isSent = receipt === 'sending' || receipt === 'failed';
   if (isSent) textOutbox().noteArrived(message.id);
   const changed = isSent
-    ? { ...message, stanzaIds, receipt: 'sent' as const, encrypted: true, sendError: undefined }
-    : withFields(message, { stanzaIds });
+    ? { ...message, ts, stanzaIds, receipt: 'sent' as const, encrypted: true, sendError: undefined }
+    : withFields(message, { ts, stanzaIds });
   if (changed !== message) useSession.getState().replaceMessage(peer, message, changed);
 }
 

@@ -1,3 +1,4 @@
+import { getBridge } from '../../bridge/bridge';
 import { isNativeAndroid } from '../../bridge/mobile';
 import { currentAccount, perAccount } from '../../chats/account';
 import { noteFirstLook } from '../../chats/first-look';
@@ -30,6 +31,10 @@ interface Connection {
   isComplete: boolean;
   /** A message that came live has to be fetched again, and whatever follows it. */
   isFrozen: boolean;
+  /** An own text and another's were on their way at once; the next connection reads both in their order. */
+  hasCrossed: boolean;
+  /** What the archive calls the last message before that. */
+  lastId: string | undefined;
   /** The live messages that came before that. */
   held: MamSyncPoint;
   caughtUp: Promise<void>;
@@ -59,11 +64,17 @@ export async function advanceMamSyncPoint(update: MamSyncPoint): Promise<void> {
   if (point.lastId || point.lastTs) stored.write(point, isNativeAndroid());
 }
 
-/** A live message. Behind it there may be older ones that this connection has yet to fetch. */
-export function noteLiveMessage(message: XmlElement, lastTs: number): void {
-  const point: MamSyncPoint = { lastId: archiveStanzaId(message), lastTs };
+/**
+ * A live message. Behind it there may be older ones that this connection has yet to fetch. `hasCrossed`:
+ * only the archive knows whether the server had it before the last own text.
+ */
+export function noteLiveMessage(message: XmlElement, lastTs: number, hasCrossed: boolean): void {
   const current = currentConnection();
+  // Without a host the next start takes the whole order from the archive.
+  current.hasCrossed ||= hasCrossed && getBridge().historyPut !== undefined;
   if (current.isFrozen) return;
+  if (!current.hasCrossed || !current.lastId) current.lastId = archiveStanzaId(message);
+  const point = { lastId: current.lastId, lastTs };
   if (current.isComplete) void advanceMamSyncPoint(point);
   else current.held = mergeMamSyncPoint(current.held, point);
 }
@@ -123,12 +134,15 @@ function currentConnection(): Connection {
   const caughtUp = new Promise<void>((end) => {
     resolve = end;
   });
+  const start = readMamSyncPoint();
   const current: Connection = {
     guard: sessionGuard(),
-    start: readMamSyncPoint(),
+    start,
     completeAt: 0,
     isComplete: false,
     isFrozen: false,
+    hasCrossed: false,
+    lastId: start.lastId,
     held: {},
     caughtUp,
     isCaughtUp: false,

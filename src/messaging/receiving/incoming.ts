@@ -9,6 +9,7 @@ import { NS, type XmlElement } from '../../chats/stanza';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
 import { mayHearOfUser } from '../../chats/unanswered';
+import { isUnconfirmed } from '../../chats/unconfirmed';
 import { type BareJid, bareJid, jidLocal } from '../../common/jid';
 import { createQueues } from '../../common/queues';
 import { cutText } from '../../common/text';
@@ -58,6 +59,8 @@ interface Arrival {
   peer: BareJid;
   /** When the server or the room got it, if it was kept for this device. */
   keptSince: number | undefined;
+  /** An own text to the same person was on its way. */
+  hasCrossed: boolean;
   guard: SessionGuard;
 }
 
@@ -120,7 +123,14 @@ function readArrival(stanza: XmlElement): Arrival | null {
   // The last words from a room that the user has just deleted must not bring it back either.
   if (isGroup && !isEntered(peer)) return null;
   const keptSince = readKeptSince(message, me);
-  return { message, me, isGroup, isSentElsewhere, peer, keptSince, guard: sessionGuard() };
+  const hasCrossed = isOwnOnItsWay(peer);
+  const origin = { isGroup, isSentElsewhere, peer, keptSince, hasCrossed };
+  return { message, me, ...origin, guard: sessionGuard() };
+}
+
+function isOwnOnItsWay(peer: BareJid): boolean {
+  const last = useSession.getState().messagesWith(peer).at(-1);
+  return last?.mine === true && last.receipt !== 'failed' && isUnconfirmed(last.id);
 }
 
 function readKeptSince(message: XmlElement, me: string): number | undefined {
@@ -171,6 +181,8 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   const { message, isGroup, peer, keptSince, guard } = arrival;
   // Others on that line may have got lost, and the room's archive has them all.
   if (isGroup && !guard.current()) return;
+  // It may have been written while this one was opened.
+  const hasCrossed = arrival.hasCrossed || isOwnOnItsWay(peer);
   const [named = parsed.msg] = withOwnNames(peer, [parsed.msg]);
   const msg = withExcerpt(peer, { ...named, ts: timeAtEnd(peer, keptSince) });
   const { id, mine, omemoError, lock } = msg;
@@ -182,7 +194,7 @@ async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<voi
   appLog.info('msg', 'recv', { id, peer, mine, kind: msg.mediaKind, omemoError, inserted });
   if (!isGroup) {
     if (isWithoutKeys(msg)) freezeSyncPoint();
-    else if (guard.current()) noteLiveMessage(message, msg.ts);
+    else if (guard.current()) noteLiveMessage(message, msg.ts, hasCrossed);
   }
   // A newcomer too many must not hear that it has arrived.
   if (!findContact(useSession.getState().contacts, peer)) return;

@@ -5,7 +5,7 @@ import { bareJid } from '../common/jid';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { watchTasks } from '../platform/testing/watch-tasks';
-import { writeIndexedSnapshot } from './browser-copies';
+import { readIndexedSnapshot, writeIndexedSnapshot } from './browser-copies';
 import { createWorkerClient } from './worker-client';
 import { createWorkerLife } from './worker-life';
 
@@ -24,8 +24,8 @@ figure('omemo.seal15', { value: () => measureSealing('duration'), baseline: writ
 figure('omemo.seal15.task', {
   value: () => measureSealing('longestTask'),
   baseline: async () => {
-    const snapshot = await mama.loadDurableSnapshot(MAMA);
-    return timed(() => structuredClone(snapshot));
+    const record = await storedRecord();
+    return timed(() => structuredClone(record));
   },
 });
 
@@ -81,8 +81,13 @@ async function measureSealing(what: 'duration' | 'longestTask'): Promise<number>
 
 async function writeOnce(): Promise<number> {
   await prepare();
-  const snapshot = await mama.loadDurableSnapshot(MAMA);
-  return timed(() => writeIndexedSnapshot('baseline@bench.test', snapshot));
+  const record = await storedRecord();
+  return timed(() => writeIndexedSnapshot('baseline@bench.test', record));
+}
+
+async function storedRecord(): Promise<OmemoSnapshot> {
+  const copy = await readIndexedSnapshot(MAMA);
+  return 'snap' in copy ? copy.snap : {};
 }
 
 async function writeArchive(): Promise<void> {
@@ -114,12 +119,13 @@ function prepare(): Promise<void> {
       [papa, PAPA],
     ] as const) {
       await client.workerEnsureIdentity(account);
+      await client.resetWorker();
       const snapshot = await client.loadDurableSnapshot(account);
       const keycacheOrder = Array.from({ length: CACHED_KEYS }, () => `v2:${randomHex()}`);
       const keycache = Object.fromEntries(
         keycacheOrder.map((address) => [address, btoa(randomHex().slice(32))]),
       );
-      await client.restoreIdentitySnapshot(account, { ...snapshot, keycache, keycacheOrder });
+      await writeIndexedSnapshot(account, { ...snapshot, keycache, keycacheOrder });
     }
   })();
   return isReady;

@@ -439,6 +439,25 @@ it('stops writing to a stolen phone once the user has compared the computer that
   await thief.stop();
 });
 
+it('believes no stolen phone alone that says first that its owner has lost the other device', async () => {
+  const { mama, papa } = await householdAccounts();
+  const frames = await Promise.all([openDeviceFrame(), openDeviceFrame()]);
+  const [{ client: mamas }, { client: thief }] = frames;
+  await mamas.logIn(mama);
+  await thief.logIn(mama);
+  await logIn(papa);
+  const devices = [mamas, thief].map(({ omemoManager }) => omemoManager.getDeviceId() ?? 0);
+  const [computer = 0, phone = 0] = devices;
+  const letIn = () => devices.filter((id) => canEncryptToDevice(mama.jid, id));
+  await sendChatMessage(mama.jid, 'Ты где?');
+  expect(letIn()).toEqual(devices);
+  await thief.omemoManager.removeOwnDeviceFromList(computer);
+  await vi.waitFor(() => expect(letIn()).toEqual([phone]), LIMIT);
+  await mamas.omemoManager.removeOwnDeviceFromList(phone);
+  await vi.waitFor(() => expect(letIn()).toEqual([]), LIMIT);
+  for (const { remove } of frames) remove();
+});
+
 /** Whether a text to this person is sealed for this device of theirs, too. */
 async function canRead(
   device: Awaited<ReturnType<typeof startDevice>>,

@@ -40,6 +40,7 @@ interface Received extends Envelope {
   /** null when the message only carries keys. */
   payload: PayloadRef | null;
   historyReplay: boolean;
+  isOfLostDevice: boolean;
   /** When it was written; null when that was just now. */
   sentAt: number | null;
   stanzaId: string;
@@ -80,7 +81,7 @@ export function createDecryption(
     stanza: XmlElement,
     envelope: Envelope,
     sender: BareJid,
-    { historyReplay = false, stamp }: DecryptOptions,
+    { historyReplay = false, isOfLostDevice = false, stamp }: DecryptOptions,
   ): Received {
     const { senderDevice, ivB64, payloadB64 } = envelope;
     const { from = '', to = login.account, type } = stanza.attrs;
@@ -92,7 +93,7 @@ export function createDecryption(
     const trace = omemoTraceId(stanza);
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };
-    const facts = { historyReplay, sentAt: stamp ?? null, stanzaId };
+    const facts = { historyReplay, isOfLostDevice, sentAt: stamp ?? null, stanzaId };
     return { ...envelope, ...content, ...facts, sender, isGroup };
   }
 
@@ -146,10 +147,11 @@ export function createDecryption(
   }
 
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */
-  function checkApproval({ sender, senderDevice }: Received): void {
+  function checkApproval({ sender, senderDevice, isOfLostDevice }: Received): void {
     if (sender === login.account && senderDevice === login.deviceId) return;
     const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
-    if (reason) throw waitForApproval(reason);
+    const isHeard = isOfLostDevice && trust.maySendAway(sender, senderDevice);
+    if (reason === 'identity_changed' || (reason && !isHeard)) throw waitForApproval(reason);
   }
 
   /**

@@ -12,6 +12,8 @@ export interface DecryptOptions {
   historyReplay?: boolean;
   /** When an archived message was sent, in milliseconds. */
   stamp?: number;
+  /** It can only tell of a lost device, so one that was sent away itself is heard as well. */
+  isOfLostDevice?: boolean;
 }
 
 /** What sealing needs of the OMEMO manager. */

@@ -88,6 +88,18 @@ it('without blind trust reads an unknown device, but writes only to a verified o
   expect(canEncryptToDevice(papa, 11)).toBe(true);
 });
 
+it('hears of lost devices from one that was sent away, until the user has compared another one', () => {
+  recordRosterBaseline(papa, [11, 12]);
+  for (const deviceId of [11, 12, 13]) pinPeerIdentity(papa, deviceId, OLD_KEY);
+  const heard = () => [11, 12, 13].filter((id) => deviceTrust.maySendAway(papa, id));
+  for (const deviceId of [11, 12, 13]) deviceTrust.sendDeviceAway(papa, deviceId);
+  // The last one had never been let in.
+  expect(heard()).toEqual([11, 12]);
+  setDeviceTrust(papa, 11, 'verified');
+  expect(heard()).toEqual([]);
+  expect([11, 12].map((id) => canEncryptToDevice(papa, id))).toEqual([true, false]);
+});
+
 it('has a refusal in the profile before the program can die', async () => {
   const profileSaveSettings = vi.fn(async () => ({ path: '', updatedAt: '' }));
   vi.stubGlobal('ruredazidar', {

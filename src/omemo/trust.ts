@@ -100,7 +100,9 @@ export function createDeviceTrust(memory: TrustMemory) {
       throw new Failure('device_key_unseen');
     }
     const known = pin ?? fingerprint;
+    const wasAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
     write(withoutUnpinned(map, jid, deviceId), {
+      ...(level === 'verified' && wasAway && silenced(map, jid)),
       [known ? pinnedKey(key, known) : key]: level,
       ...(level === 'verified' && { [baselineKey(jid, deviceId)]: 'blind' }),
     });
@@ -164,6 +166,29 @@ export function createDeviceTrust(memory: TrustMemory) {
     const key = trustKey(jid, deviceId);
     const isSeen = pinnedFingerprint(map, key) !== undefined;
     write(map, { ...keptAway(jid, deviceId), ...(!isSeen && { [key]: 'untrusted' }) });
+  }
+
+  /**
+   * Whether a device was trusted until its owner's other one has sent it away. That one may be the thief's,
+   * so this one may still say the same of it.
+   */
+  function maySendAway(jid: BareJid, deviceId: number): boolean {
+    const map = memory.read();
+    const key = trustKey(jid, deviceId);
+    const pin = pinnedFingerprint(map, key);
+    const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
+    return isAway && pin !== undefined && levelAt(map, pinnedKey(key, pin)) !== 'untrusted';
+  }
+
+  /** The user has found out which device is its owner's: those that are still away have no more say. */
+  function silenced(map: DeviceTrustMap, jid: BareJid): Record<string, StoredLevel> {
+    const away = pinnedDevices(map, jid).filter((id) => maySendAway(jid, id));
+    return Object.fromEntries(
+      away.map((id) => {
+        const key = trustKey(jid, id);
+        return [pinnedKey(key, pinnedFingerprint(map, key) ?? ''), 'untrusted'];
+      }),
+    );
   }
 
   function keptAway(jid: BareJid, deviceId: number): Record<string, StoredLevel> {
@@ -285,6 +310,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     pinPeerIdentity,
     recordRosterBaseline,
     sendDeviceAway,
+    maySendAway,
     noteKeyless,
     isKeyless,
     refusals,

@@ -121,7 +121,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
         message: isPrivateInRoom
           ? xml('message', { type, from: sender, to: ownJid }, encrypted)
           : message,
-        options,
+        options: { ...options, isOfLostDevice: kind === 'devices' },
         sender,
         isMeant: (envelope) => isOfRoad(road, envelope),
         // A call that doesn't ring any more was missed, and a device is lost for good.

@@ -88,6 +88,9 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await button(old.page, 'Сохранить файл').click();
   await old.page.getByText('Файл переезда сохранён').waitFor();
   await old.app.quit();
+  // The file can't name a device that comes now.
+  const late = await startReady('papa');
+  await chatWith(late.page, 'Мама').click();
   await write(papa.page, 'Счастливого пути');
   await hear(phone.page, 'Счастливого пути');
 
@@ -111,7 +114,8 @@ it('moves keys and chats to a new computer', { timeout: 300_000 }, async () => {
   await write(page, 'Да, это новый ноутбук');
   for (const reader of [papa, papasPhone]) await hear(reader.page, 'Да, это новый ноутбук');
   await question(page).waitFor();
-  expect(await stranger.page.getByText('Да, это новый ноутбук').count()).toBe(0);
+  for (const { page: strange } of [stranger, late])
+    expect(await strange.getByText('Да, это новый ноутбук').count()).toBe(0);
   const [before] = deviceIds(old.app.log());
   expect(new Set(deviceIds(app.log()))).toEqual(new Set([before]));
 

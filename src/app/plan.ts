@@ -76,7 +76,7 @@ import { forgetSendProgress } from '../messaging/sending/send-progress';
 import { handleTransferStanza } from '../messaging/transfer/receive-history';
 import { notesSaved } from '../notes/notes-store';
 import { omemoManager } from '../omemo/manager';
-import { movedRefusals } from '../omemo/moved-refusals';
+import { movedFirstDevices, movedRefusals } from '../omemo/moved-refusals';
 import { omemoPlan } from '../omemo/plan';
 import { deviceTrust } from '../omemo/trust';
 import { cryptoWorker } from '../omemo/worker-client';
@@ -220,7 +220,12 @@ export function fillPlan(): void {
     missedNews: [takeSealedControl],
     sealedInvitation: [handleEncryptedRoomInvite],
     readElsewhere: [dropSeenNotice],
-    movedRecords: { cabins: movedCatalog, refusals: movedRefusals, reading: movedReading },
+    movedRecords: {
+      cabins: movedCatalog,
+      refusals: movedRefusals,
+      firstDevices: movedFirstDevices,
+      reading: movedReading,
+    },
   } satisfies typeof messagingPlan);
 
   Object.assign(cabinsPlan, {

@@ -1,10 +1,11 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { installSubstitutes } from '../bridge/bridge';
 import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { useSettings } from '../platform/settings';
 import { showPublishedDevices } from './devices-to-check';
-import { movedRefusals } from './moved-refusals';
+import { omemoManager } from './manager';
+import { movedFirstDevices, movedRefusals } from './moved-refusals';
 import {
   canEncryptToDevice,
   deviceTrust,
@@ -175,4 +176,63 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });
   expect(canEncryptToDevice(papa, 11)).toBe(false);
   useSession.getState().reset();
+});
+
+describe('with a file that another computer has made', () => {
+  const mama = bareJid('mama@household.test');
+  const olya = bareJid('olya@household.test');
+  const letIn = (jid: typeof papa, ids: number[]) =>
+    ids.filter((id) => canEncryptToDevice(jid, id));
+
+  /** Papa has two devices there and a dead one, Olya none yet, and mama has a phone besides. */
+  async function makeFile() {
+    useSession.getState().setOnline(`${mama}/desk`);
+    const contacts = [papa, olya].map((jid) => ({ jid, name: jid }));
+    useSession.getState().setContacts(contacts);
+    vi.spyOn(omemoManager, 'getDeviceId').mockReturnValue(1);
+    recordRosterBaseline(mama, [2]);
+    recordRosterBaseline(papa, [11, 12, 16]);
+    pinPeerIdentity(papa, 11, OLD_KEY);
+    deviceTrust.noteKeyless(papa, 16);
+    const file = await movedFirstDevices.read();
+    useSettings.getState().patch({ omemoDeviceTrust: {} });
+    return file;
+  }
+
+  afterEach(() => {
+    vi.restoreAllMocks();
+    useSession.getState().reset();
+  });
+
+  it.each(['before', 'after'])(
+    'has devices compared that came since, with lists heard %s',
+    async (when) => {
+      const file = await makeFile();
+      const hearLists = () => {
+        recordRosterBaseline(mama, [1, 2, 3]);
+        recordRosterBaseline(papa, [11, 15, 16]);
+        recordRosterBaseline(olya, [21]);
+      };
+      if (when === 'before') hearLists();
+      await movedFirstDevices.restore(file);
+      expect(resolveDeviceTrust(papa, 15).reason).toBe('new_device');
+      hearLists();
+      expect(letIn(mama, [1, 2, 3])).toEqual([1, 2]);
+      // A file can't let in a device that papa's account doesn't name.
+      expect(letIn(papa, [11, 12, 15, 16])).toEqual([11, 16]);
+      expect(letIn(olya, [21, 22])).toEqual([21]);
+      expect(resolveDeviceTrust(papa, 15).reason).toBe('new_device');
+    },
+  );
+
+  it('goes on trusting whom it has let in with a key, and nobody whom it keeps out', async () => {
+    const file = await makeFile();
+    recordRosterBaseline(papa, [11, 14, 15]);
+    pinPeerIdentity(papa, 14, NEW_KEY);
+    deviceTrust.sendDeviceAway(papa, 11);
+    await movedFirstDevices.restore(undefined);
+    expect(letIn(papa, [11, 14, 15])).toEqual([14, 15]);
+    await movedFirstDevices.restore(file);
+    expect(letIn(papa, [11, 14, 15])).toEqual([14]);
+  });
 });

@@ -28,6 +28,8 @@ type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
 const BASELINE_PREFIX = 'roster:';
 /** Marks that somebody's first devices are known, also where none of them counts as one any more. */
 const NO_DEVICE = 0;
+/** Marks whom a moved file calls first devices, until their owner's list tells which of them there are. */
+const NAMED = 'verified';
 
 export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: string }>> = {
   blind: { label: 'Слепое доверие', className: 'omemo-trust blind' },
@@ -149,7 +151,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     // A refusal may come from another computer, and says nothing about whom this one has met.
     const pinned = pinnedDevices(map, jid);
     const hasMet = pinned.some((id) => storedDeviceTrust(jid, id) !== 'untrusted');
-    const isFirst = (id: number) => levelAt(map, baselineKey(jid, id)) !== 'untrusted';
+    const isFirst = (id: number) => !isNewDevice(map, jid, id);
     const first = (hasMet ? pinned : known).filter(isFirst);
     const baseline = first.length > 0 ? first : [NO_DEVICE];
     // From now on whoever is none of these waits for a comparison without being marked.
@@ -234,7 +236,7 @@ export function createDeviceTrust(memory: TrustMemory) {
       .map(([jid, id]) => baselineKey(jid, id));
     const refused = Object.keys(map).flatMap((key) => {
       const jid = ownerOf(key);
-      const deviceId = Number(/:(\d+)(?::fp:|$)/.exec(key)?.[1]);
+      const deviceId = deviceOf(key);
       if (levelAt(map, key) !== 'untrusted' || !isKnown(jid) || isKeyless(jid, deviceId)) return [];
       return [isNewDevice(map, jid, deviceId) ? baselineKey(jid, deviceId) : key];
     });
@@ -266,6 +268,39 @@ export function createDeviceTrust(memory: TrustMemory) {
       ...Object.fromEntries(refused.map((key) => [key, 'untrusted'])),
       ...Object.fromEntries(waiting.map((key) => [baselineKey(ownerOf(key), NO_DEVICE), 'blind'])),
     });
+  }
+
+  /**
+   * The entries by which another computer knows who was there before a stranger came. Who has nothing to
+   * compare is among them, so that nobody is asked about it there, and so is this very device.
+   */
+  function firstDevices(
+    isKnown: (jid: BareJid) => boolean,
+    [account, deviceId]: readonly [BareJid, number],
+  ): string[] {
+    const map = memory.read();
+    const first = Object.keys(map).filter((key) => {
+      const jid = ownerOf(key);
+      if (!key.startsWith(BASELINE_PREFIX) || !isKnown(jid)) return false;
+      return levelAt(map, key) !== 'untrusted' || isKeyless(jid, deviceOf(key));
+    });
+    return hasBaseline(map, account) ? [...first, baselineKey(account, deviceId)] : first;
+  }
+
+  /**
+   * Takes over what `firstDevices` has given: whoever else its people have waits for a comparison. It lets
+   * nobody in who wouldn't be without it, because anybody can make a file.
+   */
+  function keepToFirst(named: readonly string[]): void {
+    const map = memory.read();
+    const entries = named.filter((key) => key.startsWith(BASELINE_PREFIX) && ownerOf(key));
+    const owners = new Set(entries.map(ownerOf));
+    const isUnnamed = (key: string) => owners.has(ownerOf(key)) && !entries.includes(key);
+    const isFirst = (key: string) =>
+      key.startsWith(BASELINE_PREFIX) && levelAt(map, key) === 'blind';
+    refuse(Object.keys(map).filter((key) => isFirst(key) && isUnnamed(key)));
+    const unmet = entries.filter((key) => !hasBaseline(map, ownerOf(key)) && !levelAt(map, key));
+    write(memory.read(), Object.fromEntries(unmet.map((key) => [key, NAMED])));
   }
 
   /** Whether it is known which devices somebody had at first. */
@@ -315,6 +350,8 @@ export function createDeviceTrust(memory: TrustMemory) {
     isKeyless,
     refusals,
     refuse,
+    firstDevices,
+    keepToFirst,
     hasRosterBaseline,
     forgetStrangers,
   };
@@ -350,7 +387,8 @@ function trustKey(jid: BareJid, deviceId: number): string {
 
 function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
   const known = levelAt(map, baselineKey(jid, deviceId));
-  return known === 'untrusted' || (known === null && hasBaseline(map, jid));
+  if (known === null) return hasBaseline(map, jid) || hasBaseline(map, jid, NAMED);
+  return known === 'untrusted' || (known === NAMED && hasBaseline(map, jid));
 }
 
 /** The settings come from a file, where anything may stand; only a known level counts. */
@@ -363,9 +401,9 @@ function keptOut(reason: TrustDecision['reason']): TrustDecision {
   return { level: 'untrusted', allowEncrypt: false, allowDecrypt: false, reason };
 }
 
-function hasBaseline(map: DeviceTrustMap, jid: BareJid): boolean {
+function hasBaseline(map: DeviceTrustMap, jid: BareJid, mark: StoredLevel = 'blind'): boolean {
   const start = baselineKey(jid, '');
-  return Object.keys(map).some((key) => key.startsWith(start) && levelAt(map, key) === 'blind');
+  return Object.keys(map).some((key) => key.startsWith(start) && levelAt(map, key) === mark);
 }
 
 function pinnedFingerprint(map: DeviceTrustMap, key: string): string | undefined {
@@ -390,6 +428,10 @@ function pinnedKey(key: string, fingerprint: string): string {
 /** Whose device a key of the map is about; "" in an old one. */
 function ownerOf(key: string): BareJid {
   return bareJid(/^(?:roster:)?(.+@.+?):\d+(?::fp:|$)/.exec(key)?.[1] ?? '');
+}
+
+function deviceOf(key: string): number {
+  return Number(/:(\d+)(?::fp:|$)/.exec(key)?.[1]);
 }
 
 function baselineKey(jid: BareJid, deviceId: number | ''): string {

@@ -225,6 +225,15 @@ describe('with a file that another computer has made', () => {
     },
   );
 
+  it('passes on what it says, also before any list was heard', async () => {
+    const file = await makeFile();
+    const refusals = [`roster:${papa}:15`];
+    await movedRefusals.restore(refusals);
+    await movedFirstDevices.restore(file);
+    expect(await movedRefusals.read()).toEqual(refusals);
+    expect(await movedFirstDevices.read()).toEqual(file);
+  });
+
   it('goes on trusting whom it has let in with a key, and nobody whom it keeps out', async () => {
     const file = await makeFile();
     recordRosterBaseline(papa, [11, 14, 15]);

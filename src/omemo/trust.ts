@@ -214,7 +214,9 @@ export function createDeviceTrust(memory: TrustMemory) {
     const map = memory.read();
     const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
     const isSeen = pinnedFingerprint(map, trustKey(jid, deviceId)) !== undefined;
-    return isAway && !isSeen && !isRefusedUnseen(map, jid, deviceId);
+    // Before its owner's list was heard only a moved file can have marked it, and that means a refusal.
+    const isMet = hasBaseline(map, jid);
+    return isAway && isMet && !isSeen && !isRefusedUnseen(map, jid, deviceId);
   }
 
   function isRefusedUnseen(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {

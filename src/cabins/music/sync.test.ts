@@ -124,6 +124,19 @@ it.each([
   for (const { sync } of family) expect(sync.state).toEqual(first);
 });
 
+it('asks for all songs after it has changed them while somebody else led', async () => {
+  const [mama] = [makeMember('mama'), makeMember('papa')];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] });
+  const known = mama.sync.state ?? emptyMusicState('mama', 0, 0);
+  mama.sync.change({ do: 'queue', queue: [] });
+  mama.sent = [];
+  mama.take({ kind: 'claim', rev: 1000 }, 'papa');
+  const state = { ...known, dj: 'papa', rev: 1001, queue: [], wishes: [] };
+  mama.take({ kind: 'state', state, since: known.rev }, 'papa');
+  expect(mama.sent).toContainEqual({ kind: 'state-req' });
+});
+
 it.each([3, 40])(
   'keeps %i songs when somebody comes in and leads after the leader was killed',
   async (count) => {

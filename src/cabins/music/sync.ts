@@ -37,6 +37,8 @@ export class MusicSync implements Shared {
   private t0SeenAt = 0;
   /** The revision in which queue and wishes changed last, or in which all of them were heard. */
   private listsRev = -1;
+  /** Who has told them last: another leader may not know all of them, or know others. */
+  private listsBy = '';
 
   constructor(
     private readonly needs: SyncNeeds,
@@ -64,7 +66,10 @@ export class MusicSync implements Shared {
     const state = actions.reduce((held, action) => reduceMusicState(held, now, action), before);
     this.state = state;
     this.lead.raise(state.rev);
-    if (state.queue !== before.queue || state.wishes !== before.wishes) this.listsRev = state.rev;
+    if (state.queue !== before.queue || state.wishes !== before.wishes) {
+      this.listsRev = state.rev;
+      this.listsBy = state.dj;
+    }
     this.needs.onChange();
     void this.voice.tellChange(before, state, since);
     return true;
@@ -118,7 +123,8 @@ export class MusicSync implements Shared {
     lead.noteAnswer();
     if (!lead.believes(told.dj, told.rev, isNewerMusicState(held, told))) return;
     const isOther = told.dj !== held?.dj;
-    if (since !== undefined && (isOther || since > this.listsRev)) {
+    const knowsLists = (since ?? 0) < this.listsRev && this.listsBy === told.dj;
+    if (since !== undefined && (isOther || !(knowsLists || since === this.listsRev))) {
       this.askForMissed();
       return;
     }
@@ -134,6 +140,7 @@ export class MusicSync implements Shared {
     this.state = state;
     this.isNewcomer = false;
     this.listsRev = told.rev;
+    this.listsBy = told.dj;
     lead.heed(told.dj, told.rev);
   }
 

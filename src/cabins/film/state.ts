@@ -79,7 +79,8 @@ export function isNewerWatch(held: WatchState | null, told: WatchState, heldMs: 
   // Whoever has heard only of the end doesn't know which film it was.
   const isLeftover = (!held.url || told.url === held.url) && heldMs < LEFTOVER_MS;
   if (held.isClosed && !told.isClosed && !isLeftover) return true;
-  return told.rev === held.rev ? told.t0 > held.t0 : isLaterRevision(told.rev, held.rev);
+  if (told.rev !== held.rev) return isLaterRevision(told.rev, held.rev);
+  return told.t0 === held.t0 ? contentOf(told) > contentOf(held) : told.t0 > held.t0;
 }
 
 /** The shorter way from one to the other says which came first. */
@@ -119,4 +120,9 @@ function changeOf(state: WatchState, now: number, action: WatchAction): Partial<
     case 'keep':
       return {};
   }
+}
+
+/** Of two who press in the same moment all choose the same. */
+function contentOf({ url, title, pos, paused, wait, isClosed }: WatchState): string {
+  return JSON.stringify([isClosed, paused, url, title, pos, wait]);
 }

@@ -94,11 +94,17 @@ async function askForLocked(peer: BareJid, canAsk: () => boolean): Promise<void>
   }
   for (const { id, ts } of missedInvites(peer)) {
     if (!canAsk() || !isSealedForHereSince(peer, ts)) break;
-    const client = getXmpp();
-    const request = (await asking().limits.turn(peer, id)) && (await sealRequest(peer, id));
-    if (!request || !client || !canAsk()) break;
-    if (await sendAndConfirm(client, request)) noteInviteAsked(id);
+    const isSent = await askForInvite(peer, id, canAsk).catch((error) => {
+      appLog.info('msg', 'invitation not asked for', { peer, id, error });
+    });
+    if (isSent) noteInviteAsked(id);
   }
+}
+
+async function askForInvite(peer: BareJid, id: string, canAsk: () => boolean): Promise<boolean> {
+  const client = getXmpp();
+  const request = (await asking().limits.turn(peer, id)) && (await sealRequest(peer, id));
+  return request && client && canAsk() ? sendAndConfirm(client, request) : false;
 }
 
 /** There is a new session: what was asked for on the broken one has told nobody anything. */

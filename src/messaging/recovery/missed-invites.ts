@@ -1,8 +1,11 @@
 import { perAccount } from '../../chats/account';
+import { mayHearOfUser } from '../../chats/unanswered';
 import type { BareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 
 const MAX_KEPT = 50;
+/** So nobody drives out those of others. */
+const MAX_OF_ONE = 8;
 
 /** An invitation into a cabin that its sender hasn't sealed for this device. It stands in no chat. */
 interface MissedInvite {
@@ -18,9 +21,11 @@ const missed = perAccount(({ record }) => record('orvanta.missedInvites.v1:', re
 /** The archive repeats it. */
 export function noteMissedInvite(invite: MissedInvite): void {
   const known = missed().read();
-  if (!known.some(({ id }) => id === invite.id)) {
-    missed().write([...known, invite].slice(-MAX_KEPT));
-  }
+  if (known.some(({ id }) => id === invite.id) || !mayHearOfUser(invite.peer)) return;
+  const isOfSame = ({ peer }: MissedInvite) => peer === invite.peer;
+  const others = known.filter((one) => !isOfSame(one));
+  const same = [...known.filter(isOfSame), invite].slice(-MAX_OF_ONE);
+  missed().write([...others, ...same].slice(-MAX_KEPT));
 }
 
 /** Those that the sender hasn't been asked for. */

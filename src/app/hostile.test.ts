@@ -20,6 +20,7 @@ import { runSteps } from '../platform/steps';
 import { getXmpp } from '../session/runtime';
 import { connectPeer, householdAccounts, sharedServer, type TestAccount } from '../session/testing';
 import {
+  approveDevices,
   approveMembers,
   callController,
   contactOf,
@@ -458,13 +459,48 @@ it('believes no stolen phone alone that says first that its owner has lost the o
   for (const { remove } of frames) remove();
 });
 
+it('has whoever comes later write no more to a stolen phone: a new device, a new friend', async () => {
+  const { mama, papa, stranger } = await householdAccounts();
+  await logIn(mama);
+  const thief = await startDevice(mama, 'thief');
+  const old = await startDevice(papa, 'old');
+  await vi.waitFor(
+    async () => expect(await sendChatMessage(papa.jid, 'Где ты?')).toBe('sent'),
+    LIMIT,
+  );
+  await omemoManager.removeOwnDeviceFromList(thief.deviceId);
+  const papas = await openDeviceFrame();
+  await papas.client.logIn(papa);
+  await vi.waitFor(async () => {
+    const devices = await omemoManager.listContactDevices(papa.jid);
+    expect(devices).toHaveLength(2);
+  }, LIMIT);
+  await approveDevices(papa.jid);
+  await runSteps(omemoPlan.trustChanged);
+  await vi.waitFor(async () => expect(await canRead(thief, mama, papas.client)).toBe(false), LIMIT);
+
+  const server = await sharedServer();
+  await server.addContacts(mama.user, [{ jid: stranger.jid }]);
+  await server.addContacts(stranger.user, [{ jid: mama.jid }]);
+  const friends = await openDeviceFrame();
+  await friends.client.logIn(stranger);
+  await vi.waitFor(
+    async () => expect(await canRead(thief, mama, friends.client)).toBe(false),
+    LIMIT,
+  );
+  papas.remove();
+  friends.remove();
+  await Promise.all([thief.stop(), old.stop()]);
+});
+
 /** Whether a text to this person is sealed for this device of theirs, too. */
 async function canRead(
   device: Awaited<ReturnType<typeof startDevice>>,
   owner: TestAccount,
+  writer = { sendChatMessage, messagesWith },
 ): Promise<boolean> {
-  await sendChatMessage(owner.jid, 'Ключ под ковриком');
-  const id = messagesWith(owner).at(-1)?.id;
+  await writer.sendChatMessage(owner.jid, 'Ключ под ковриком');
+  const id = writer.messagesWith(owner).at(-1)?.id;
   let received = await device.receive();
   while (received.attrs.id !== id) received = await device.receive();
   return received.toString().includes(`rid="${device.deviceId}"`);

@@ -97,6 +97,7 @@ import {
   keepLockedWord,
   noteLostDevice,
   openLockedWords,
+  repeatLostDevices,
   takeLostDevice,
   tellOfLostDevices,
 } from '../signals/lost-device';
@@ -172,6 +173,7 @@ export function fillPlan(): void {
     ],
     goodbye: [leaveLink, leaveCalls, leaveMaps],
     logout: [dropPushAddress, failQueuedTexts, clearAllChatDrafts, forgetBinding],
+    peopleChanged: [tellOfLostDevices],
     personRemoved: [refuseVisitsOf, forgetGeoFriend],
 
     // Who is offered an incoming stanza; the first that takes it ends the matter.
@@ -247,6 +249,7 @@ export function fillPlan(): void {
     readerAppeared: [() => textOutbox().hurry(), tellOfLostDevices],
     trustChanged: [
       openLockedWords,
+      repeatLostDevices,
       forgetLockedCall,
       () => textOutbox().hurry(),
       openApproved,

@@ -34,6 +34,8 @@ export interface SessionPlan {
   goodbye: Steps;
   /** The user logs out; the account is still there. */
   logout: Steps;
+  /** Somebody has come onto the list of people, or is named otherwise there. */
+  peopleChanged: Steps;
   /** The user takes somebody off the list of people, here or on another device. */
   personRemoved: Steps<[person: BareJid]>;
   /** Offered one after another until one takes it. */
@@ -51,6 +53,7 @@ export const sessionPlan: SessionPlan = {
   accountReset: [],
   goodbye: [],
   logout: [],
+  peopleChanged: [],
   personRemoved: [],
   presence: [],
   message: [],

@@ -143,6 +143,7 @@ export function answerRosterPush(iq: XmlElement): IqAnswer {
   if (changed.length > 0) setContacts(changed);
   if (removed.length > 0) removeContacts(removed);
   dropAnsweredRequests(changed);
+  void runSteps(sessionPlan.peopleChanged);
   return true;
 }
 

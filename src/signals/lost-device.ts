@@ -1,6 +1,7 @@
 import { type Account, currentAccount, perAccount } from '../chats/account';
 import { isOwnPerson } from '../chats/contact-list';
 import { devicesOf } from '../chats/live-rooms';
+import { serverNow } from '../chats/server-clock';
 import { NS, newStanzaId, parseXml, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
@@ -19,20 +20,23 @@ import { sealedControls } from './sealing';
 
 const FIRST_PAUSE_MS = 500;
 const MAX_HEARD = 200;
+const MAX_LOST = 20;
 const MAX_LOCKED = 20;
 const LONGEST_LOCKED = 20_000;
 
-/** Somebody has yet to hear that a device is lost. */
-interface Word {
-  person: BareJid;
+/** A device of the user that others must not write to. */
+interface LostDevice {
   deviceId: number;
+  /** When the user has taken it off the list. */
+  at: number;
+  told: readonly BareJid[];
 }
 
 const news = perAccount(createNews);
 
 /**
- * The ids of the words that were taken in. The archive may bring one again, when the user has compared the
- * device that came back.
+ * Which words were taken in. They are said again, also when the user has compared the device that came
+ * back.
  */
 const heard = perAccount(({ record }) => record('orvanta.lostDevicesHeard.v1:', readTexts));
 
@@ -52,16 +56,22 @@ export function tellOfLostDevices(): void {
   news().tell();
 }
 
+/** Step: the user has compared a device, and that has heard nothing until now. */
+export function repeatLostDevices(): void {
+  news().repeat();
+}
+
 /** Sealed control: should the device come back, the user has to compare it first. */
 export function takeLostDevice(message: XmlElement, _ageMs: number, teller: number): void {
   const owner = bareJid(message.attrs.from ?? '');
-  const deviceId = Number(message.getChild('lost', DEVICES_NS)?.attrs.id);
+  const { id, at } = message.getChild('lost', DEVICES_NS)?.attrs ?? {};
+  const deviceId = Number(id);
   const isOther = deviceId !== teller && deviceId !== omemoManager.getDeviceId();
   if (!Number.isSafeInteger(deviceId) || !isOther || !writersWith().includes(owner)) return;
-  const { id = '' } = message.attrs;
+  const word = `${owner} ${deviceId} ${at}`;
   const known = heard().read();
-  if (known.includes(id)) return;
-  heard().write([...known, id].slice(-MAX_HEARD));
+  if (known.includes(word)) return;
+  heard().write([...known, word].slice(-MAX_HEARD));
   // Nobody fills the settings with devices that there never were.
   if (isLetIn(owner, deviceId)) deviceTrust.sendDeviceAway(owner, deviceId);
 }
@@ -90,7 +100,7 @@ export function openLockedWords(): void {
 
 /** What this device has to tell. It outlives broken lines and the end of the program. */
 function createNews(account: Account) {
-  const untold = account.record('orvanta.lostDevices.v1:', readUntold);
+  const lost = account.record('orvanta.lostDevices.v1:', readLost);
   const telling = createLastingTask({
     name: 'word of lost devices',
     pauseMs: FIRST_PAUSE_MS,
@@ -101,52 +111,64 @@ function createNews(account: Account) {
   /** False when some of them have to be told again. */
   async function tellAll(): Promise<boolean> {
     if (!(await omemoManager.whenReady()) || !account.isCurrent()) return false;
-    const people = writersWith();
-    // The user may have found it again.
-    const isDue = ({ person, deviceId }: Word) =>
-      people.includes(person) && mayUnderstand(person) && !isLetIn(account.jid, deviceId);
+    const people = writersWith().filter(mayUnderstand);
     const outcomes: (boolean | Promise<boolean>)[] = [];
-    // One after the other, so that no chat waits.
-    for (const word of untold.read().filter(isDue)) {
-      if (!account.isCurrent()) return true;
-      const sent = await tell(word).catch((error) => {
-        appLog.info('omemo', 'lost device not told', { ...word, error });
-      });
-      outcomes.push(sent?.isTaken ?? false);
+    for (const device of lost.read()) {
+      // The user may have found it again.
+      if (isLetIn(account.jid, device.deviceId)) continue;
+      // One after the other, so that no chat waits.
+      for (const person of people.filter((one) => !device.told.includes(one))) {
+        if (!account.isCurrent()) return true;
+        const sent = await tellOne(person, device).catch((error) => {
+          appLog.info('omemo', 'lost device not told', { person, error });
+        });
+        outcomes.push(sent?.isTaken ?? false);
+      }
     }
     return (await Promise.all(outcomes)).every(Boolean);
   }
 
   /** Resolves once the word has left. */
-  async function tell({ person, deviceId }: Word): Promise<{ isTaken: Promise<boolean> }> {
+  async function tellOne(
+    person: BareJid,
+    { deviceId, at }: LostDevice,
+  ): Promise<{ isTaken: Promise<boolean> }> {
     const client = requireXmpp();
-    const lost = xml('lost', { xmlns: DEVICES_NS, id: deviceId });
-    const sealed = await sealedControls.sealControl('devices', person, 'chat', lost);
+    const word = xml('lost', { xmlns: DEVICES_NS, id: deviceId, at });
+    const sealed = await sealedControls.sealControl('devices', person, 'chat', word);
     // Whoever is offline has to hear it, too.
     const forLater = xml('store', { xmlns: NS.HINTS });
     const attributes = { type: 'chat', to: person, id: newStanzaId('m') };
     const message = xml('message', attributes, ...sealed, forLater);
     const isTaken = client.isTaken(message);
     void isTaken.then((hasServerIt) => {
-      const isOther = (word: Word) => word.person !== person || word.deviceId !== deviceId;
-      if (hasServerIt) untold.write(untold.read().filter(isOther));
+      if (!hasServerIt) return;
+      const withPerson = (device: LostDevice) =>
+        device.deviceId === deviceId ? { ...device, told: [...device.told, person] } : device;
+      lost.write(lost.read().map(withPerson));
     });
     await client.send(message);
     return { isTaken };
   }
 
+  function tell(): void {
+    if (lost.read().length === 0) return;
+    telling.request();
+    telling.resume();
+  }
+
   return {
     add(deviceId: number): void {
-      const words = writersWith().map((person) => ({ person, deviceId }));
-      const others = untold.read().filter((word) => word.deviceId !== deviceId);
-      untold.write([...others, ...words]);
+      const others = lost.read().filter((device) => device.deviceId !== deviceId);
+      lost.write([...others, { deviceId, at: serverNow(), told: [] }].slice(-MAX_LOST));
       telling.request();
     },
 
-    tell(): void {
-      if (untold.read().length === 0) return;
-      telling.request();
-      telling.resume();
+    tell,
+
+    repeat(): void {
+      lost.write(lost.read().map((device) => ({ ...device, told: [] })));
+      tell();
     },
   };
 }
@@ -169,11 +191,12 @@ function isLetIn(owner: BareJid, deviceId: number): boolean {
   return deviceTrust.resolveDeviceTrust(owner, deviceId, { recordUnknown: false }).allowEncrypt;
 }
 
-function readUntold(stored: unknown): readonly Word[] {
-  const words = Array.isArray(stored) ? stored.filter(isRecord) : [];
-  return words.map(({ person, deviceId }) => ({
-    person: bareJid(String(person)),
+function readLost(stored: unknown): readonly LostDevice[] {
+  const devices = Array.isArray(stored) ? stored.filter(isRecord) : [];
+  return devices.map(({ deviceId, at, told }) => ({
     deviceId: Number(deviceId),
+    at: Number(at),
+    told: readTexts(told).map(bareJid),
   }));
 }
 

@@ -9,6 +9,7 @@ import type { MenuItem } from '../../kit/ContextMenu';
 import { showPrompt } from '../../kit/prompt';
 import { askFirst } from '../../kit/question';
 import { showError, showToast } from '../../kit/toast';
+import { announceLinkCard } from '../../link/cards';
 import { openGeo } from '../../location/session';
 import { myMucAffiliation } from '../../messaging/rooms/members';
 import { openOverlay } from '../parts/overlays';
@@ -154,6 +155,12 @@ function cabinTitle(jid: BareJid): string {
 
 /** For the user alone, unless it is their cabin. */
 function rename(jid: BareJid, name: string): void {
-  if (isCabinJid(jid)) renameCabin(jid, name).catch(showError);
+  if (isCabinJid(jid)) renameForAll(jid, name).catch(showError);
   else useChatPrefs.getState().setNickname(jid, name);
+}
+
+async function renameForAll(cabin: BareJid, name: string): Promise<void> {
+  await renameCabin(cabin, name);
+  // Members hear of it beside the card.
+  if (myMucAffiliation(cabin) === 'owner') void announceLinkCard(true);
 }

@@ -6,7 +6,7 @@ import { useSession } from '../chats/store';
 import { omemoManager } from '../omemo/manager';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { approve, startDevice, type TestDevice } from '../omemo/testing/devices';
-import { setDeviceTrust } from '../omemo/trust';
+import { deviceTrust, setDeviceTrust } from '../omemo/trust';
 import { useSettings } from '../platform/settings';
 import { householdAccounts } from '../session/testing';
 import { openChat } from '../ui/parts/chat-view';
@@ -187,10 +187,42 @@ it('tells a new device who has been in the account before it, and writes to none
   await shown.getByRole('button', { name: 'Убрать из списка на сервере' }).click(LIMIT);
   await button('Убрать').click();
   // It puts itself back.
-  await expect.element(button('Сверить'), LIMIT).toBeInTheDocument();
+  const notice = page.getByText('которое вы убрали, всё ещё в вашем аккаунте');
+  useSettings.setState({ open: false });
+  await expect.element(notice, LIMIT).toBeVisible();
+  await button('Посмотреть').click();
+  await vi.waitFor(async () => {
+    await button('Обновить список').click();
+    await expect.element(shown, { timeout: 1_000 }).toHaveTextContent('Убрано владельцем');
+  }, LIMIT);
+  useSettings.setState({ open: false });
+  await expect.element(notice).not.toBeInTheDocument();
+  await expect.element(button('Сверить')).not.toBeInTheDocument();
   await sendChatMessage(mama.jid, 'Ключ под ковриком');
   expect(await phone.read()).toBe('Ключ под ковриком');
   expect(String(await thief.receive())).not.toContain(`rid="${thief.deviceId}"`);
+});
+
+it('asks nobody to let in a phone that its owner has sent away, and still can', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await start(mama, 'phone');
+  await logIn(papa);
+  openChat(mama.jid);
+  const log = page.getByRole('log');
+  await phone.write(papa.jid, 'Привет');
+  await expect.element(log.getByText('Привет'), LIMIT).toBeVisible();
+  deviceTrust.sendDeviceAway(mama.jid, phone.deviceId);
+  await phone.write(papa.jid, 'Нашла телефон');
+  await expect.element(log.getByText('которое собеседник убрал'), LIMIT).toBeVisible();
+  await expect.element(button('Сверить')).not.toBeInTheDocument();
+
+  await button('Устройства').click();
+  const shown = await fingerprintOf(phone);
+  await expect.element(shown, LIMIT).toHaveTextContent('Убрано владельцем');
+  await shown.getByRole('button', { name: 'Сменить' }).click();
+  await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click();
+  await button('Готово').click();
+  await expect.element(log.getByText('Нашла телефон'), LIMIT).toBeInTheDocument();
 });
 
 it('says which words come from a device that the user has refused', async () => {

@@ -24,6 +24,7 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
   const { deviceId, fingerprint } = device;
   const { level, allowEncrypt, reason } = useDeviceTrust(owner, deviceId);
   const [error, setError] = useState('');
+  const isAway = reason === 'sent_away';
   const next = reason === 'new_device' ? 'verified' : cycleTrustLevel(level);
   const facts = `${fingerprint ? '' : ' · неактивно'}${allowEncrypt ? '' : ' · не для отправки'}`;
   // Nobody can compare a fingerprint that isn't shown.
@@ -42,17 +43,17 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
   return (
     <li
       ref={reason === 'new_device' ? bringIntoView : undefined}
-      className={reason ? 'omemo-device kept-out' : 'omemo-device'}
+      className={reason && !isAway ? 'omemo-device kept-out' : 'omemo-device'}
     >
       {fingerprint ? <Fingerprint text={fingerprint} /> : <p>Ключ недоступен</p>}
       <p className="omemo-device-facts">
         <span className={TRUST_UI[level].className}>
           <Icon name="shield" size={14} />
-          {TRUST_UI[level].label}
+          {isAway ? 'Убрано владельцем' : TRUST_UI[level].label}
         </span>
         ID {deviceId}
         {facts}
-        {reason && REASONS[reason]}
+        {reason && !isAway && REASONS[reason]}
       </p>
       <div className="omemo-device-actions">
         <Button

@@ -7,6 +7,7 @@ import { askFirst } from '../kit/question';
 import { showError, showToast } from '../kit/toast';
 import { DeviceRow } from './DeviceRow';
 import { omemoManager } from './manager';
+import { IF_STOLEN } from './trust';
 import { useDeviceList } from './useDeviceList';
 import './OtherDevices.css';
 
@@ -18,9 +19,6 @@ const PURGE_QUESTION = [
   'Полезно, если накопились «мёртвые» device id.',
   'Украденное устройство уберите крестиком в списке: тогда о нём узнают и ваши близкие.',
 ].join('\n');
-
-const IF_STOLEN =
-  'Если его украли, попросите того, кто выдал вам логин, ещё и о новом пароле: иначе вор увидит, кто и когда вам пишет.';
 
 /** The account's other devices, and what the user can do about them. */
 export function OtherDevices({ account }: { account: BareJid }) {

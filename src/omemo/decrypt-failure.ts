@@ -7,6 +7,7 @@ const MAX_TEXT = 80;
 export const APPROVAL_HINTS = {
   new_device: 'Новое устройство собеседника ждёт проверки отпечатка.',
   identity_changed: 'Ключ устройства изменился. Проверьте личность собеседника.',
+  sent_away: 'Написано с устройства, которое собеседник убрал из своих.',
 } as const;
 
 /** Why a message did not open. */

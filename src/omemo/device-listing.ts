@@ -38,7 +38,6 @@ export function createDeviceListing(
     const options = { provenDead: deviceIds };
     if (!(await publication.publishOwnDeviceList([], reason, options)))
       throw new Failure('devices_unread');
-    for (const deviceId of deviceIds) trust.sendDeviceAway(login.account, deviceId);
     appLog.info('omemo', 'own devices taken off the list', { deviceIds });
   }
 
@@ -66,6 +65,7 @@ export function createDeviceListing(
     async removeOthers(): Promise<number[]> {
       const removed = await readList(login.account);
       if (removed.length > 0) await takeOff(removed, 'purge (кнопка)');
+      for (const deviceId of removed) trust.treatAsNew(login.account, deviceId);
       return removed;
     },
   };

@@ -71,6 +71,22 @@ export const firstOwnDevicesSeen = perAccount(({ record }) =>
   record('orvanta.firstOwnDevicesSeen.v1:', (stored) => stored === true),
 );
 
+/** The user has sent these away, and they are still in the account. */
+export function useRemovedOwnDevices(account: BareJid): readonly number[] {
+  useTrustSettings();
+  usePublished();
+  const isAway = (id: number) =>
+    resolveDeviceTrust(account, id, { recordUnknown: false }).reason === 'sent_away';
+  return publishedOf(account)?.filter(isAway) ?? [];
+}
+
+/** Those of them that the user has been told of. */
+export const removedOwnDevicesSeen = perAccount(({ record }) =>
+  record('orvanta.removedOwnDevicesSeen.v1:', (stored): readonly unknown[] =>
+    Array.isArray(stored) ? stored : [],
+  ),
+);
+
 /** Those of the people who have never published a device, so that nothing can be sealed for them. */
 export function usePeopleWithoutDevices(people: readonly BareJid[]): BareJid[] {
   usePublished();
@@ -104,15 +120,17 @@ function refusedDevices(jid: BareJid): readonly number[] {
   const devices = publishedOf(jid) ?? [];
   return devices.filter((id) => {
     const { allowEncrypt, reason } = resolveDeviceTrust(jid, id, { recordUnknown: false });
-    return !allowEncrypt && reason !== 'new_device';
+    return !allowEncrypt && reason !== 'new_device' && reason !== 'sent_away';
   });
 }
 
-/** Whether the user has looked at all devices of somebody; false while nobody knows these. */
+/** Whether no device of somebody waits for the user to look at it; false while nobody knows these. */
 export function isEveryDeviceChecked(jid: BareJid): boolean {
   const devices = publishedOf(jid);
-  const isChecked = (id: number) =>
-    resolveDeviceTrust(jid, id, { recordUnknown: false }).reason === undefined;
+  const isChecked = (id: number) => {
+    const { reason } = resolveDeviceTrust(jid, id, { recordUnknown: false });
+    return reason === undefined || reason === 'sent_away';
+  };
   return devices?.every(isChecked) ?? false;
 }
 

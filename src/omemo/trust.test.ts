@@ -99,6 +99,10 @@ it('hears of lost devices from one that was sent away, until the user has compar
   setDeviceTrust(papa, 11, 'verified');
   expect(heard()).toEqual([]);
   expect([11, 12].map((id) => canEncryptToDevice(papa, id))).toEqual([true, false]);
+  // A first press only has it wait for a comparison, as any new one.
+  expect(resolveDeviceTrust(papa, 13).reason).toBe('sent_away');
+  setDeviceTrust(papa, 13, 'blind');
+  expect(resolveDeviceTrust(papa, 13).reason).toBe('new_device');
 });
 
 it('has a refusal in the profile before the program can die', async () => {
@@ -170,7 +174,7 @@ it('keeps out on the next computer whom the user has refused on this one, and tr
     expect(listed.filter(isLetIn)).toEqual(isKnown ? [14] : [14, 16]);
     // The user is asked about those that wait, and not again about the refused one.
     const reasons = [11, 12, 13, 15].map((deviceId) => resolveDeviceTrust(papa, deviceId).reason);
-    expect(reasons).toEqual([undefined, 'new_device', 'new_device', 'new_device']);
+    expect(reasons).toEqual([undefined, 'sent_away', 'new_device', 'new_device']);
     expect([12, 13, 15].some((deviceId) => deviceTrust.isKeyless(papa, deviceId))).toBe(false);
   }
   await movedRefusals.restore({ [`${papa}:11`]: 'verified' });

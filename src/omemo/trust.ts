@@ -14,14 +14,14 @@ export interface TrustDecision {
   allowEncrypt: boolean;
   allowDecrypt: boolean;
   /** Present when the device is kept out until the user has compared its fingerprint. */
-  reason?: 'identity_changed' | 'new_device';
+  reason?: 'identity_changed' | 'new_device' | 'sent_away';
 }
 
 /**
  * Trust by device, in the settings: "<jid>:<device>" before a key of the device was seen, then
  * "<jid>:<device>:fp:<fingerprint>", which pins that key. "roster:<jid>:<device>" marks the devices
- * that a contact had when this client met them; "untrusted" there, one that is none of them any more. A bare
- * device id is an old entry.
+ * that a contact had when this client met them; "untrusted" there, one that is none of them any more. If the
+ * first entry of such a device is "untrusted", too, its owner has sent it away. A bare device id is an old entry.
  */
 type DeviceTrustMap = Readonly<Record<string, StoredLevel>>;
 
@@ -37,6 +37,9 @@ export const TRUST_UI: Readonly<Record<TrustLevel, { label: string; className: s
   untrusted: { label: 'Не доверено', className: 'omemo-trust untrusted' },
   undecided: { label: 'Не проверено', className: 'omemo-trust unknown' },
 };
+
+export const IF_STOLEN =
+  'Если его украли, попросите того, кто выдал вам логин, ещё и о новом пароле: иначе вор увидит, кто и когда вам пишет.';
 
 /** Several accounts can share the settings, and one's contacts look like strangers to the other. */
 const MAX_UNUSED = 200;
@@ -63,6 +66,7 @@ export function createDeviceTrust(memory: TrustMemory) {
   ): TrustDecision {
     const map = memory.read();
     if (hasChangedIdentity(map, jid, deviceId)) return keptOut('identity_changed');
+    if (isSentAway(map, jid, deviceId)) return keptOut('sent_away');
     if (isNewDevice(map, jid, deviceId)) return keptOut('new_device');
     const stored = storedDeviceTrust(jid, deviceId);
     if (stored) {
@@ -139,6 +143,7 @@ export function createDeviceTrust(memory: TrustMemory) {
       before === 'untrusted' || isNewDevice(map, jid, deviceId) || !memory.isBlind();
     write(withoutUnpinned(map, jid, deviceId), {
       [pinnedKey(key, fingerprint)]: isRefused ? 'untrusted' : 'blind',
+      ...(isSentAway(map, jid, deviceId) && { [key]: 'untrusted' }),
     });
     return true;
   }
@@ -162,12 +167,15 @@ export function createDeviceTrust(memory: TrustMemory) {
     );
   }
 
-  /** Its owner has taken a device off the list: should it come back, it is a new one. */
+  /** Its owner has taken a device off the list. Should it come back, nobody asks the user to let it in. */
   function sendDeviceAway(jid: BareJid, deviceId: number): void {
-    const map = memory.read();
-    const key = trustKey(jid, deviceId);
-    const isSeen = pinnedFingerprint(map, key) !== undefined;
-    write(map, { ...keptAway(jid, deviceId), ...(!isSeen && { [key]: 'untrusted' }) });
+    const away = { ...keptAway(jid, deviceId), [trustKey(jid, deviceId)]: 'untrusted' as const };
+    write(memory.read(), away);
+  }
+
+  /** Should a device come back that was taken off the list with all others, it is a new one. */
+  function treatAsNew(jid: BareJid, deviceId: number): void {
+    write(memory.read(), keptAway(jid, deviceId));
   }
 
   /**
@@ -178,7 +186,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     const map = memory.read();
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
-    const isAway = levelAt(map, baselineKey(jid, deviceId)) === 'untrusted';
+    const isAway = isSentAway(map, jid, deviceId);
     return isAway && pin !== undefined && levelAt(map, pinnedKey(key, pin)) !== 'untrusted';
   }
 
@@ -219,10 +227,6 @@ export function createDeviceTrust(memory: TrustMemory) {
     return isAway && isMet && !isSeen && !isRefusedUnseen(map, jid, deviceId);
   }
 
-  function isRefusedUnseen(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
-    return levelAt(map, trustKey(jid, deviceId)) === 'untrusted';
-  }
-
   /**
    * The entries by which another computer keeps out whom the user has refused here, and has those
    * compared that wait for it. Of some that wait only the owner's list tells. Who has nothing to compare is
@@ -240,7 +244,9 @@ export function createDeviceTrust(memory: TrustMemory) {
       const jid = ownerOf(key);
       const deviceId = deviceOf(key);
       if (levelAt(map, key) !== 'untrusted' || !isKnown(jid) || isKeyless(jid, deviceId)) return [];
-      return [isNewDevice(map, jid, deviceId) ? baselineKey(jid, deviceId) : key];
+      if (!isNewDevice(map, jid, deviceId)) return [key];
+      const isAway = isSentAway(map, jid, deviceId);
+      return [baselineKey(jid, deviceId), ...(isAway ? [trustKey(jid, deviceId)] : [])];
     });
     return [...new Set([...refused, ...waiting])];
   }
@@ -347,6 +353,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     pinPeerIdentity,
     recordRosterBaseline,
     sendDeviceAway,
+    treatAsNew,
     maySendAway,
     noteKeyless,
     isKeyless,
@@ -391,6 +398,14 @@ function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boole
   const known = levelAt(map, baselineKey(jid, deviceId));
   if (known === null) return hasBaseline(map, jid) || hasBaseline(map, jid, NAMED);
   return known === 'untrusted' || (known === NAMED && hasBaseline(map, jid));
+}
+
+function isSentAway(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
+  return isNewDevice(map, jid, deviceId) && isRefusedUnseen(map, jid, deviceId);
+}
+
+function isRefusedUnseen(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
+  return levelAt(map, trustKey(jid, deviceId)) === 'untrusted';
 }
 
 /** The settings come from a file, where anything may stand; only a known level counts. */

@@ -24,6 +24,7 @@ const isForApprovedDevice: Kind = ({ lock }) => isForApproval(lock);
 /** Its lock asks for what the user has done already. */
 const isForCheckedDevice: Kind = (message) =>
   isForApprovedDevice(message) &&
+  message.lock !== 'sent_away' &&
   omemoManager.isReady() &&
   isEveryDeviceChecked(bareJid(message.author ?? message.from));
 

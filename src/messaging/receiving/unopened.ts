@@ -18,6 +18,7 @@ const EARLIER =
 const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
+  sent_away: `🔒 ${APPROVAL_HINTS.sent_away}`,
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
   earlier: EARLIER,
@@ -29,6 +30,7 @@ const NEW_OWN_DEVICE =
 const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
   new_device: NEW_OWN_DEVICE,
   identity_changed: NEW_OWN_DEVICE,
+  sent_away: '🔒 Отправлено с устройства, которое вы убрали из своих.',
   not_sealed:
     '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
   earlier: EARLIER,
@@ -115,11 +117,9 @@ export function lostText(ts = Number.POSITIVE_INFINITY): string {
   return isOlderThanTakeover(ts) ? LEFT_BEHIND_TEXT : LOST_TEXT;
 }
 
-/** The user has to look at the sender's device, and can open the message with that. */
-export function isForApproval(
-  lock: MessageLock | undefined,
-): lock is 'new_device' | 'identity_changed' {
-  return lock === 'new_device' || lock === 'identity_changed';
+/** It opens once the user has let in the sender's device. */
+export function isForApproval(lock: MessageLock | undefined): boolean {
+  return lock !== undefined && Object.hasOwn(APPROVAL_HINTS, lock);
 }
 
 /** One line stands for all that is older than this device; true when the chat has it already. */

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { currentAccount } from '../../chats/account';
 import { chatName } from '../../chats/chat-name';
 import { isRoom } from '../../chats/contact-list';
@@ -9,10 +9,13 @@ import { Button } from '../../kit/Button';
 import { mayChangeMembers } from '../../messaging/rooms/members';
 import {
   firstOwnDevicesSeen,
+  removedOwnDevicesSeen,
   useFirstOwnDevices,
   usePeopleWithoutDevices,
   usePersonToCheck,
+  useRemovedOwnDevices,
 } from '../../omemo/devices-to-check';
+import { IF_STOLEN } from '../../omemo/trust';
 import { openSettings } from '../../platform/settings';
 import { openOverlay } from '../parts/overlays';
 import { useReaders } from './room-people';
@@ -68,7 +71,23 @@ export function DeviceToCheck({ contact }: { contact: Contact }) {
       </Button>
     </div>
   ) : (
-    <FirstOwnDevices account={own} />
+    <OwnDevices account={own} />
+  );
+}
+
+/** Tells once of each device that is still in the account though the user has sent it away. */
+function OwnDevices({ account }: { account: BareJid }) {
+  const removed = useRemovedOwnDevices(account);
+  const [seen, setSeen] = useState(removedOwnDevicesSeen().read);
+  function close(): void {
+    removedOwnDevicesSeen().write([...seen, ...removed]);
+    setSeen(removedOwnDevicesSeen().read);
+  }
+  if (removed.every((id) => seen.includes(id))) return <FirstOwnDevices account={account} />;
+  return (
+    <OwnDevicesNotice answer="Понятно" onAnswer={close}>
+      Устройство, которое вы убрали, всё ещё в вашем аккаунте. {IF_STOLEN}
+    </OwnDevicesNotice>
   );
 }
 
@@ -80,21 +99,34 @@ function FirstOwnDevices({ account }: { account: BareJid }) {
     firstOwnDevicesSeen().write(true);
     setSeen(true);
   }
-  function look(): void {
-    close();
-    openSettings('encryption');
-  }
   if (isSeen || count === 0) return null;
   return (
+    <OwnDevicesNotice answer="Все мои" onAnswer={close}>
+      Вашу переписку читают и другие устройства вашего аккаунта: {count}. Прежние ваши тоже
+      считаются. Посмотрите, нет ли среди них чужого.
+    </OwnDevicesNotice>
+  );
+}
+
+interface OwnDevicesNoticeProps {
+  children: ReactNode;
+  answer: string;
+  /** The user has read it, and perhaps looks at the devices now. */
+  onAnswer(): void;
+}
+
+function OwnDevicesNotice({ children, answer, onAnswer }: OwnDevicesNoticeProps) {
+  function look(): void {
+    onAnswer();
+    openSettings('encryption');
+  }
+  return (
     <div className="chat-notice device" role="status">
-      <p>
-        Вашу переписку читают и другие устройства вашего аккаунта: {count}. Прежние ваши тоже
-        считаются. Посмотрите, нет ли среди них чужого.
-      </p>
+      <p>{children}</p>
       <div className="chat-notice-choice">
         <Button onClick={look}>Посмотреть</Button>
-        <Button kind="primary" onClick={close}>
-          Все мои
+        <Button kind="primary" onClick={onAnswer}>
+          {answer}
         </Button>
       </div>
     </div>

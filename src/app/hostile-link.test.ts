@@ -253,6 +253,58 @@ it('finds the owner of a number that somebody else has claimed', async () => {
   expect(evil.actions()).not.toContain('hello');
 });
 
+it('proves the PIN to no stolen phone that passes for its owner’s computer', async () => {
+  const { mama, papa } = await householdAccounts(await startServer());
+  const frames = await Promise.all([openDeviceFrame(), openDeviceFrame()]);
+  const [computer, phone] = frames.map(({ client }) => client) as [Client, Client];
+  computer.becomeComputer();
+  await computer.setLinkPin(PIN);
+  await Promise.all([computer.logIn(mama), phone.logIn(mama)]);
+  await here.logIn(papa);
+  await vi.waitFor(() => expect(here.useLinkBook.getState().devices).toHaveLength(2), LIMIT);
+  const number = computer.getLinkDeskId() ?? '';
+  await computer.leave();
+  const { setTimeout: later } = window;
+  vi.spyOn(window, 'setTimeout').mockImplementation(((action: () => void, ms?: number) =>
+    later(action, ms === 12_000 ? 1_000 : ms)) as typeof setTimeout);
+  const thief = makeEvil(phone);
+  const claim = () => thief.say(papa.jid, 'card', 'cardannounce', { open: true }, number);
+  const challenge = () => {
+    const details = { iter: 150_000, salt: '0f'.repeat(16), nonce: 'ab'.repeat(16) };
+    thief.say(papa.jid, 'challenge', thief.sid(), details, number);
+  };
+  const visit = async () => {
+    expect(here.link.startLinkWith(mama.jid, PIN)).toBeNull();
+    await thief.hear('find');
+  };
+
+  claim();
+  thief.say(papa.jid, 'bye', 'lastword');
+  await vi.waitFor(() => expect(sid).toBe('lastword'), LIMIT);
+  const phases: string[] = [];
+  const stop = here.useLinkSession.subscribe((session) => phases.push(session.phase));
+  await visit();
+  await thief.hear('hello');
+  challenge();
+  thief.say(papa.jid, 'deny', thief.sid(), undefined, number);
+  await vi.waitFor(() => expect(phase()).toBe('idle'), LIMIT);
+  stop();
+  expect(phases).not.toContain('pin');
+
+  // Only the user knows whether the computer has new keys.
+  for (const isTrue of [false, true]) {
+    await visit();
+    claim();
+    await vi.waitFor(() => expect(here.question()).toContain('не то устройство'), LIMIT);
+    here.answerQuestion(isTrue);
+    if (!isTrue) await vi.waitFor(() => expect(phase()).toBe('idle'), LIMIT);
+  }
+  await thief.hear('hello');
+  challenge();
+  await thief.hear('proof');
+  vi.restoreAllMocks();
+});
+
 it('hears neither whom the user hasn’t asked to be a contact, nor a device that they refuse', async () => {
   const server = await startServer();
   const { mama, papa, stranger } = await householdAccounts(server);

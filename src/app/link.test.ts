@@ -123,6 +123,15 @@ it('rings on the dialled one of three devices alone', async () => {
   expect(seen[1]?.()).toEqual([]);
   await papas.link.endLinkSession();
   await reach(here, 'idle');
+
+  // A PIN goes to the other one only when the user knows of it.
+  await laptop.leave();
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  papas.link.startLinkWith(mama.jid, PIN);
+  await vi.waitFor(() => expect(papas.question()).toContain('новый компьютер'), LIMIT);
+  papas.answerQuestion(true);
+  await connected(here, papas);
+  await here.link.endLinkSession();
 });
 
 it('reaches somebody who comes online a moment later', async () => {

@@ -52,9 +52,9 @@ export async function announceLinkCard(force = false): Promise<void> {
 }
 
 export function takeCard(signal: LinkSignal): void {
-  const { id, person: jid, kind, from } = signal;
+  const { id, person: jid, deviceId, kind, from } = signal;
   numbers().set(from, id);
-  rememberLinkDevice({ id, jid, kind, open: readDetails(signal).open === true });
+  rememberLinkDevice({ id, jid, deviceId, kind, open: readDetails(signal).open === true });
   if (!hasHeard(from, ANSWER_PAUSE_MS)) void sendCard(from);
 }
 

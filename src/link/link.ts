@@ -21,7 +21,8 @@ import type { BareJid } from '../common/jid';
 import { canCall } from '../platform/can-call';
 import { errorText, Failure } from '../platform/failure';
 import { getXmpp } from '../session/runtime';
-import { findLinkDevice, useLinkBook } from './book';
+import { computersOf, findLinkDevice, useLinkBook } from './book';
+import { linkDevicesWith } from './cards';
 import { getLinkDeskId, normalizeDeskId } from './desk-id';
 import { isValidLinkPin } from './pin';
 import { callOut, currentTalk, endCurrent, lostPeer } from './session/current';
@@ -42,14 +43,15 @@ const starts = perAccount(() => ({ at: [] as readonly number[] }));
 export function startLinkWith(person: BareJid, pin = ''): string | null {
   if (!isFriend(person)) return 'Связь только с человеком из списка, не с группой';
   const { devices } = useLinkBook.getState();
-  const computers = devices.filter(
-    ({ jid, kind, isTrue }) => jid === person && kind === 'windows' && isTrue !== false,
+  const computers = computersOf(devices, person);
+  // The one that has been known longest may have been replaced.
+  const ready = computers.filter(
+    ({ id, open }) => open && linkDevicesWith([id], person).length > 0,
   );
-  const numbers = computers.map(({ id }) => id);
-  const [first] = numbers;
-  if (!pin || !first) return start({ person, numbers, pin: '' });
+  const device = findLinkDevice(ready, person) ?? findLinkDevice(computers, person);
+  if (!pin || !device) return start({ person, numbers: computers.map(({ id }) => id), pin: '' });
   // Only one of them can have this PIN, and for the others it would be a wrong one.
-  return start({ person, numbers: [findLinkDevice(devices, person)?.id ?? first], pin });
+  return start({ person, numbers: [device.id], pin });
 }
 
 export function startLinkByNumber(number: string, pin: string): string | null {

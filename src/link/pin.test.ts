@@ -8,7 +8,14 @@ import {
   ownPinRecord,
   revealLinkPin,
 } from './own-pin';
-import { constantTimeEqual, makePinRecord, parsePinRecord, pinProof, recordProof } from './pin';
+import {
+  constantTimeEqual,
+  isChallenge,
+  makePinRecord,
+  parsePinRecord,
+  pinProof,
+  recordProof,
+} from './pin';
 
 const NONCE = 'ab'.repeat(16);
 const SALT = '0f'.repeat(16);
@@ -26,6 +33,11 @@ it('lets in whoever knows the PIN, and tells nobody what it is', async () => {
   expect(constantTimeEqual(await pinProof('246813', challenge), expected)).toBe(true);
   expect(constantTimeEqual(await pinProof('246814', challenge), expected)).toBe(false);
   expect(constantTimeEqual(expected, `${expected}0`)).toBe(false);
+  // Whoever asks for fewer rounds wants to find it out.
+  expect([isChallenge(challenge), isChallenge({ ...challenge, iter: 149_999 })]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { bytesToHex, hexToBytes } from '../common/bytes';
 import { randomDigits } from './desk-id';
 
 const PIN_DIGITS = 8;
+/** Every version so far has made as many. */
 const ITERATIONS = 150_000;
 const HEX_16 = /^[0-9a-f]{32}$/;
 const HEX_32 = /^[0-9a-f]{64}$/;
@@ -48,7 +49,9 @@ export function parsePinRecord(text: string): PinRecord | null {
 
 export function isChallenge(value: Partial<Record<keyof LinkChallenge, unknown>>): boolean {
   const { iter, salt, nonce } = value;
-  return isCount(iter) && [salt, nonce].every((text) => HEX_16.test(String(text)));
+  // Fewer rounds make it easier to find out the PIN, and only an enemy asks for them.
+  const isSlow = isCount(iter) && Number(iter) >= ITERATIONS;
+  return isSlow && [salt, nonce].every((text) => HEX_16.test(String(text)));
 }
 
 /** Of whoever knocks: shows that they know the PIN, without telling it. */

@@ -1,7 +1,7 @@
 import { chatName } from '../../chats/chat-name';
 import { type BareJid, bareJid } from '../../common/jid';
 import { dismissQuestion, offer } from '../../kit/question';
-import { ownerOf, settleOwner } from '../book';
+import { mayLearnPin, ownerOf, settleOwner } from '../book';
 import { linkDevicesOf, linkDevicesWith, searchNumber } from '../cards';
 import { type DeskId, formatDeskId } from '../desk-id';
 import { isChallenge, type LinkChallenge, pinProof } from '../pin';
@@ -45,6 +45,8 @@ export class OutgoingTalk extends Talk {
   /** An offer may overtake the answer that it follows. */
   private early: LinkSignal[] = [];
   private isAsking = false;
+  /** Has said the number of a computer that hasn't answered yet, and that may just be slower. */
+  private substitute: LinkSignal | null = null;
   /** What is called has said before that it is a computer: the user wants to see it, not to be seen. */
   private seeksComputer = false;
 
@@ -73,7 +75,8 @@ export class OutgoingTalk extends Talk {
   }
 
   /** A device says its number: perhaps the one that is looked for, or the person is there only now. */
-  async takeCard({ id, person, from }: LinkSignal): Promise<void> {
+  async takeCard(card: LinkSignal): Promise<void> {
+    const { id, person, from } = card;
     const { pin, numbers } = this.wanted;
     const isAny = numbers.length === 0;
     const isWanted = (isAny || numbers.includes(id)) && (this.wanted.person ?? person) === person;
@@ -82,11 +85,20 @@ export class OutgoingTalk extends Talk {
     if (this.ringing.has(from) && !isAny) return;
     const owner = ownerOf(id);
     if (!isAny && owner?.jid !== person) return;
-    // Whoever is sent the proof of a PIN can find out the PIN.
-    if (pin && !this.wanted.person && !owner?.isTrue) {
-      const isTrue = await this.ask(id, person);
+    if (pin && !this.mayProveTo(card)) {
+      const isSubstitute = owner?.deviceId !== card.deviceId;
+      if (isSubstitute && (this.timers.isRunning('search') || this.ringing.size > 0)) {
+        this.substitute = card;
+        return;
+      }
+      const isNew = isSubstitute || this.wanted.person !== null;
+      const isTrue = await this.ask(card, isNew);
       if (this.isOver) return;
-      settleOwner(id, person, isTrue);
+      if (!isTrue && isNew) {
+        await this.leave();
+        return;
+      }
+      settleOwner(card, isTrue);
       // Somebody else may have it.
       if (!isTrue) {
         await this.search();
@@ -120,6 +132,10 @@ export class OutgoingTalk extends Talk {
   private async search(): Promise<void> {
     const { person, numbers } = this.wanted;
     this.timers.start('search', SEARCH_MS, () => {
+      if (this.substitute) {
+        void this.takeCard(this.substitute);
+        return;
+      }
       // Whoever isn't let in any more gets no answer to a search, but one to a call.
       if (person) void this.call(linkDevicesWith(numbers, person));
       this.update({ note: person ? SILENT : NOT_FOUND });
@@ -145,14 +161,24 @@ export class OutgoingTalk extends Talk {
     }
   }
 
-  private async ask(id: DeskId, person: BareJid): Promise<boolean> {
+  private mayProveTo(signal: LinkSignal): boolean {
+    return mayLearnPin(signal, this.wanted.person !== null);
+  }
+
+  /** `isNew`: the person is known, but not this device as their computer. */
+  private async ask({ id, person }: LinkSignal, isNew: boolean): Promise<boolean> {
     this.isAsking = true;
     this.timers.stop('search');
     this.timers.start('answer', WAIT_MS, () => this.end());
     const dismiss = () => this.isAsking && dismissQuestion();
     this.life.signal.addEventListener('abort', dismiss);
     const number = formatDeskId(id);
-    const question = `Номер ${number} – это «${chatName(person)}»?\nPIN узнает этот человек, и никто другой.`;
+    const name = chatName(person);
+    // The session's window may lie over the question.
+    if (isNew) this.update({ note: 'Ответьте на вопрос в главном окне.' });
+    const question = isNew
+      ? `У «${name}» новый компьютер или новые ключи?\nНомер ${number} – не то устройство, что раньше. Если ничего не меняли, PIN узнает чужой.`
+      : `Номер ${number} – это «${name}»?\nPIN узнает этот человек, и никто другой.`;
     const isTrue = await offer(question, 'Да, отправить PIN');
     this.isAsking = false;
     return isTrue;
@@ -161,7 +187,7 @@ export class OutgoingTalk extends Talk {
   private async prove(signal: LinkSignal): Promise<void> {
     const { pin } = this.wanted;
     const challenge = readDetails(signal);
-    if (!pin || useLinkSession.getState().phase !== 'out') return;
+    if (!pin || useLinkSession.getState().phase !== 'out' || !this.mayProveTo(signal)) return;
     if (!isChallenge(challenge)) {
       await this.leave('Компьютер прислал пустую проверку.');
       return;

@@ -178,11 +178,14 @@ it('tells whoever is let in no more that the computer is closed to them', async 
 
 it('keeps nobody waiting where no connection can be made', async () => {
   const { mama, papas } = await twoPeople();
-  vi.stubGlobal('RTCPeerConnection', undefined);
+  const fail = () => {
+    throw new Error('no connections');
+  };
+  vi.stubGlobal('RTCPeerConnection', vi.fn(fail));
   papas.link.startLinkWith(mama.jid);
   await reach(here, 'in');
   here.link.acceptLinkSession();
-  await vi.waitFor(() => expect(noteOf(here)).toBe('Этот экран канал Link не открывает.'), LIMIT);
+  await vi.waitFor(() => expect(noteOf(here)).toBe('Канал Link не открылся.'), LIMIT);
   await reach(papas, 'idle');
 });
 

@@ -184,6 +184,15 @@ it('rings where the app is opened again, and tells whoever opens it later', asyn
   await Promise.all([reach(phone.client, 'ringing'), reach(here, 'ringing')]);
   await callController.hangup();
   await reach(phone.client, undefined);
+  // It ends while it rings. Archives date with whole seconds.
+  await new Promise((resolve) => setTimeout(resolve, 2_500));
+  await callController.startOutgoing(papa.jid, ['audio']);
+  await reach(phone.client, 'ringing');
+  await phone.restart();
+  await phone.client.logIn(papa);
+  await reach(phone.client, 'ringing');
+  await callController.hangup();
+  await reach(phone.client, undefined);
   await phone.restart();
   await callController.startOutgoing(papa.jid, ['audio']);
   await callController.hangup();

@@ -3,10 +3,12 @@ import { liveRoom } from '../chats/live-rooms';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import type { BareJid } from '../common/jid';
 import { isGeoAllowed, setGeoDenied, setGeoSharing } from '../location/choice';
+import { geoElement, PEOPLE_GEO_SESSION } from '../location/elements';
 import { openGeo, setGeoSessionSharing } from '../location/session';
 import { setMembership } from '../messaging/rooms/invitations';
 import { startDevice, type TestDevice } from '../omemo/testing/devices';
 import { removeFromRoster } from '../session/roster';
+import { getLocalJid, requireXmpp } from '../session/runtime';
 import { householdAccounts, sharedServer } from '../session/testing';
 import { CONTROL_NS } from '../signals/kinds';
 import {
@@ -16,8 +18,10 @@ import {
   leave,
   logIn,
   musicRoomManager,
+  sendControl,
   startClient,
 } from './testing/client';
+import { openDeviceFrame } from './testing/frame';
 
 const LIMIT = { timeout: 40_000 };
 
@@ -149,9 +153,35 @@ it('needs another tick for whoever was taken off the list and comes back', async
   expect(isGeoAllowed(papa.jid)).toBe(false);
 });
 
+it('shows no old place that the server says again after a restart', async () => {
+  const server = await sharedServer();
+  const { mama, papa } = await householdAccounts();
+  const papas = await openDeviceFrame();
+  await Promise.all([logIn(mama), papas.client.logIn(papa)]);
+  const pins = () => papas.client.usePeoplePins.getState().pins.size;
+  const send = vi.spyOn(requireXmpp(), 'send');
+  const place = geoElement('geo-pos', PEOPLE_GEO_SESSION, { lat: 55, lon: 37, acc: 1 });
+  await sendControl('geo', papa.jid, 'chat', place);
+  await vi.waitFor(() => expect(pins()).toBe(1), LIMIT);
+  const said = send.mock.calls.map(([stanza]) => stanza).find(isOfPlaces);
+
+  await papas.restart();
+  await papas.client.logIn(papa);
+  // Its time is still right, as it always is when the server tells an old one.
+  const from = getLocalJid() ?? '';
+  await server.deliver(String(xml('message', { ...said?.attrs, from }, said?.children)));
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect(pins()).toBe(0);
+  papas.remove();
+});
+
+function isOfPlaces(stanza: XmlElement): boolean {
+  return stanza.getChild('control', CONTROL_NS)?.attrs.kind === 'geo';
+}
+
 function listen({ client, account }: TestDevice, onPlace?: (stanza: XmlElement) => void): void {
   client.on('stanza', (stanza) => {
-    if (stanza.getChild('control', CONTROL_NS)?.attrs.kind !== 'geo') return;
+    if (!isOfPlaces(stanza)) return;
     told.add(account.jid);
     onPlace?.(stanza);
   });

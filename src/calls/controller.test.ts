@@ -5,6 +5,7 @@ import { useSession } from '../chats/store';
 import { bareJid } from '../common/jid';
 import { callReportLines } from '../media/peer/report';
 import { advanceMamSyncPoint } from '../messaging/archive/sync-point';
+import { omemoManager } from '../omemo/manager';
 import { nextConnection } from '../session/guard';
 import { setLocalJid } from '../session/runtime';
 import { callController } from './controller';
@@ -131,6 +132,27 @@ it('neither calls nor rings in a browser that can’t, and tells of the call tha
   // His other devices go on ringing.
   expect(sendCallNotice).not.toHaveBeenCalled();
   vi.unstubAllGlobals();
+});
+
+it('asks whoever called before a restart whether he still does, and rings only then', async () => {
+  vi.spyOn(omemoManager, 'whenReady').mockResolvedValue(true);
+  useSession.setState({ contacts: [{ jid: MAMA, name: 'Мама', subscription: 'both' }] });
+  const tell = (signal: string, isRepeated: boolean) => {
+    const element = xml(signal, { xmlns: NS.JINGLE_MESSAGE, id: 'cut off' });
+    callController.handleMessage(
+      xml('message', { from: `${MAMA}/phone` }, element),
+      0,
+      1,
+      isRepeated,
+    );
+    return callController.current?.state;
+  };
+  expect(tell('propose', true)).toBeUndefined();
+  await vi.waitFor(() => {
+    expect(sendCallNotice).toHaveBeenCalledWith(`${MAMA}/phone`, 'request', 'cut off');
+  });
+  expect(tell('propose', false)).toBe('ringing');
+  tell('retract', false);
 });
 
 it('lets only the device that is in the call hang up', () => {

@@ -8,6 +8,7 @@ import type { OwnVideo } from '../media/own/video';
 import type { CallStats } from '../media/peer/call-stats';
 import { sampleStats } from '../media/peer/heartbeat';
 import { type LogStep, startCallReport } from '../media/peer/report';
+import { omemoManager } from '../omemo/manager';
 import { canCall, requireCalls } from '../platform/can-call';
 import { detectPlatform } from '../platform/detect';
 import { Failure } from '../platform/failure';
@@ -154,10 +155,15 @@ class CallController {
     call.end('ended', 'Пропущенный звонок');
   }
 
-  /** Obeys what was sealed about a call, and how long ago. */
-  readonly handleMessage = (message: XmlElement, ageMs: number): void => {
+  /** Obeys what was sealed about a call, how long ago, and whether that was heard before. */
+  readonly handleMessage = (
+    message: XmlElement,
+    ageMs: number,
+    _deviceId?: number,
+    isRepeated = false,
+  ): void => {
     const [element] = message.getChildElements();
-    if (element) this.obey(message, element, ageMs);
+    if (element) this.obey(message, element, ageMs, isRepeated);
   };
 
   /** Takes what belongs to a call between two people. */
@@ -181,7 +187,7 @@ class CallController {
     return true;
   };
 
-  private obey(message: XmlElement, element: XmlElement, age: number): void {
+  private obey(message: XmlElement, element: XmlElement, age: number, isRepeated: boolean): void {
     const { from = '', to = '' } = message.attrs;
     const { id = '' } = element.attrs;
     const signal = element.getName();
@@ -193,8 +199,10 @@ class CallController {
     if (!id || isForAnother) return;
     if (signal === 'propose') {
       if (sender === own || !isFriend(sender)) return;
-      if (age < INVITATION_LIFE_MS && canCall()) this.takePropose(from, id, element);
+      const mayRing = age < INVITATION_LIFE_MS && canCall();
+      if (mayRing && !isRepeated) this.takePropose(from, id, element);
       else this.lateCalls.add(id, sender, age);
+      if (mayRing && isRepeated) void askWhetherItRings(from, id);
       return;
     }
     const { call } = this;
@@ -354,6 +362,11 @@ function isOverThere(call: Call, caller: string): boolean {
   const { peerJid, state } = call.session;
   if (!call.hasTalked || peerJid !== bareJid(caller)) return false;
   return state === 'connecting' || call.isWith(caller);
+}
+
+/** It rang here before the program ended. Only the caller knows whether he still waits. */
+async function askWhetherItRings(caller: string, id: string): Promise<void> {
+  if (await omemoManager.whenReady()) await sendCallNotice(caller, 'request', id);
 }
 
 function newSession(

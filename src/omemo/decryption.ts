@@ -43,6 +43,8 @@ interface Received extends Envelope {
   isOfLostDevice: boolean;
   /** When it was written; null when that was just now. */
   sentAt: number | null;
+  /** A kept key tells that it was opened before, and then it doesn't open. */
+  isOnce: boolean;
   stanzaId: string;
   trace: string;
 }
@@ -81,7 +83,7 @@ export function createDecryption(
     stanza: XmlElement,
     envelope: Envelope,
     sender: BareJid,
-    { historyReplay = false, isOfLostDevice = false, stamp }: DecryptOptions,
+    { historyReplay = false, isOfLostDevice = false, isOnce = false, stamp }: DecryptOptions,
   ): Received {
     const { senderDevice, ivB64, payloadB64 } = envelope;
     const { from = '', to = login.account, type } = stanza.attrs;
@@ -93,7 +95,7 @@ export function createDecryption(
     const trace = omemoTraceId(stanza);
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };
-    const facts = { historyReplay, isOfLostDevice, sentAt: stamp ?? null, stanzaId };
+    const facts = { historyReplay, isOfLostDevice, sentAt: stamp ?? null, isOnce, stanzaId };
     return { ...envelope, ...content, ...facts, sender, isGroup };
   }
 
@@ -105,9 +107,12 @@ export function createDecryption(
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {
+      if (message.isOnce) throw new RepeatedMessage('opened before');
       noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
+    // Should this try fail after all, the next one finds the key that it has kept.
+    message.isOnce = false;
     checkAuthorship(message);
     // Not for the past: it says nothing about the devices that people have now.
     if (!historyReplay) lists.noteSenderDevice(sender, senderDevice);

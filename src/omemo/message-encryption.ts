@@ -14,6 +14,8 @@ export interface DecryptOptions {
   stamp?: number;
   /** It can only tell of a lost device, so one that was sent away itself is heard as well. */
   isOfLostDevice?: boolean;
+  /** What was opened before counts as nothing new, however long ago that was. */
+  isOnce?: boolean;
 }
 
 /** What sealing needs of the OMEMO manager. */

@@ -157,19 +157,36 @@ describe('a sealed control', () => {
   });
 });
 
-it('opens once what another device has really encrypted', async () => {
+it('opens once what another device has really encrypted, whatever time the server tells later', async () => {
   const { mama, papa } = await householdAccounts();
   const phone = await startDevice(mama, 'phone');
-  const desk = await startDevice(papa, 'desk');
-  const [sender, receiver] = [phone, desk].map(({ manager }) => createSealedControls(manager));
+  let desk = await startDevice(papa, 'desk');
+  // The clock stands still, as that of a server may.
+  const controlsOf = ({ manager }: typeof desk) => createSealedControls(manager, () => now);
   setLocalJid(`${mama.jid}/phone`);
-  const sealed = await sender?.sealControl('call', papa.jid, 'chat', propose());
-  const sent = xml('message', { type: 'chat', from: mama.jid, to: papa.jid }, sealed);
+  const seal = async (kind: 'call' | 'geo', child: XmlElement) => {
+    const sealed = await controlsOf(phone).sealControl(kind, papa.jid, 'chat', child);
+    return xml('message', { type: 'chat', from: mama.jid, to: papa.jid }, sealed);
+  };
+  const place = await seal('geo', xml('geo-pos', { xmlns: 'urn:orvanta:geo:0' }));
+  const call = await seal('call', propose());
 
   setLocalJid(`${papa.jid}/desk`);
-  const opened = await receiver?.openControl(sent);
-  expect(opened?.message.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
-  await expect(receiver?.openControl(sent)).rejects.toThrow('Control replay rejected');
+  const before = controlsOf(desk);
+  // Copies may come together.
+  const copies = await Promise.allSettled([before.openControl(place), before.openControl(place)]);
+  expect(copies.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+  expect(await before.openControl(call)).toMatchObject({ isRepeated: false });
+  await expect(before.openControl(call)).rejects.toThrow('Control replay rejected');
+
+  await desk.stop();
+  desk = await startDevice(papa, 'desk');
+  const after = controlsOf(desk);
+  await expect(after.openControl(place)).rejects.toThrow('Control replay rejected');
+  // Nobody may have heard of the call.
+  const again = await after.openControl(call);
+  expect(again).toMatchObject({ isRepeated: true });
+  expect(again?.message.getChild('propose', NS.JINGLE_MESSAGE)?.attrs.id).toBe('call-1');
   await Promise.all([phone.stop(), desk.stop()]);
 });
 

@@ -40,6 +40,8 @@ export interface OpenedControl {
   deviceId: number;
   /** In the server's time. */
   issuedAt: number;
+  /** It was opened before, and may be over, though its time says something else. */
+  isRepeated: boolean;
 }
 
 /** The keys stand in the order in which all clients write them. */
@@ -134,11 +136,11 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       if (opensDevice(kind) && !canEncryptToDevice(sender, deviceId)) {
         throw new Error('Control of a refused device');
       }
-      const { issuedAt, senderRoute, to } = envelope;
+      const { issuedAt, isRepeated, senderRoute, to } = envelope;
       // Some are between devices, and the server could name others.
       const devices = room ? { from } : { from: kind === 'call' ? senderRoute : from, to };
       const opened = xml('message', { ...message.attrs, ...devices }, child);
-      return { kind, message: opened, sender, deviceId, issuedAt };
+      return { kind, message: opened, sender, deviceId, issuedAt, isRepeated };
     },
   };
 }

@@ -42,6 +42,11 @@ interface Opening<Opened extends Envelope> {
   mayRepeat?: boolean;
 }
 
+interface Age {
+  /** News that was opened before: it says nothing about this moment, whatever time the server tells. */
+  isRepeated: boolean;
+}
+
 interface Words {
   /** How the log calls what is sealed. */
   name: string;
@@ -78,10 +83,15 @@ export function createEnvelopes(
       return encrypted;
     },
 
-    async open<Opened extends Envelope>(opening: Opening<Opened>): Promise<Opened> {
+    async open<Opened extends Envelope>(opening: Opening<Opened>): Promise<Opened & Age> {
       const { message, options, sender, isMeant, isNews = false, mayRepeat = false } = opening;
       const guard = sessionGuard();
-      const text = await encryption.decryptMessage(message, options);
+      const decrypt = (isOnce: boolean) =>
+        encryption.decryptMessage(message, { ...options, isOnce });
+      let text = await decrypt(!mayRepeat);
+      const isRepeated = text === '';
+      if (isRepeated && isNews) text = await decrypt(false);
+      if (text === '') throw refused('replay rejected');
       if (!guard.sameAccount() || !text || utf8Length(text) > maxBytes) {
         throw refused('authentication failed');
       }
@@ -95,7 +105,7 @@ export function createEnvelopes(
         isMeant(envelope);
       if (!isGood) throw refused('context does not match');
       if (!mayRepeat && !replays().accept(sender, envelope.nonce)) throw refused('replay rejected');
-      return envelope;
+      return { ...envelope, isRepeated };
     },
   };
 }

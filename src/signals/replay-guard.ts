@@ -1,11 +1,11 @@
 const MAX_ENTRIES = 2048;
 /**
- * Longer than a sealed text stays valid, however far the clocks are apart. Only of a call one may
- * come later again, and each call is noted once.
+ * Longer than a sealed text stays valid, however far the clocks are apart. What comes again later, or
+ * when the server tells another time, is known by its kept key.
  */
 const KEPT_MS = 10 * 60_000;
 
-/** Remembers what has been accepted, because a sealed text opens as often as it is sent. */
+/** Remembers what has been accepted, because copies that come together all open. */
 export function createReplayGuard(now: () => number) {
   /** By sender, the oldest first: whoever says too much silences nobody else. */
   const accepted = new Map<string, Map<string, number>>();

@@ -17,6 +17,7 @@ const opened: OpenedControl = {
   sender: bareJid('papa@household.test'),
   deviceId: 1,
   issuedAt: Date.now(),
+  isRepeated: false,
 };
 
 setLocalJid(`${ME}/desk`);

@@ -21,8 +21,16 @@ import {
 } from './kinds';
 import { callSignals, sealedControls } from './sealing';
 
-/** Gets a message that holds the sealed element alone, how long ago that was sealed, and by which device. */
-type TakeControl = (message: XmlElement, ageMs: number, deviceId: number) => void;
+/**
+ * Gets a message that holds the sealed element alone, how long ago that was sealed, by which device, and
+ * whether it was opened before.
+ */
+type TakeControl = (
+  message: XmlElement,
+  ageMs: number,
+  deviceId: number,
+  isRepeated: boolean,
+) => void;
 
 interface SignalsPlan {
   /** Who takes each kind of control. */
@@ -90,9 +98,9 @@ async function open(message: XmlElement): Promise<void> {
     return null;
   });
   if (!control || !guard.current()) return;
-  const { kind, issuedAt, deviceId } = control;
+  const { kind, message: opened, issuedAt, deviceId, isRepeated } = control;
   try {
-    signalsPlan.controls[kind]?.(control.message, serverNow() - issuedAt, deviceId);
+    signalsPlan.controls[kind]?.(opened, serverNow() - issuedAt, deviceId, isRepeated);
   } catch (error) {
     appLog.error('msg', 'control handler crashed', error);
   }

@@ -31,6 +31,7 @@ import { getLinkDeskId } from '../../link/desk-id';
 import * as link from '../../link/link';
 import { setLinkPin } from '../../link/own-pin';
 import { useDeskState, useLinkSession } from '../../link/state';
+import { usePeoplePins } from '../../location/state';
 import { measureAmplitude } from '../../media/peer/level';
 import { Peer } from '../../media/peer/peer';
 import { initLocalHistory } from '../../messaging/archive/history';
@@ -126,6 +127,7 @@ export {
   useLinkSession,
   useMusic,
   useOpenCabin,
+  usePeoplePins,
   useScreens,
   useSettings,
   useSpeakers,

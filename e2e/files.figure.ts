@@ -37,12 +37,7 @@ figure('file.seal.memory', {
   unit: 'MB',
   rounds: 1,
   baseline: () => FILM_MEGABYTES,
-  value: () =>
-    peakMemory(mama, async () => {
-      await choose(mama.page, join(mama.home, FILM));
-      await mama.page.locator('.composer textarea').press('Enter');
-      await papa.page.locator('.msg', { hasText: FILM }).waitFor({ timeout: 200_000 });
-    }),
+  value: () => peakMemory(mama, sendFilm),
 });
 
 /** The same while it is fetched, opened and saved. */
@@ -50,18 +45,26 @@ figure('file.open.memory', {
   unit: 'MB',
   rounds: 1,
   baseline: () => FILM_MEGABYTES,
-  value: () =>
-    peakMemory(papa, async () => {
+  value: async () => {
+    const message = papa.page.locator('.msg', { hasText: FILM });
+    if ((await message.count()) === 0) await sendFilm();
+    return peakMemory(papa, async () => {
       const path = join(papa.home, FILM);
       saveAs(papa.page, path);
-      const message = papa.page.locator('.msg', { hasText: FILM });
       await message.locator('.msg-bubble').click({ button: 'right' });
       await papa.page.getByRole('menuitem', { name: 'Скачать' }).click();
       while (statSync(path, { throwIfNoEntry: false })?.size !== FILM_MEGABYTES * MEGABYTE) {
         await sleep(100);
       }
-    }),
+    });
+  },
 });
+
+async function sendFilm(): Promise<void> {
+  await choose(mama.page, join(mama.home, FILM));
+  await mama.page.locator('.composer textarea').press('Enter');
+  await papa.page.locator('.msg', { hasText: FILM }).waitFor({ timeout: 200_000 });
+}
 
 /** Playwright itself would carry the file through its own line, and no more than 50 MB of it. */
 async function choose(page: Page, path: string): Promise<void> {

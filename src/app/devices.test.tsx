@@ -220,6 +220,7 @@ it('asks nobody to let in a phone that its owner has sent away, and still can', 
   const shown = await fingerprintOf(phone);
   await expect.element(shown, LIMIT).toHaveTextContent('Убрано владельцем');
   await shown.getByRole('button', { name: 'Сменить' }).click();
+  await button('Допустить').click();
   await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click();
   await button('Готово').click();
   await expect.element(log.getByText('Нашла телефон'), LIMIT).toBeInTheDocument();

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { BareJid } from '../common/jid';
 import { Button } from '../kit/Button';
+import { askFirst } from '../kit/question';
 import { errorText } from '../platform/failure';
 import { runSteps } from '../platform/steps';
 import { Icon } from '../visuals/icons';
@@ -11,6 +12,9 @@ import { cycleTrustLevel, setDeviceTrust, TRUST_UI } from './trust';
 import './DeviceRow.css';
 
 const REASONS = { new_device: ' · ждёт проверки', identity_changed: ' · ключ изменился' };
+
+const LET_IN_AGAIN =
+  'Владелец убрал это устройство из своих: возможно, его украли. Всё же допустить его к сверке?';
 
 interface DeviceRowProps {
   owner: BareJid;
@@ -30,7 +34,8 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
   // Nobody can compare a fingerprint that isn't shown.
   const isFixed = reason === 'identity_changed' || (next === 'verified' && !fingerprint);
 
-  function changeTrust() {
+  async function changeTrust() {
+    if (isAway && !(await askFirst(LET_IN_AGAIN, 'Допустить'))) return;
     try {
       setDeviceTrust(owner, deviceId, next);
       setError('');

@@ -221,6 +221,7 @@ function takeItem(
   if (known) {
     const ts = timeOfKnown(catchUp, peer, known, item);
     noteArchived(peer, known, { by: me, id: archiveId }, ts);
+    if (ts > known.ts) keepBehind(peer, known, ts, me);
     noteTime(catchUp, peer, ts);
   } else if (message.attrs.type === 'error') {
     noteRefusal(message);
@@ -275,6 +276,17 @@ function timeOfKnown(
   const isSecond = (idInArchive(known, me) ?? archiveId) !== archiveId;
   if (isSecond || hasWaited(message)) return known.ts;
   return timeAfter(lastTs.get(peer) ?? 0, known.ts);
+}
+
+/** What the user wrote after a text, and the server doesn't have yet, stays behind that text. */
+function keepBehind(peer: BareJid, { ts: before }: ChatMessage, ts: number, me: BareJid): void {
+  const { messagesWith, replaceMessage } = useSession.getState();
+  const isLater = (one: ChatMessage) => one.mine && one.ts > before && !idInArchive(one, me);
+  let last = ts;
+  for (const message of messagesWith(peer).filter(isLater)) {
+    last = timeAfter(last, message.ts);
+    replaceMessage(peer, message, withFields(message, { ts: last }));
+  }
 }
 
 /** The archive has a message, and so has the server. */

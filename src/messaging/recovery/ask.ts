@@ -14,6 +14,7 @@ import { appLog } from '../../platform/log';
 import { sessionGuard } from '../../session/guard';
 import { getXmpp } from '../../session/runtime';
 import { loadChatHistory } from '../archive/history';
+import { whenCaughtUp } from '../archive/sync-point';
 import { sendAndConfirm } from '../sending/transmit';
 import { createRecoveryLimits } from './limits';
 import { missedInvites, noteInviteAsked } from './missed-invites';
@@ -85,7 +86,8 @@ export function recoverWhileOpen(peer: BareJid): () => void {
 
 async function askForLocked(peer: BareJid, canAsk: () => boolean): Promise<void> {
   await loadChatHistory(peer);
-  if (!mayHearOfUser(peer)) return;
+  await whenCaughtUp();
+  if (!canAsk() || !mayHearOfUser(peer)) return;
   const locked = useSession.getState().messagesWith(peer).filter(isRecoverable);
   const unasked = locked.filter((message) => getMessageRecoveryState(message) !== 'waiting');
   for (const { id } of unasked.slice(0, ROUND_SIZE)) {

@@ -1,4 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -20,7 +21,7 @@ beforeEach(() => {
   const env = { ...pretendWindows(folder, SHELL), LINK_ORDERS: orders };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
 });
-afterEach(() => {
+afterEach(async () => {
   vi.unstubAllEnvs();
   vi.useRealTimers();
   const orders = readFileSync(join(folder, 'orders'), 'utf8');
@@ -33,7 +34,7 @@ afterEach(() => {
     }
   }
   // One that is still starting writes into it for a moment.
-  rmSync(folder, { recursive: true, maxRetries: 10 });
+  await rm(folder, { recursive: true, force: true, maxRetries: 50, retryDelay: 100 });
 });
 
 function makeComputer() {

@@ -87,8 +87,9 @@ export interface RecoveryRequestState {
 
 /**
  * Why a message doesn't open. The user has to look at the sender's device, because it is new or shows
- * other keys; or its owner has sent that device away; or it was never sealed for this device, which the sender hasn't looked at yet, or which
- * wasn't there at all when it was written; or this device had no keys at hand.
+ * other keys; or its owner has sent that device away; or it was never sealed for this device, which the
+ * sender hasn't looked at yet, or which wasn't there at all when it was written; or this device had no
+ * keys at hand.
  */
 export type MessageLock =
   'new_device' | 'identity_changed' | 'sent_away' | 'not_sealed' | 'earlier' | 'no_keys';

@@ -143,7 +143,7 @@ export function answerRosterPush(iq: XmlElement): IqAnswer {
   if (changed.length > 0) setContacts(changed);
   if (removed.length > 0) removeContacts(removed);
   dropAnsweredRequests(changed);
-  void runSteps(sessionPlan.peopleChanged);
+  if (changed.length > 0) void runSteps(sessionPlan.peopleChanged);
   return true;
 }
 

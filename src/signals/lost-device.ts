@@ -6,7 +6,7 @@ import { NS, newStanzaId, parseXml, type XmlElement, xml } from '../chats/stanza
 import { useSession } from '../chats/store';
 import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
-import { hasNoDevices } from '../omemo/devices-to-check';
+import { hasNoDevices, publishedDevices } from '../omemo/devices-to-check';
 import { createLastingTask } from '../omemo/lasting-task';
 import { omemoManager } from '../omemo/manager';
 import { allRoomRecipients } from '../omemo/room-recipients';
@@ -166,8 +166,12 @@ function createNews(account: Account) {
 
     tell,
 
+    /** Whoever meets the user's devices only now has never known those that are off the list. */
     repeat(): void {
-      lost.write(lost.read().map((device) => ({ ...device, told: [] })));
+      const listed = publishedDevices().flatMap(([jid, id]) => (jid === account.jid ? id : []));
+      const isBack = ({ deviceId }: LostDevice) => listed.includes(deviceId);
+      if (!lost.read().some(isBack)) return;
+      lost.write(lost.read().map((device) => (isBack(device) ? { ...device, told: [] } : device)));
       tell();
     },
   };

@@ -87,8 +87,9 @@ export class MusicRequests {
   async make(request: MusicRequest): Promise<void> {
     const { lead } = this.needs;
     this.noteSteering(request);
-    if (!isOneOf(JUMPS, request))
-      this.wanted = [...this.wanted, { request, at: steadyNow(), repeats: 0 }];
+    if (!isOneOf(JUMPS, request)) {
+      this.wanted = [...this.stillUnsure(), { request, at: steadyNow(), repeats: 0 }];
+    }
     if (!lead.isLeader) {
       await this.send(request);
       if (await lead.hearsLeader()) return;
@@ -99,11 +100,15 @@ export class MusicRequests {
 
   /** What was done for the user by the one who led may be unknown to whoever leads now. */
   private repeat(): void {
-    const since = steadyNow() - UNSURE_MS;
-    this.wanted = this.wanted
-      .filter(({ at, repeats }) => at > since && repeats < MOST_REPEATS)
+    this.wanted = this.stillUnsure()
+      .filter(({ repeats }) => repeats < MOST_REPEATS)
       .map((one) => ({ ...one, repeats: one.repeats + 1 }));
     for (const { request } of this.wanted) void this.send(request).catch(() => {});
+  }
+
+  private stillUnsure(): readonly RecentRequest[] {
+    const since = steadyNow() - UNSURE_MS;
+    return this.wanted.filter(({ at }) => at > since);
   }
 
   /** What was wanted before somebody has steered isn't wanted any more. */

@@ -63,15 +63,16 @@ export function repeatLostDevices(): void {
 
 /** Sealed control: should the device come back, the user has to compare it first. */
 export function takeLostDevice(message: XmlElement, _ageMs: number, teller: number): void {
-  const owner = bareJid(message.attrs.from ?? '');
+  const owner = senderOf(message);
   const { id, at } = message.getChild('lost', DEVICES_NS)?.attrs ?? {};
   const deviceId = Number(id);
   const isOther = deviceId !== teller && deviceId !== omemoManager.getDeviceId();
   if (!Number.isSafeInteger(deviceId) || !isOther || !writersWith().includes(owner)) return;
-  const word = `${owner} ${deviceId} ${at}`;
+  // As a number it is short, whatever somebody has written there.
+  const word = `${owner} ${deviceId} ${Number(at)}`;
   const known = heard().read();
   if (known.includes(word)) return;
-  heard().write([...known, word].slice(-MAX_HEARD));
+  heard().write(withWord(known, word, MAX_HEARD, (other) => other.split(' ', 1)[0]));
   // Nobody fills the settings with devices that there never were.
   if (isLetIn(owner, deviceId)) deviceTrust.sendDeviceAway(owner, deviceId);
 }
@@ -80,12 +81,9 @@ export function takeLostDevice(message: XmlElement, _ageMs: number, teller: numb
 export function keepLockedWord(message: XmlElement): void {
   const { kind } = message.getChild('control', CONTROL_NS)?.attrs ?? {};
   const text = message.toString();
-  const isKept = kind === 'devices' && writersWith().includes(bareJid(message.attrs.from ?? ''));
+  const isKept = kind === 'devices' && writersWith().includes(senderOf(message));
   if (!isKept || text.length > LONGEST_LOCKED) return;
-  const others = locked()
-    .read()
-    .filter((word) => word !== text);
-  locked().write([...others, text].slice(-MAX_LOCKED));
+  locked().write(withWord(locked().read(), text, MAX_LOCKED, (word) => senderOf(parseXml(word))));
 }
 
 /** Step: the user has compared a device. What stays locked is kept again. */
@@ -96,6 +94,24 @@ export function openLockedWords(): void {
     const message = parseXml(word);
     if (message) takeSealedControl(message);
   }
+}
+
+function senderOf(message: XmlElement | null): BareJid {
+  return bareJid(message?.attrs.from ?? '');
+}
+
+/** With one more. Where there are too many, whoever has said most of them loses the oldest. */
+function withWord(
+  words: readonly string[],
+  word: string,
+  limit: number,
+  ownerOf: (word: string) => string | undefined,
+): readonly string[] {
+  const all = [...words.filter((other) => other !== word), word];
+  if (all.length <= limit) return all;
+  const owners = all.map(ownerOf);
+  const counts = owners.map((owner) => owners.filter((other) => other === owner).length);
+  return all.toSpliced(counts.indexOf(Math.max(...counts)), 1);
 }
 
 /** What this device has to tell. It outlives broken lines and the end of the program. */

@@ -19,6 +19,9 @@ export interface PeerBundle {
   preKey?: { keyId: number; publicKey: string };
 }
 
+/** The id of whatever is said of a moment only, such as a place on the map. */
+export const OF_MOMENT = '';
+
 /** Where the key of a payload is kept, and for which message only. */
 export interface KeptKeyRef {
   /** The address in the payload-key cache. */

@@ -2,7 +2,7 @@ import { stableIdOf } from '../chats/message-ids';
 import type { XmlElement } from '../chats/stanza';
 import type { MessageLock } from '../chats/types';
 import { base64ToBytes } from '../common/bytes';
-import type { PayloadRef } from '../common/crypto-requests';
+import { OF_MOMENT, type PayloadRef } from '../common/crypto-requests';
 import { type BareJid, bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
@@ -83,15 +83,17 @@ export function createDecryption(
     stanza: XmlElement,
     envelope: Envelope,
     sender: BareJid,
-    { historyReplay = false, isOfLostDevice = false, isOnce = false, stamp }: DecryptOptions,
+    options: DecryptOptions,
   ): Received {
+    const { historyReplay = false, isOfLostDevice = false, isOnce = false, stamp } = options;
     const { senderDevice, ivB64, payloadB64 } = envelope;
     const { from = '', to = login.account, type } = stanza.attrs;
     const isGroup = type === 'groupchat';
     const destination = bareJid(isGroup ? from : to);
     const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
     const hash = payloadB64 && payloadCacheAddress(context);
-    const payload = hash && { ivB64, payloadB64, hash, messageId: stableIdOf(stanza) };
+    const messageId = options.isOfMoment ? OF_MOMENT : stableIdOf(stanza);
+    const payload = hash && { ivB64, payloadB64, hash, messageId };
     const trace = omemoTraceId(stanza);
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };

@@ -16,6 +16,8 @@ export interface DecryptOptions {
   isOfLostDevice?: boolean;
   /** What was opened before counts as nothing new, however long ago that was. */
   isOnce?: boolean;
+  /** No archive brings it again, so its key needn't be kept for long. */
+  isOfMoment?: boolean;
 }
 
 /** What sealing needs of the OMEMO manager. */

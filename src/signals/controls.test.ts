@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { NS, type XmlElement, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { OF_MOMENT } from '../common/crypto-requests';
 import { bareJid } from '../common/jid';
 import {
   readRoomRecipients,
@@ -93,6 +94,20 @@ describe('a sealed control', () => {
     actAs('mama@household.test/tablet');
     const opened = await controls.openControl(sent);
     expect(opened?.message.getChild('reactions')?.getChildText('reaction')).toBe('👍');
+  });
+
+  it('has its key kept for long only where the archive brings it again', async () => {
+    const sealing = vi.spyOn(transparentEncryption, 'encryptMessage');
+    const opening = vi.spyOn(transparentEncryption, 'decryptMessage');
+    const song = await sendTo(ROOM, 'groupchat', 'music', music());
+    const call = await sendTo(PAPA, 'chat', 'call', propose());
+    actAs(PAPA);
+    for (const sent of [song, call]) await controls.openControl(sent);
+    expect(sealing.mock.calls.map(([, , options]) => options?.messageId)).toEqual([
+      OF_MOMENT,
+      undefined,
+    ]);
+    expect(opening.mock.calls.map(([, options]) => options?.isOfMoment)).toEqual([true, false]);
   });
 
   it('waits until the room has told, after a break, who is in it', async () => {

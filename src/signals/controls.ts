@@ -97,7 +97,8 @@ export function createSealedControls(encryption: MessageEncryption, now = server
         nonce: crypto.randomUUID(),
         child: tree,
       };
-      const encrypted = await envelopes.seal(envelope, recipient, { members, messageId });
+      const options = { members, messageId, isNews: isNews(kind, type) };
+      const encrypted = await envelopes.seal(envelope, recipient, options);
       return [encrypted, xml('control', { xmlns: CONTROL_NS, kind })];
     },
 
@@ -126,8 +127,7 @@ export function createSealedControls(encryption: MessageEncryption, now = server
         options: { ...options, isOfLostDevice: kind === 'devices' },
         sender,
         isMeant: (envelope) => isOfRoad(road, envelope),
-        // A call that doesn't ring any more was missed, and a device is lost for good.
-        isNews: isLasting || kind === 'devices' || (kind === 'call' && type === 'chat'),
+        isNews: isNews(kind, type),
         mayRepeat: isLasting,
       });
       const child = buildElement(envelope.child);
@@ -143,6 +143,11 @@ export function createSealedControls(encryption: MessageEncryption, now = server
       return { kind, message: opened, sender, deviceId, issuedAt, isRepeated };
     },
   };
+}
+
+/** A call that doesn't ring any more was missed, and a device is lost for good. */
+function isNews(kind: ControlKind, type: ControlType): boolean {
+  return changesMessages(kind) || kind === 'devices' || (kind === 'call' && type === 'chat');
 }
 
 /** How a control has come; what is sealed in it must say the same. */

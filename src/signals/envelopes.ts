@@ -1,5 +1,6 @@
 import { perAccount } from '../chats/account';
 import { NS, type XmlElement } from '../chats/stanza';
+import { OF_MOMENT } from '../common/crypto-requests';
 import { type BareJid, bareJid } from '../common/jid';
 import { isRecord } from '../common/record';
 import {
@@ -26,6 +27,11 @@ export interface Envelope {
   sender: string;
   issuedAt: number;
   nonce: string;
+}
+
+interface SealingOptions extends EncryptOptions {
+  /** As in `Opening`. */
+  isNews?: boolean;
 }
 
 interface Opening<Opened extends Envelope> {
@@ -72,11 +78,16 @@ export function createEnvelopes(
 
   return {
     /** The encrypted element alone: whatever else encryption adds is for texts. */
-    async seal(envelope: Envelope, to: string, options?: EncryptOptions): Promise<XmlElement> {
+    async seal(
+      envelope: Envelope,
+      to: string,
+      { isNews = false, ...options }: SealingOptions = {},
+    ): Promise<XmlElement> {
       const guard = sessionGuard();
       const text = JSON.stringify(envelope);
       if (isTooLongToSend(text) || utf8Length(text) > maxBytes) throw new Failure(tooLong);
-      const sealed = await encryption.encryptMessage(to, text, options);
+      const ofMoment = isNews ? {} : { messageId: OF_MOMENT };
+      const sealed = await encryption.encryptMessage(to, text, { ...options, ...ofMoment });
       if (!guard.current()) throw new Failure('session_changed');
       const [encrypted, ...more] = sealed?.filter((one) => one.is('encrypted', NS.OMEMO)) ?? [];
       if (!encrypted || more.length > 0) throw new Failure(notSealed);
@@ -87,7 +98,7 @@ export function createEnvelopes(
       const { message, options, sender, isMeant, isNews = false, mayRepeat = false } = opening;
       const guard = sessionGuard();
       const decrypt = (isOnce: boolean) =>
-        encryption.decryptMessage(message, { ...options, isOnce });
+        encryption.decryptMessage(message, { ...options, isOnce, isOfMoment: !isNews });
       let text = await decrypt(!mayRepeat);
       const isRepeated = text === '';
       if (isRepeated && isNews) text = await decrypt(false);

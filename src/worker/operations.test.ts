@@ -1,10 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64, utf8ToBase64 } from '../common/bytes';
+import { OF_MOMENT } from '../common/crypto-requests';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
 import { WorkerKeyStore } from './key-store';
 import { createRequestHandler } from './operations';
-import { MAX_CACHED_KEYS } from './payload-key-cache';
+import { MAX_CACHED_KEYS, MAX_KEYS_OF_MOMENTS } from './payload-key-cache';
 import { readPreKeyMessage, writePreKeyMessage } from './signal/wire';
 import { makeOwnDevice, type Sent } from './testing/devices';
 
@@ -176,6 +177,35 @@ it('keeps the newest payload keys', () => {
     { result: 'old' },
     { result: 'new' },
   ]);
+});
+
+it('keeps the keys of texts, however often a place is told', () => {
+  const answer = createRequestHandler();
+  const put = (hash: string, messageId: string) =>
+    answer({ id: 1, op: 'putCachedPayloadKey', hash, messageId, keyB64: hash });
+  const get = (hash: string, messageId: string) =>
+    answer({ id: 1, op: 'getCachedPayloadKey', hash, messageId });
+  for (const id of range(1, MAX_CACHED_KEYS - MAX_KEYS_OF_MOMENTS)) put(`text ${id}`, `m${id}`);
+  for (const id of range(1, 2 * MAX_KEYS_OF_MOMENTS)) put(`place ${id}`, OF_MOMENT);
+  const last = `place ${2 * MAX_KEYS_OF_MOMENTS}`;
+  expect([get('text 1', 'm1'), get('place 1', OF_MOMENT), get(last, OF_MOMENT)]).toMatchObject([
+    { result: 'text 1' },
+    { result: null },
+    { result: last },
+  ]);
+});
+
+it('drops no texts for the places that a restart has brought back', () => {
+  const answer = createRequestHandler();
+  const texts = range(1, MAX_CACHED_KEYS - MAX_KEYS_OF_MOMENTS).map((id) => `text ${id}`);
+  const places = range(1, 1.5 * MAX_KEYS_OF_MOMENTS).map((id) => `place ${id}`);
+  const keycacheOrder = [...texts, ...places];
+  const keycache = Object.fromEntries(keycacheOrder.map((hash) => [hash, hash]));
+  const keycacheIds = Object.fromEntries(places.map((hash) => [hash, OF_MOMENT]));
+  answer({ id: 1, op: 'loadSnapshot', snapshot: { keycache, keycacheIds, keycacheOrder } });
+  answer({ id: 1, op: 'putCachedPayloadKey', hash: 'new', messageId: 'm', keyB64: 'new' });
+  const known = { op: 'getCachedPayloadKey', hash: 'text 1', messageId: 'm1' } as const;
+  expect(answer({ id: 1, ...known })).toMatchObject({ result: 'text 1' });
 });
 
 it('tells the devices of one JID from those of a longer one', () => {

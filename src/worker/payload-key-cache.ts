@@ -1,4 +1,4 @@
-import type { KeptKeyRef } from '../common/crypto-requests';
+import { type KeptKeyRef, OF_MOMENT } from '../common/crypto-requests';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { isRecord } from '../common/record';
 import type { WorkerKeyStore } from './key-store';
@@ -6,6 +6,8 @@ import { SignalError } from './signal/errors';
 
 /** With its key at hand a message opens again after a restart, without touching its session. */
 export const MAX_CACHED_KEYS = 8000;
+/** A place is told every few seconds, and would push out the keys of all texts within days. */
+export const MAX_KEYS_OF_MOMENTS = 1000;
 
 /** A server could otherwise say an old message again, and it would pass for a new one. */
 export function getCachedPayloadKey(
@@ -36,11 +38,21 @@ export function putCachedPayloadKey(
   store.keysTogether.add(hash);
   cache[hash] = keyB64;
   if (messageId !== undefined) ids[hash] = messageId;
-  while (order.length > MAX_CACHED_KEYS) {
-    const oldest = String(order.shift());
-    delete cache[oldest];
-    delete ids[oldest];
-    store.keysTogether.delete(oldest);
+  const tooMany = order.length - MAX_CACHED_KEYS;
+  if (tooMany <= 0) return;
+  // A restart brings back those that were dropped last.
+  const areOfMoments = messageId === OF_MOMENT || tooMany > 1;
+  const ofMoments = areOfMoments ? order.filter((other) => ids[other] === OF_MOMENT) : [];
+  // Half of them at once, because looking for them takes time.
+  const superfluous =
+    ofMoments.length > MAX_KEYS_OF_MOMENTS
+      ? ofMoments.slice(0, MAX_KEYS_OF_MOMENTS / 2)
+      : order.slice(0, tooMany);
+  for (const old of superfluous) {
+    order.splice(order.indexOf(old), 1);
+    delete cache[old];
+    delete ids[old];
+    store.keysTogether.delete(old);
   }
 }
 

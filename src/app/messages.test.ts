@@ -8,7 +8,9 @@ import { openApproved } from '../messaging/receiving/open-locked';
 import { correctMessage, retractMessage } from '../messaging/sending/message-actions';
 import { toggleReaction } from '../messaging/sending/reactions';
 import { ACCOUNT_KEY_PREFIX } from '../omemo/browser-copies';
+import { publishedDevices } from '../omemo/devices-to-check';
 import { omemoManager } from '../omemo/manager';
+import { deviceListPublication, publishRequest } from '../omemo/published-keys';
 import { startDevice } from '../omemo/testing/devices';
 import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
@@ -176,6 +178,33 @@ it('opens what a new device has written once it is compared, however much was sa
   openApproved();
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'С планшета', ...later]), LIMIT);
   await Promise.all([phone.stop(), tablet.stop()]);
+});
+
+it('opens what a new device has written also if that was missing on the list for a while', async () => {
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  await logIn(mama);
+  await phone.write(mama.jid, 'Первый');
+  await vi.waitFor(() => expect(messagesWith(papa)).toHaveLength(1), LIMIT);
+  const tablet = await startDevice(papa, 'tablet');
+  await tablet.write(mama.jid, 'С планшета');
+  await vi.waitFor(() => expect(messagesWith(papa)[1]?.lock).toBe('new_device'), LIMIT);
+  await tablet.stop();
+  const list = async (...devices: number[]) => {
+    const request = publishRequest(deviceListPublication(devices), { isOpen: true });
+    await phone.client.iqCaller.request(request);
+    const published = () => publishedDevices().filter(([owner]) => owner === papa.jid);
+    await vi.waitFor(() => expect(published()).toHaveLength(devices.length), LIMIT);
+  };
+
+  await list(phone.deviceId);
+  openApproved();
+  await vi.waitFor(() => expect(messagesWith(papa)[1]?.lock).toBeUndefined(), LIMIT);
+  await list(phone.deviceId, tablet.deviceId);
+  await approveDevices(papa.jid);
+  openApproved();
+  await vi.waitFor(() => expect(messagesWith(papa)[1]?.body).toBe('С планшета'), LIMIT);
+  await phone.stop();
 });
 
 it('asks for no comparison under a text that can not open even after it', async () => {

@@ -18,8 +18,11 @@ type Kind = (message: ChatMessage) => boolean;
 /** Which messages may open now, but have not all been fetched again. */
 const unfinished = perAccount(() => new Set<Kind>());
 const opening = createQueues();
+/** By id. Their device may only have been missing on its owner's list, and be let in later. */
+const givenUp = perAccount(() => new Set<string>());
 
-const isForApprovedDevice: Kind = ({ lock }) => isForApproval(lock);
+const isForApprovedDevice: Kind = ({ id, lock, omemoError }) =>
+  isForApproval(lock) || (omemoError === true && givenUp().has(id));
 
 /** Its lock asks for what the user has done already. */
 const isForCheckedDevice: Kind = (message) =>
@@ -71,6 +74,7 @@ async function openChats(kind: Kind): Promise<void> {
 function giveUp(peer: BareJid, isHopeless: Kind): void {
   const { messagesWith, replaceMessage } = useSession.getState();
   for (const message of messagesWith(peer).filter(isHopeless)) {
+    givenUp().add(message.id);
     replaceMessage(peer, message, { ...message, lock: undefined, body: lostText(message.ts) });
   }
 }

@@ -3,7 +3,15 @@ import { useSession } from '../chats/store';
 import { flushLocalHistoryNow } from '../messaging/archive/history';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { householdAccounts, startServer } from '../session/testing';
-import { leave, logIn, messagesWith, sendChatMessage, startClient } from './testing/client';
+import {
+  createMucRoom,
+  inviteToRoom,
+  leave,
+  logIn,
+  messagesWith,
+  sendChatMessage,
+  startClient,
+} from './testing/client';
 import { openClientFrame } from './testing/frame';
 
 const LIMIT = { timeout: 40_000 };
@@ -51,4 +59,44 @@ it('shows after the next start what two people have written in the same moment a
   const order = [...greeting, 'Идёте?', 'Идём', 'Жду'];
   await vi.waitFor(() => expect(shown()).toEqual(order), LIMIT);
   frame.remove();
+});
+
+it('shows the last edit also when a slow line has brought the one before, and a text, late', async () => {
+  const server = await startServer();
+  const { mama, papa } = await householdAccounts(server);
+  const link = await server.openLink();
+  const { client: papas, remove } = await openClientFrame();
+  await Promise.all([logIn({ ...mama, wsUrl: link.wsUrl }), papas.logIn(papa)]);
+  const room = await createMucRoom('Ужин');
+  await inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(papas.contactOf(room)).toBeDefined(), LIMIT);
+  const expectBoth = (...texts: string[]) =>
+    vi.waitFor(() => {
+      for (const chat of [papa, { jid: room }]) {
+        expect(messagesWith(chat).map(({ body }) => body)).toEqual(texts);
+      }
+    }, LIMIT);
+  const say = (text: string) =>
+    Promise.all([mama.jid, room].map((to) => papas.sendChatMessage(to, text)));
+  const edit = (text: string) => {
+    for (const jid of [mama.jid, room]) {
+      const [{ id = '' } = {}] = papas.messagesWith({ jid });
+      papas.correctMessage(jid, id, text);
+    }
+  };
+  await say('Ужин в шесть');
+  await expectBoth('Ужин в шесть');
+
+  await link.setLatency(9000);
+  edit('Ужин в семь');
+  await pause(500);
+  await say('Купи хлеб');
+  await pause(1500);
+  edit('Ужин в восемь');
+  await expectBoth('Ужин в семь', 'Купи хлеб');
+  await link.cut();
+  await link.setLatency(0);
+  await link.restore();
+  await expectBoth('Ужин в восемь', 'Купи хлеб');
+  remove();
 });

@@ -232,7 +232,8 @@ function takeItem(
       later.push(() => void runSteps(messagingPlan.missedNews, message));
     }
   } else if (parsed.change) {
-    later.push(() => takeChange(peer, parsed));
+    const seen = seenUpTo(catchUp);
+    later.push(() => takeChange(peer, parsed, seen));
   } else {
     catchUp.isFrozen ||= isWithoutKeys(parsed.msg);
     takeMessage(catchUp, peer, parsed);
@@ -244,8 +245,7 @@ function takeItem(
 function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): void {
   const { msg: message, wantsReceipt, stanzaId, hasWaited } = parsed;
   const { me, start, isBeforeStart, lastTs } = catchUp;
-  const seenUpTo = isBeforeStart ? 0 : (start.lastTs ?? 0);
-  const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo), message.ts);
+  const ts = timeAfter(Math.max(lastTs.get(peer) ?? 0, seenUpTo(catchUp)), message.ts);
   const [named = message] = withOwnNames(peer, [message]);
   const placed: ChatMessage = { ...named, ts, receipt: message.mine ? 'delivered' : undefined };
   noteTime(catchUp, peer, ts);
@@ -261,6 +261,11 @@ function takeMessage(catchUp: CatchUp, peer: BareJid, parsed: ParsedMessage): vo
   void onIncomingMessage(news).then(() => {
     if (!message.mine && isViewed(peer)) void tellRead(peer);
   });
+}
+
+/** The time of the last message that had come before this connection. */
+function seenUpTo({ start, isBeforeStart }: CatchUp): number {
+  return isBeforeStart ? 0 : (start.lastTs ?? 0);
 }
 
 /**

@@ -1,11 +1,15 @@
 import { type BareJid, bareJid } from '../../common/jid';
+import { timeAfter } from '../archive/message-times';
 import { textOutbox } from '../sending/outbox';
 import { applyChange } from './apply-change';
 import type { ParsedMessage } from './parse';
 import { dropPlaceholder } from './unopened';
 
-/** Takes in what changes a message, on whatever road it comes, and however often. */
-export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void {
+/**
+ * Takes in what changes a message, on whatever road it comes, and however often. `seenUpTo`: the server
+ * had it after what came here until then.
+ */
+export function takeChange(peer: BareJid, { msg, change }: ParsedMessage, seenUpTo = 0): void {
   const lateSince = dropPlaceholder(peer, msg);
   const { id, ts, mine, encrypted, omemoError, authenticatedSender, hiddenFrom, isFromRefused } =
     msg;
@@ -17,5 +21,7 @@ export function takeChange(peer: BareJid, { msg, change }: ParsedMessage): void 
   }
   const author = bareJid(authenticatedSender);
   const isLate = lateSince !== null;
-  applyChange({ id, peer, author, at, isLate, hiddenFrom, isFromRefused, change });
+  // An edit that came live on a slow line has the time of its arrival, and this one is newer all the same.
+  const since = change.kind === 'edit' ? timeAfter(seenUpTo, at) : at;
+  applyChange({ id, peer, author, at: since, isLate, hiddenFrom, isFromRefused, change });
 }

@@ -3,6 +3,7 @@ import { currentAccount } from '../../chats/account';
 import { findContact, isRoom } from '../../chats/contact-list';
 import { forgotten } from '../../chats/forgotten';
 import { isInRoom } from '../../chats/live-rooms';
+import { idInArchive } from '../../chats/message-ids';
 import { readableText } from '../../chats/readable-text';
 import { serverNow } from '../../chats/server-clock';
 import { NS, type XmlElement } from '../../chats/stanza';
@@ -171,10 +172,17 @@ async function takeIn(arrival: Arrival, parsed: ParsedMessage | null): Promise<v
     // Older edits are still being fetched, and would come after it.
     void whenCaughtUp().then(() => guard.sameAccount() && takeChange(peer, parsed));
   } else if (parsed?.change) {
-    takeChange(peer, parsed);
+    takeChange(peer, parsed, isGroup ? heardBefore(peer) : 0);
   } else if (parsed) {
     await takeMessage(arrival, parsed);
   }
+}
+
+/** What comes before entering was missed: the room had it after the last message that is here. */
+function heardBefore(room: BareJid): number {
+  if (isInRoom(room)) return 0;
+  const list = useSession.getState().messagesWith(room);
+  return list.findLast((message) => idInArchive(message, room))?.ts ?? 0;
 }
 
 async function takeMessage(arrival: Arrival, parsed: ParsedMessage): Promise<void> {

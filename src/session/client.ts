@@ -62,6 +62,8 @@ export interface XmppClient {
    * nobody knows. A server that doesn't count stanzas is believed to take them all.
    */
   isTaken(element: XmlElement): Promise<boolean>;
+  /** Has the server say now what it has taken: before anything that it gets after that. */
+  askTaken(): Promise<void>;
   /** When the server last took something, in the time of `performance.now()`. */
   lastTakenAt(): number;
   readonly iqCaller: {
@@ -220,6 +222,12 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     return stopped;
   }
 
+  async function askTaken(): Promise<void> {
+    if (!streamManagement.enabled) return;
+    unconfirmedChars = 0;
+    await entity.send(xml('r', { xmlns: SM_NS }));
+  }
+
   /** Like the promise that `begin` makes, but never outlives this client. */
   function whileAlive<Result>(begin: () => Promise<Result>): Promise<Result> {
     if (phase === 'ended') return Promise.reject(new Failure('no_line'));
@@ -237,10 +245,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       if (phase !== 'online') throw new Failure('no_line');
       try {
         await entity.send(element);
-        if (streamManagement.enabled && unconfirmedChars > ACK_REQUEST_CHARS) {
-          unconfirmedChars = 0;
-          await entity.send(xml('r', { xmlns: SM_NS }));
-        }
+        if (unconfirmedChars > ACK_REQUEST_CHARS) await askTaken();
       } catch (error) {
         untaken.get(element)?.(false);
         throw error;
@@ -253,6 +258,7 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       untaken.delete(element);
       return isTaken;
     },
+    askTaken,
     lastTakenAt: () => lastTakenAt,
     iqCaller: {
       request(iq, timeoutMs = REQUEST_LIMIT_MS) {

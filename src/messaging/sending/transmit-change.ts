@@ -34,6 +34,8 @@ export async function transmitChange(
   const stanza = xml('message', { type, to, id }, content, xml('store', { xmlns: NS.HINTS }));
   const isTaken = client.isTaken(stanza);
   await client.send(stanza);
+  // Another own device may edit the same text in this moment. What comes before the answer is the older edit.
+  if (change.kind === 'edit') client.askTaken().catch(() => {});
   if (!members && change.kind !== 'react') noteSentChange({ id, peer: to, ...change });
   appLog.info('msg', 'change sent', { id, to, kind: change.kind });
   return { isTaken };

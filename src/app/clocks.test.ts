@@ -11,6 +11,7 @@ import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { toggleReaction } from '../messaging/sending/reactions';
 import { startDevice } from '../omemo/testing/devices';
 import { connectPeer, householdAccounts, sharedServer } from '../session/testing';
+import { sealedControls } from '../signals/sealing';
 import {
   contactOf,
   createMucRoom,
@@ -109,11 +110,14 @@ it('exchanges reactions with a device whose clock is right, and says which words
   expect(shown()?.reactedTo).toEqual({ [mama.jid]: '' });
   frame.client.correctMessage(mama.jid, id, 'Обед готов');
   await vi.waitFor(() => expect(bodies(papa)).toEqual(['Обед готов']), LIMIT);
+  const sealing = vi.spyOn(sealedControls, 'sealControl');
   toggleReaction(papa.jid, id, '👍');
   await vi.waitFor(
     () => expect(shown()?.reactedTo).toEqual({ [mama.jid]: shown()?.editId }),
     LIMIT,
   );
+  // Older versions know the edit by its id alone.
+  expect(sealing.mock.lastCall?.[3].attrs.edit).toMatch(/^ed\w+$/);
   frame.remove();
 });
 

@@ -131,7 +131,7 @@ export interface ChatMessage {
   edited?: boolean;
   /** When the edit was written that it shows. */
   editedAt?: number;
-  /** The id of that edit. */
+  /** What reactions call that edit. */
   editId?: string;
   /** When its words came, where something that didn't open had come in their place. */
   openedAt?: number;

@@ -1,9 +1,11 @@
+import { sha256 } from '@noble/hashes/sha2.js';
 import { perAccount } from '../../chats/account';
 import { forgotten } from '../../chats/forgotten';
 import { idInArchive } from '../../chats/message-ids';
 import { isFuture, serverNow } from '../../chats/server-clock';
 import { useSession } from '../../chats/store';
 import type { ChatMessage } from '../../chats/types';
+import { bytesToBase64 } from '../../common/bytes';
 import { type BareJid, bareJid } from '../../common/jid';
 import { isRecord } from '../../common/record';
 import type { MessageChange } from '../sending/payloads';
@@ -79,18 +81,20 @@ function applyEarly(): void {
 
 /** false when the message isn't here. */
 function apply(proven: ProvenChange): boolean {
-  const { id: editId, peer, author, at, isLate, hiddenFrom, isFromRefused, change } = proven;
+  const { peer, author, at, isLate, hiddenFrom, isFromRefused, change } = proven;
   const { setMessageReactions, applyMessageCorrection, markMessageRetracted } =
     useSession.getState();
   const message = findTarget({ peer, change });
   if (!message) return false;
   const { id, retracted } = message;
+  const editId = nameHere(editIdOf(proven), message);
   // A clock was wrong then, and nothing would ever be newer.
   const editedAt = isFuture(message.editedAt ?? 0) ? 0 : (message.editedAt ?? 0);
   if (isFromRefused && !message.isFromRefused) {
     // Whoever has somebody's stolen device now changes nothing but what was written there since.
   } else if (change.kind === 'react') {
-    setMessageReactions(peer, id, author, change.emojis, at, change.seenEdit);
+    const seenEdit = change.seenEdit && nameHere(change.seenEdit, message);
+    setMessageReactions(peer, id, author, change.emojis, at, seenEdit);
   } else if (author !== authorOf(message)) {
     // Nobody else changes their words.
   } else if (change.kind === 'retract') {
@@ -113,6 +117,22 @@ function apply(proven: ProvenChange): boolean {
     applyMessageCorrection(peer, id, change.body, Math.max(at, editedAt), facts);
   }
   return true;
+}
+
+/**
+ * Reactions name the edit that they were given to. Its words are part of the name: its author could send
+ * others under the same id, and everybody would have agreed to them.
+ */
+function editIdOf({ id, change }: ProvenChange): string {
+  const words = change.kind === 'edit' ? change.body : '';
+  const hash = bytesToBase64(sha256(new TextEncoder().encode(words)).subarray(0, 16));
+  return `${id.replaceAll(' ', '')} ${hash}`;
+}
+
+/** What the message calls an edit. Older versions name it by its id alone. */
+function nameHere(edit: string, { editId: known = '' }: ChatMessage): string {
+  const isSame = edit.split(' ')[0] === known || edit === known.split(' ')[0];
+  return isSame ? known : edit;
 }
 
 function findTarget({ peer, change }: Pick<ProvenChange, 'peer' | 'change'>) {

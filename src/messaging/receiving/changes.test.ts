@@ -95,6 +95,23 @@ it('shows the last words also when the edit before them has come late', () => {
   expect(find('1')?.body).toBe('второй');
 });
 
+it('has nobody agree to other words that come under the id of an edit', () => {
+  session().addMessage(message('1'));
+  const names = ['семь', 'восемь', 'сто'].map((body, at) => {
+    change(10 * (at + 1), edit('1', body), { id: at === 1 ? 'other' : 'same' });
+    return find('1')?.editId;
+  });
+  expect(find('1')?.body).toBe('сто');
+  expect(new Set(names).size).toBe(3);
+});
+
+it('knows an edit also by its id alone, as older versions name it', () => {
+  session().addMessage(message('1'));
+  change(10, edit('1', 'семь'), { id: 'ed' });
+  change(20, { ...react('1', '❤️'), seenEdit: 'ed' });
+  expect(find('1')?.reactedTo).toEqual({ [PEER]: find('1')?.editId });
+});
+
 it('gives a heart to nothing that a member has told others by the same id', () => {
   const said = (id: string) => ({ from: ROOM, to: ROOM, stanzaIds: [{ by: ROOM, id }] });
   session().addMessage(message('1', said('a')));

@@ -24,7 +24,8 @@ export function parseReactions(message: XmlElement): MessageChange | null {
   if (!reactions || !targetId) return null;
   const texts = reactions.getChildren('reaction').map((reaction) => elText(reaction).trim());
   const emojis = [...new Set(texts.filter(isEmoji))].slice(0, MAX_REACTIONS);
-  const { 'stanza-id': idInRoom, edit: seenEdit } = reactions.attrs;
+  const { 'stanza-id': idInRoom, edit, words } = reactions.attrs;
+  const seenEdit = words ? `${edit} ${words}` : edit;
   return { kind: 'react', targetId, ...(idInRoom && { idInRoom }), seenEdit, emojis };
 }
 

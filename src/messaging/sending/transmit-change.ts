@@ -49,7 +49,9 @@ function sealReaction(
   const reactions = emojis.map((emoji) => xml('reaction', null, emoji));
   const message = type === 'groupchat' && useSession.getState().findMessage(to, targetId);
   const idInRoom = message ? idInArchive(message, to) : undefined;
-  const target = { id: targetId, 'stanza-id': idInRoom, edit: seenEdit };
+  // Older versions know the edit by its id alone.
+  const [edit, words] = seenEdit?.split(' ') ?? [];
+  const target = { id: targetId, 'stanza-id': idInRoom, edit, words };
   const payload = xml('reactions', { xmlns: NS.REACTIONS, ...target }, reactions);
   const options = { issuedAt: ts, messageId: id };
   return sealedControls.sealControl('reactions', to, type, payload, options);

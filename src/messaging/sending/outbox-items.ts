@@ -10,6 +10,8 @@ import type { MessageChange } from './payloads';
 const MAX_ATTEMPTS = 6;
 /** So often in a row the line may break over a text until the text is to blame. */
 const MAX_BREAKS = 3;
+/** A server that can't bear a text hangs up so soon after it. Later the line has mostly gone by itself. */
+const HANG_UP_MS = 5000;
 const RETRY_PAUSES = { firstMs: 2000, longestMs: 120_000 };
 /** So much may be on its way at once that a slow line still has room for its pings. */
 const MAX_LENGTH_ON_LINE = 20_000;
@@ -91,14 +93,16 @@ export function noteFailure(item: OutboxItem, now: number, canWait: boolean): vo
 }
 
 /** The line broke before the server confirmed the text. */
-export function noteBreak(item: OutboxItem, now: number): void {
+export function noteBreak(item: OutboxItem, leftAt: number, now: number): void {
+  // On a slow line each character may take a millisecond before the server has the whole.
+  const isToBlame = isSuspect(item) && now - leftAt < HANG_UP_MS + textOf(item).length;
   item.breaks = (item.breaks ?? 0) + 1;
   item.nextAt = now;
-  item.phase = item.breaks < MAX_BREAKS ? 'waiting' : 'failed';
-  if (item.phase === 'failed') item.error = 'Связь обрывается на этом сообщении';
+  item.phase = isToBlame ? 'failed' : 'waiting';
+  if (isToBlame) item.error = 'Связь обрывается на этом сообщении';
 }
 
-/** Whether the next break ends the item, so that nothing else may be the cause of it. */
+/** Whether the next break may end the item, so that nothing else may be the cause of it. */
 export function isSuspect({ breaks = 0 }: OutboxItem): boolean {
   return breaks >= MAX_BREAKS - 1;
 }
@@ -162,9 +166,12 @@ export function nextItems(items: readonly OutboxItem[]): { item: OutboxItem; due
 /** Whether the server has to confirm what was sent before more is sent. */
 export function fillsLine(items: readonly OutboxItem[]): boolean {
   const sent = items.filter(({ phase }) => phase === 'sent');
-  const textOf = ({ body, change }: OutboxItem) => (change?.kind === 'edit' ? change.body : body);
   const length = sent.reduce((sum, item) => sum + textOf(item).length + SEAL_LENGTH, 0);
   return length >= MAX_LENGTH_ON_LINE;
+}
+
+function textOf({ body, change }: OutboxItem): string {
+  return change?.kind === 'edit' ? change.body : body;
 }
 
 type StoredItem = Omit<OutboxItem, 'to' | 'phase'> & { to: string; failed?: boolean };

@@ -166,6 +166,22 @@ it('gives up a text that breaks the line three times in a row, and no other', as
   expect(phase('2')).toBe('failed');
 });
 
+it.each([
+  ['no short text', 'Да', 4, 'waiting'],
+  ['a long one', 'Да'.repeat(5000), 3, 'failed'],
+])('blames %s for a line that goes ten seconds later', async (_text, body, times, end) => {
+  const { outbox, sent, taken } = makeOutbox();
+  outbox.enqueue(text('1', { body }));
+  for (let time = 0; time < 4; time++) {
+    goOnline();
+    await vi.advanceTimersByTimeAsync(10_000);
+    goOffline();
+    taken.pop()?.(false);
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect([sent.length, phase('1')]).toEqual([times, end]);
+});
+
 it('sends again under the same id what the server did not take', async () => {
   const { outbox, sent, taken } = makeOutbox();
   goOnline();

@@ -247,6 +247,7 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
   }
 
   async function awaitTaken(item: OutboxItem, isTaken: Promise<boolean>): Promise<void> {
+    const leftAt = Date.now();
     const wasTaken = await isTaken;
     if (isStopped) {
       const left = loadOutbox(account.jid).filter(({ id }) => id !== item.id);
@@ -258,7 +259,7 @@ export function createTextOutbox(account: Account, sending: Sending = TO_SERVER)
     if (wasTaken || (isUnconfirmed && !showAgain(item))) {
       finish([item]);
     } else if (isUnconfirmed) {
-      noteBreak(item, Date.now());
+      noteBreak(item, leftAt, Date.now());
       if (item.phase === 'failed') showFailed(item);
       save();
     }

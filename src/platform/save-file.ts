@@ -10,7 +10,7 @@ import { base64ToBytes } from '../common/bytes';
 import { sanitizeSaveFileName } from '../common/file-name';
 import { harmlessType } from './blob-type';
 import { Failure } from './failure';
-import { createTidying } from './tidy-memory';
+import { giveBack } from './give-back';
 
 /** So much of a file is in memory at once. */
 const PIECE_BYTES = 1 << 20;
@@ -76,13 +76,12 @@ async function saveThroughHost(
   const opened = await host.fileSaveOpen(fileName);
   if (!opened.ok) return opened;
   const { id } = opened;
-  const tidy = createTidying();
   try {
     for (let start = 0; start < file.size; start += PIECE_BYTES) {
-      const piece = await file.slice(start, start + PIECE_BYTES).arrayBuffer();
-      const written = await host.fileSaveWrite(id, new Uint8Array(piece));
+      const piece = new Uint8Array(await file.slice(start, start + PIECE_BYTES).arrayBuffer());
+      const written = await host.fileSaveWrite(id, piece);
       if (!written.ok) return written;
-      await tidy(piece.byteLength);
+      giveBack(piece);
     }
     return await host.fileSaveFinish(id);
   } finally {

@@ -83,12 +83,14 @@ export async function createGcmStream(
   }
 
   async function hashOf(piece: Bytes | ArrayBuffer): Promise<bigint> {
+    // Until the hash is there, the piece may have given its memory back.
+    const { byteLength } = piece;
     const tag = await crypto.subtle.encrypt(
       { name: 'AES-GCM', iv: hashIv, additionalData: piece },
       hashKey,
       EMPTY,
     );
-    return toNumber(tag) ^ hashMask ^ multiply(lengths(piece.byteLength, 0), h);
+    return toNumber(tag) ^ hashMask ^ multiply(lengths(byteLength, 0), h);
   }
 
   function addHash(next: Promise<bigint>, bytes: number): void {

@@ -1,3 +1,4 @@
+import { giveBack } from '../../platform/give-back';
 import { createFileStore } from './file-store';
 
 /** Chromium takes new memory for each buffer that is larger than 960 KB, which costs most of all. */
@@ -34,7 +35,10 @@ export function createPieceLine(
     held.copyWithin(0, bytes, length);
     length -= bytes;
     const before = running.at(-1);
-    const stored = Promise.all([result, before]).then(([made]) => store.add(made));
+    const stored = Promise.all([result, before]).then(async ([made]) => {
+      await store.add(made);
+      giveBack(new Uint8Array(made));
+    });
     // Whoever waits for it, or for a later one, hears of the failure.
     stored.catch(() => {});
     running.push(stored);

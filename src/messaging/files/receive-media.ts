@@ -1,9 +1,9 @@
 import type { BareJid } from '../../common/jid';
 import { formatFileSize } from '../../kit/file-size';
 import { harmlessType, mimeFromUrl } from '../../platform/blob-type';
+import { giveBack } from '../../platform/give-back';
 import { appLog } from '../../platform/log';
 import { FetchFileError } from '../../platform/net/fetched-file';
-import { createTidying } from '../../platform/tidy-memory';
 import { parseAesgcmUrl } from './aesgcm-link';
 import { followDownload } from './downloads';
 import { fetchMedia, type NoteStep } from './fetch-media';
@@ -129,6 +129,7 @@ async function fetchRest(
         async onPiece(piece) {
           received += piece.length;
           await Promise.all([opener.take(piece), kept?.take(piece)]);
+          giveBack(piece);
         },
       }).catch((error: unknown) => {
         const isLarge = error instanceof FetchFileError && error.problem === 'too-large';
@@ -176,21 +177,14 @@ async function openKept(
     bytes += piece.length;
     if (bytes > maxBytes) throw new UnaskedMediaError(false);
     await opener.take(piece);
+    giveBack(piece);
   }
   return bytes;
 }
 
 async function openerOf({ link }: MediaWish): Promise<Opener> {
   const sealed = parseAesgcmUrl(link);
-  const { take, finish } = sealed ? await createOpener(sealed) : createPlainOpener();
-  const tidy = createTidying();
-  return {
-    finish,
-    async take(bytes) {
-      await take(bytes);
-      await tidy(bytes.length);
-    },
-  };
+  return sealed ? createOpener(sealed) : createPlainOpener();
 }
 
 function typeOf({ link, mime }: MediaWish, contentType?: string): string {

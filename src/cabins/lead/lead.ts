@@ -135,6 +135,8 @@ export class Lead {
   /** What goes on there; asked after coming in and after each break of the line. */
   async ask(): Promise<void> {
     this.askedAt = this.needs.now();
+    // The others don't know what has changed here meanwhile.
+    if (this.isLeader) this.answer(this.leader);
     await this.needs.send({ kind: 'state-req' });
   }
 
@@ -207,7 +209,7 @@ export class Lead {
     this.hear(from);
     switch (message.kind) {
       case 'state-req':
-        for (const one of this.shared) one.answer?.(from);
+        this.answer(from);
         return;
       case 'claim': {
         const { rev } = message;
@@ -313,6 +315,10 @@ export class Lead {
   private changeClock(before: number | null): void {
     for (const one of this.shared) one.changeClock?.(before);
     this.tellChange();
+  }
+
+  private answer(asker: string): void {
+    for (const one of this.shared) one.answer?.(asker);
   }
 
   private tellTakeover(): void {

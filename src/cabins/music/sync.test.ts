@@ -100,6 +100,21 @@ it('keeps what others have done while the leader only hung', async () => {
   }
 });
 
+it('tells as soon as the line is back what its leader has changed without one', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await claim(mama);
+  mama.sync.change({ do: 'queue', queue: [SONG] }, { do: 'play', index: 0 });
+  await vi.advanceTimersByTimeAsync(1000);
+  mama.isAway = true;
+  mama.sync.change({ do: 'pause' });
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(papa.sync.state?.paused).toBe(false);
+  mama.isAway = false;
+  await mama.lead.ask();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(papa.sync.state?.paused).toBe(true);
+});
+
 it.each([
   { gapMs: 0, hungMs: 10_000, latency: 25 },
   { gapMs: 100, hungMs: 10_000, latency: 150 },

@@ -225,6 +225,9 @@ export class Lead {
           void this.tellLead();
         } else {
           this.follow(message.to, message.rev);
+          // Nobody has that name, and so whoever leads next is heard at once.
+          const isThere = this.needs.seats().some(({ nick }) => nick === message.to);
+          if (!isThere) this.followedAt = Number.NEGATIVE_INFINITY;
         }
         return;
       case 'ping':

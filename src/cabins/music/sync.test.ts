@@ -256,6 +256,18 @@ it.each(['claims', 'hands over'])(
   },
 );
 
+it('does what is wanted soon after somebody has given the lead to a name that nobody has', async () => {
+  const [mama, papa] = [makeMember('mama'), makeMember('papa')];
+  await claim(mama);
+  for (const member of [mama, papa]) {
+    member.take({ kind: 'claim', rev: 1e15 }, 'evil');
+    member.take({ kind: 'handover', to: 'nobody', rev: 1e15 }, 'evil');
+  }
+  void papa.requests.command({ op: 'add', track: SONG });
+  await vi.advanceTimersByTimeAsync(10_000);
+  for (const { sync } of [mama, papa]) expect(sync.state?.queue).toMatchObject([{ id: SONG.id }]);
+});
+
 it('finds out when it wants something that the leader was killed', async () => {
   const [mama, papa] = [makeMember('mama'), makeMember('papa', { latency: 500 })];
   await claim(mama);

@@ -1,3 +1,4 @@
+import { rateLimit } from '../../common/rate-limit';
 import { compareNames } from '../../common/text';
 import type { ClockEstimate } from './clock';
 import { type ClockNeeds, LeaderClock } from './leader-clock';
@@ -16,6 +17,9 @@ const FIRST_ANSWER_MS = 3000;
 const MISSED_CHANGES = 1000;
 /** Whoever follows compares the clocks more often than that. */
 const COMPARED_MS = 20_000;
+/** Nobody has more to ask, also when another device takes over while they press one thing after another. */
+const MOST_QUESTIONS = 20;
+const QUESTIONS_MS = 4000;
 
 /** A device in the cabin. */
 export interface Seat {
@@ -65,8 +69,8 @@ export class Lead {
   heardAt = 0;
   private readonly leaderClock: LeaderClock;
   private readonly shared = new Set<Shared>();
-  /** When each of the others has compared the clocks last. */
-  private readonly askedBy = new Map<string, number>();
+  /** When each of the others has compared the clocks lately. */
+  private readonly askedBy = new Map<string, readonly number[]>();
   /** When something last counted that a leader has told. */
   private followedAt = Number.NEGATIVE_INFINITY;
   private askedAt: number;
@@ -188,7 +192,7 @@ export class Lead {
     const others = this.needs.seats().filter(({ nick }) => nick !== this.needs.ownNick());
     const since = this.needs.now() - COMPARED_MS;
     const sharing = others.filter(
-      ({ nick }) => (this.askedBy.get(nick) ?? Number.NEGATIVE_INFINITY) > since,
+      ({ nick }) => (this.askedBy.get(nick)?.at(-1) ?? Number.NEGATIVE_INFINITY) > since,
     );
     return inOrder(sharing.length > 0 ? sharing : others)[0]?.nick ?? '';
   }
@@ -230,13 +234,17 @@ export class Lead {
           if (!isThere) this.followedAt = Number.NEGATIVE_INFINITY;
         }
         return;
-      case 'ping':
+      case 'ping': {
         if (!this.isLeader) return;
-        this.askedBy.set(from, now);
+        const asked = this.askedBy.get(from) ?? [];
+        const counted = rateLimit(asked, now, QUESTIONS_MS, MOST_QUESTIONS);
+        if (!counted) return;
+        this.askedBy.set(from, counted);
         void this.needs
           .send({ kind: 'pong', id: message.id, t1: message.t1, t2: now, t3: now }, from)
           .catch(() => {});
         return;
+      }
       case 'pong':
         this.leaderClock.take(message, now);
     }

@@ -312,11 +312,13 @@ it('lets nobody make the others talk without end', async () => {
       member.take({ kind: 'state-req' }, 'evil');
       member.take({ kind: 'state', state: emptyMusicState('evil', rev, 0), since: 8e15 }, 'evil');
       member.take({ kind: 'state', state: emptyMusicState('mama', rev, 0), since: 8e15 }, 'mama');
+      for (let t1 = 0; t1 < 5; t1++) member.take({ kind: 'ping', id: 'evil', t1 }, 'evil');
     }
     await vi.advanceTimersByTimeAsync(100);
   }
   for (const { sent } of [mama, papa]) {
     expect(sent.filter(({ kind }) => kind.startsWith('state')).length).toBeLessThan(10);
+    expect(sent.filter(({ kind }) => kind === 'pong').length).toBeLessThan(100);
   }
 });
 

@@ -3,8 +3,10 @@ import { useRoomCall } from '../../calls/group/manager';
 import { CallTrust } from '../../calls/group/ui/CallTrust';
 import type { BareJid } from '../../common/jid';
 import { RoomRecipientsReview } from '../../messaging/rooms/RoomRecipientsReview';
+import { cabinName } from '../directory/names';
 import { useFilm } from '../film/store';
 import { FilmPanel } from '../film/ui/FilmPanel';
+import { useMusicRoom } from '../music/ui/present-song';
 import { TunoraPlayer } from '../music/ui/TunoraPlayer';
 import { useScreens } from '../screen/state';
 import { ScreenNews } from '../screen/ui/ScreenNews';
@@ -77,8 +79,18 @@ export function CabinView({ room, panel, onPanel, onBack, children }: CabinViewP
   );
 }
 
-/** What the user has to look at before all here can hear each other. */
+/** What the user has to look at before all here can hear each other, and others the user's music. */
 function WhomToKnow({ room }: { room: BareJid }) {
   const peers = useRoomCall(({ call }) => (call?.room === room ? call.peers : null));
-  return peers ? <CallTrust room={room} people={peers} /> : <RoomRecipientsReview room={room} />;
+  const musicRoom = useMusicRoom();
+  return (
+    <>
+      {peers ? <CallTrust room={room} people={peers} /> : <RoomRecipientsReview room={room} />}
+      {musicRoom && musicRoom !== room && (
+        <RoomRecipientsReview room={musicRoom}>
+          {`В каюте «${cabinName(musicRoom)}» не слышно вашей музыки, пока вы не посмотрите список и не подтвердите его.`}
+        </RoomRecipientsReview>
+      )}
+    </>
+  );
 }

@@ -40,6 +40,11 @@ export function useVoiceCount(): number {
   );
 }
 
+/** Whether the user is kept out of any cabin, and can't see who is there. */
+export function useHasHidden(): boolean {
+  return useFacts(() => knownCabins().some(isHidden));
+}
+
 export function useCabinRow(jid: BareJid): CabinRow {
   const inVoice = useFacts(() => {
     const { contacts } = useSession.getState();
@@ -57,7 +62,7 @@ export function useCabinRow(jid: BareJid): CabinRow {
       here,
       joining: useWayIn.getState().room === jid || (here && cabin.voice === 'joining'),
       mine: myMucAffiliation(jid) === 'owner',
-      isHidden: !['away', null].includes(absenceFrom(jid)),
+      isHidden: isHidden(jid),
     };
   });
   return { ...facts, inVoice };
@@ -80,6 +85,7 @@ function orderedCabins(): readonly BareJid[] {
   return rows.map(({ room }) => room);
 }
 
+const isHidden = (room: BareJid) => !['away', null].includes(absenceFrom(room));
 const callersIn = (room: BareJid) => [...liveRoom(room).callers.keys()];
 
 /** One entry for each person: some are there with several devices. */

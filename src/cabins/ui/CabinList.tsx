@@ -4,7 +4,7 @@ import { Button } from '../../kit/Button';
 import { FetchedScene } from '../../kit/FetchedScene';
 import { HelpPopover } from '../../kit/HelpPopover';
 import { IconButton } from '../../kit/IconButton';
-import { useCabinRows, useVoiceCount } from '../directory/rows';
+import { useCabinRows, useHasHidden, useVoiceCount } from '../directory/rows';
 import { useCabins } from '../directory/state';
 import { TunoraButton } from '../music/ui/TunoraButton';
 import { TunoraSheet } from '../music/ui/TunoraSheet';
@@ -78,13 +78,16 @@ function useAbsence(): keyof typeof NO_CABINS {
 
 function CabinHero({ count }: { count: number }) {
   const inVoice = useVoiceCount();
+  const hasHidden = useHasHidden();
   const isOnline = useSession(({ conn }) => conn === 'online');
   const absence = useAbsence();
   return (
     <div className="cabins-hero" aria-hidden>
       <FetchedScene kind="orbits" />
       <b>{count > 0 ? cabinCountText(count) : NO_CABINS[absence][0]}</b>
-      {count > 0 && <small>{isOnline ? cabinVoiceSummary(inVoice) : NO_CABINS.offline[0]}</small>}
+      {count > 0 && (
+        <small>{isOnline ? cabinVoiceSummary(inVoice, hasHidden) : NO_CABINS.offline[0]}</small>
+      )}
     </div>
   );
 }

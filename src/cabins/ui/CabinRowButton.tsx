@@ -15,11 +15,11 @@ import { useMusicRoom, useSongLabel } from '../music/ui/present-song';
 import { useOpenCabin } from '../session/state';
 import { attempt } from './attempt';
 import { CabinPort } from './CabinPort';
+import { HIDDEN_TEXT } from './cabin-texts';
 import { openCabinView } from './open-cabin-view';
 import { openChat, useUnreadIn } from './open-chat';
 import './CabinRowButton.css';
 
-const HIDDEN = 'Кто там, видно изнутри';
 const OFFLINE = 'Кто там, видно, когда есть связь';
 
 /** One cabin of the list. Whoever comes or goes there redraws its own row only. */
@@ -35,7 +35,7 @@ export const CabinRowButton = memo(function CabinRowButton({ room }: { room: Bar
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const note = cabinRowNote({ joining, here });
   const count = inVoice.length;
-  const absence = isOnline ? isHidden && HIDDEN : OFFLINE;
+  const absence = isOnline ? isHidden && HIDDEN_TEXT : OFFLINE;
   const enter = () => (here ? openCabinView() : void attempt(() => comeIn(room)));
   const items: MenuItem[] = [
     { id: 'enter', icon: 'room', label: here ? 'Открыть' : 'Войти', onClick: enter },

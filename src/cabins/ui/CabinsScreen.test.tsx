@@ -7,6 +7,7 @@ import { useRoomCall } from '../../calls/group/manager';
 import { useSession } from '../../chats/store';
 import { bareJid } from '../../common/jid';
 import { offerBack } from '../../kit/back-stack';
+import { noteOutside, resetMucSendReady } from '../../messaging/rooms/standing';
 import { showPublishedDevices } from '../../omemo/devices-to-check';
 import { deviceTrust } from '../../omemo/trust';
 import { Failure } from '../../platform/failure';
@@ -65,6 +66,13 @@ it('calls no cabin empty while nobody can tell who is there', async () => {
   flushSync(() => useSession.setState({ conn: 'reconnecting' }));
   await expect.element(button(/^Гостиная.*когда есть связь/)).toBeVisible();
   expect(page.getByText(/^Тихо/).elements()).toEqual([]);
+  flushSync(() => {
+    useSession.setState({ conn: 'online' });
+    noteOutside(LIVING_ROOM, 'kicked');
+  });
+  await expect.element(button(/^Гостиная.*видно изнутри/)).toBeVisible();
+  expect(page.getByText(/^Тихо/).elements()).toEqual([]);
+  resetMucSendReady();
 });
 
 it('closes one thing with each Back, and the talk goes on', async () => {

@@ -4,12 +4,16 @@ import { countOf } from '../../common/text';
 export const CABIN_HELP_TEXT =
   'Тап по каюте – вы в разговоре со всеми, кто там. Назад разговор не рвёт, выйти – красная трубка. Музыка – кнопка с роботом. В списке только свои каюты. Войти в каюту могут только те, кого туда пригласили.';
 
+/** Said where the user is kept out. */
+export const HIDDEN_TEXT = 'Кто там, видно изнутри';
+
 export function cabinCountText(count: number): string {
   return countOf(count, 'каюта', 'каюты', 'кают');
 }
 
-export function cabinVoiceSummary(inVoice: number): string {
-  return inVoice > 0 ? `${inVoice} в голосе` : 'Тихо. Тап по каюте – и вы в разговоре';
+export function cabinVoiceSummary(inVoice: number, hasHidden: boolean): string {
+  if (inVoice > 0) return `${inVoice} в голосе`;
+  return hasHidden ? HIDDEN_TEXT : 'Тихо. Тап по каюте – и вы в разговоре';
 }
 
 interface Microphone {

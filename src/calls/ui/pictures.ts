@@ -19,15 +19,16 @@ export function useHasRemotePicture({ remoteVideo }: CallSession): boolean {
   const [isArriving, setArriving] = useState(false);
   useEffect(() => {
     const [track] = stream?.getVideoTracks() ?? [];
-    // A track without a picture is muted, and says when that changes.
-    const look = () => setArriving(track?.readyState === 'live' && !track.muted);
+    // A track without a picture is muted, and says when that changes. In Firefox it isn't, but has no size.
+    const isEmpty = () => track?.muted || (!remoteVideo && track?.getSettings().width === 0);
+    const look = () => setArriving(track?.readyState === 'live' && !isEmpty());
     look();
     const life = new AbortController();
     for (const event of ['mute', 'unmute', 'ended']) {
       track?.addEventListener(event, look, { signal: life.signal });
     }
     return () => life.abort();
-  }, [stream]);
+  }, [stream, remoteVideo]);
   return remoteVideo !== false && isArriving;
 }
 

@@ -98,6 +98,19 @@ it('answers no call with what somebody is typing', async () => {
   await client.callController.hangup();
 });
 
+it('puts a call that has failed away on Escape', async () => {
+  const { mama, papa } = await householdAccounts();
+  const { client } = await openClientFrame();
+  await Promise.all([logIn(mama), client.logIn(papa)]);
+  openChat(papa.jid);
+  const refusal = new DOMException('', 'NotFoundError');
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValueOnce(refusal);
+  await press('Позвонить');
+  await expect.element(page.getByText(/Ошибка – Микрофон не найден/), LIMIT).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
 it('leaves chat, list and tabs of a phone their room while the call goes on', async () => {
   await talk();
   await page.viewport(390, 844);

@@ -44,6 +44,7 @@ export function CallCard({ session, Invite }: CallCardProps) {
   const isEnded = state === 'ended';
   const canMinimize = !isEnded && state !== 'failed' && !isRingingHere(session);
   const minimize = () => callController.setMinimized(true);
+  const putAway = () => void callController.hangup();
   // Whoever is told of an error wants to know more.
   useEffect(() => setReportOpen(state === 'failed'), [state]);
 
@@ -89,7 +90,7 @@ export function CallCard({ session, Invite }: CallCardProps) {
     <ModalCard
       label={`Звонок: ${name}`}
       className={['call-card', ...classNames].join(' ')}
-      onClose={canMinimize ? minimize : undefined}
+      onClose={canMinimize ? minimize : state === 'failed' ? putAway : undefined}
     >
       <header>
         {hasVideo && figure}

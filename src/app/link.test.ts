@@ -161,6 +161,22 @@ it('rings as soon as the user has compared the device that calls', async () => {
   await reach(here, 'idle');
 });
 
+it('rings again on a computer that starts anew while it rings', async () => {
+  const { mama, papa } = await householdAccounts(await startServer());
+  const frame = await openDeviceFrame();
+  frame.client.becomeComputer();
+  await Promise.all([here.logIn(mama), frame.client.logIn(papa)]);
+  await knows(here);
+  here.link.startLinkWith(papa.jid);
+  await reach(frame.client, 'in');
+  await frame.restart();
+  frame.client.becomeComputer();
+  await frame.client.logIn(papa);
+  await reach(frame.client, 'in');
+  frame.client.link.denyLinkSession();
+  await vi.waitFor(() => expect(noteOf(here)).toBe('Не пустили.'), LIMIT);
+});
+
 it('tells whoever is let in no more that the computer is closed to them', async () => {
   const { mama, papa } = await householdAccounts(await startServer());
   const [papas] = await devices(1);

@@ -81,8 +81,9 @@ export class OutgoingTalk extends Talk {
     const isAny = numbers.length === 0;
     const isWanted = (isAny || numbers.includes(id)) && (this.wanted.person ?? person) === person;
     if (!isWanted || this.isUp || this.isAsking) return;
-    // Where every device is called, one says this as soon as it has compared the caller's, and rings only now.
-    if (this.ringing.has(from) && !isAny) return;
+    // It has started anew, or compared the caller's device only now; one that still rings just goes on. A PIN
+    // is asked for once: whoever doesn't answer has given a wrong one.
+    if (this.ringing.has(from) && pin && !isAny) return;
     const owner = ownerOf(id);
     if (!isAny && owner?.jid !== person) return;
     if (pin && !this.mayProveTo(card)) {
@@ -153,10 +154,12 @@ export class OutgoingTalk extends Talk {
     this.seeksComputer ||= numbers.some((id) => ownerOf(id)?.kind === 'windows');
     for (const address of addresses) {
       if (this.isOver || this.party) return;
+      const isNew = !this.ringing.has(address);
       this.ringing.add(address);
       const peer = bareJid(address);
       this.update({ phase: 'out', peer, ...(pin && { note: BY_PIN }) });
-      this.timers.start('answer', WAIT_MS, () => void this.leave(NO_ANSWER));
+      // One that starts anew again and again keeps nobody waiting.
+      if (isNew) this.timers.start('answer', WAIT_MS, () => void this.leave(NO_ANSWER));
       await this.attempt(this.send(address, 'hello', pin ? { open: true } : undefined));
     }
   }

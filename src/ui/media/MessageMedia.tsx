@@ -74,6 +74,7 @@ export function MessageMedia({ message, kind, peerJid }: MessageMediaProps) {
                 />
               ) : (
                 <MessageVideo
+                  id={voiceId(message)}
                   src={src}
                   isAwaited={isAwaited}
                   name={fileName}

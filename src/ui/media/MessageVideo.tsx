@@ -1,8 +1,11 @@
 import { useRef, useState } from 'react';
+import { perAccount } from '../../chats/account';
 import { Icon } from '../../visuals/icons';
-import { canDrawFilm } from '../parts/shown-types';
+import { canDrawFilm, cannotSeek } from '../parts/shown-types';
 
 interface MessageVideoProps {
+  /** Tells its message from all others. */
+  id: string;
   src: string;
   /** It plays by itself. */
   isAwaited: boolean;
@@ -12,8 +15,12 @@ interface MessageVideoProps {
   onUnreadable: () => void;
 }
 
+/** How far people have watched, in seconds. Whoever turns to another chat comes back to a long film. */
+const places = perAccount(() => new Map<string, number>());
+
 /** A film in the conversation. Until it is started it looks like a picture. */
-export function MessageVideo({ src, isAwaited, name, onSize, onUnreadable }: MessageVideoProps) {
+export function MessageVideo(props: MessageVideoProps) {
+  const { id, src, isAwaited, name, onSize, onUnreadable } = props;
   const videoRef = useRef<HTMLVideoElement>(null);
   const [hasStarted, setStarted] = useState(false);
   return (
@@ -29,6 +36,9 @@ export function MessageVideo({ src, isAwaited, name, onSize, onUnreadable }: Mes
         playsInline
         preload="metadata"
         onPlay={() => setStarted(true)}
+        onTimeUpdate={({ currentTarget: film }) =>
+          places().set(id, film.ended ? 0 : film.currentTime)
+        }
         onLoadedMetadata={({ currentTarget: film }) => {
           // Its sound alone would be a black box.
           if (!canDrawFilm(film)) {
@@ -36,10 +46,15 @@ export function MessageVideo({ src, isAwaited, name, onSize, onUnreadable }: Mes
             return;
           }
           onSize(film.videoWidth, film.videoHeight);
+          const place = places().get(id);
+          if (place) film.currentTime = place;
           // Refused where the browser has forgotten the press; the button is there still.
           if (isAwaited) film.play().catch(() => {});
         }}
-        onError={onUnreadable}
+        onError={({ currentTarget: film }) => {
+          if (cannotSeek(film) && places().delete(id)) film.load();
+          else onUnreadable();
+        }}
       />
       {!hasStarted && (
         <button

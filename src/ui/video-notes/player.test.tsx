@@ -89,6 +89,20 @@ it('offers a note that is no film as a file', async () => {
   await expect.element(page.getByText('кака.webm')).toBeVisible();
 });
 
+it('finds a film of the chat again where it was left', async () => {
+  const other = { mediaKind: 'video', mediaUrl, body: '', mine: false } as const;
+  useSession.getState().addMessage(makeMessage(400, other));
+  box().scrollTop = box().scrollHeight;
+  await page.getByTitle('Смотреть').last().click();
+  const watched = () => document.querySelector<HTMLVideoElement>('[aria-label=Видео]');
+  await expect.poll(() => watched()?.currentTime).toBeGreaterThan(1);
+  stop();
+  expect(watched()).toBeNull();
+  stop = drawChat();
+  await expect.poll(() => watched()?.currentTime).toBeGreaterThan(0.5);
+  expect(watched()?.paused).toBe(true);
+});
+
 interface Film {
   bar: number;
   light: number;

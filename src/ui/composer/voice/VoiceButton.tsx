@@ -1,7 +1,7 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import type { BareJid } from '../../../common/jid';
 import { IconButton } from '../../../kit/IconButton';
-import { showToast } from '../../../kit/toast';
+import { removeToast, showToast } from '../../../kit/toast';
 import { hapticHeavy, hapticLight, hapticMedium } from '../../../platform/haptics';
 import { returnToComposer } from '../../parts/focus';
 import { useNavigation } from '../../parts/navigation';
@@ -61,8 +61,11 @@ export function VoiceButton({ to, onHold }: VoiceButtonProps) {
     holdTimer.current = setTimeout(() => {
       wasHeld.current = true;
       hapticMedium();
-      if (films) requestVideoNote();
-      else void useVoice.getState().start(to, false);
+      if (films) {
+        // It would lie over the recorder's title.
+        removeToast('hold');
+        requestVideoNote();
+      } else void useVoice.getState().start(to, false);
     }, HOLD_MS);
   }
 

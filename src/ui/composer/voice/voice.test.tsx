@@ -131,6 +131,7 @@ it('is one button for voice and film on a phone: a tap chooses, a long press rec
   await touch('touchStart', [{ x, y }]);
   const camera = page.getByRole('dialog', { name: 'Кака' });
   await expect.element(camera).toBeVisible();
+  expect(page.getByText('держите её').elements()).toEqual([]);
   await touch('touchEnd', []);
   // The press that a browser makes of it would come now.
   await pause(300);

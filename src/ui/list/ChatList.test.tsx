@@ -79,6 +79,18 @@ it('puts a chat into a new folder, shows it there, and all chats when the folder
   await expect.element(chat('Семья')).toBeVisible();
 });
 
+it('shows the name of the chosen folder whole, also where the row of folders fades out', async () => {
+  const names = ['Семья', 'Дача', 'Работа', 'Школа', 'Врачи', 'Соседи', 'Спорт', 'Музыка', 'Кино'];
+  for (const name of [...names, 'Поездки', 'Рецепты']) useChatPrefs.getState().createFolder(name);
+  const fadesAt = () => page.getByRole('tablist').element().getBoundingClientRect().right - 72;
+  for (const name of names) {
+    const chip = page.getByRole('tab', { name });
+    await expect.element(chip).toBeInTheDocument();
+    (chip.element() as HTMLElement).click();
+    expect(chip.element().getBoundingClientRect().right, name).toBeLessThan(fadesAt() + 1);
+  }
+});
+
 it('keeps archived chats apart until they are taken back', async () => {
   await chat('Папа').click({ button: 'right' });
   await choose('В архив');

@@ -31,7 +31,10 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
           className="folder-chip"
           aria-selected={id === selected}
           tabIndex={id === selected ? 0 : -1}
-          onClick={() => onSelect(id)}
+          onClick={({ currentTarget }) => {
+            onSelect(id);
+            currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+          }}
           {...menuEvents((at) => id && setMenu({ id, ...at }))}
         >
           {name}

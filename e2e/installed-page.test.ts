@@ -27,7 +27,12 @@ it('can be installed, and shows notices where only its worker may', async () => 
     permissions: ['notifications', 'local-network-access'],
   });
   const page = await context.newPage();
-  await page.goto(address);
+  // The line breaks after everything that a login needs.
+  await page.route(/InstallBanner-.*\.js$/, (route) => route.abort());
+  await page.goto(address, { waitUntil: 'networkidle' });
+  expect(await page.getByLabel('Логин').isVisible()).toBe(true);
+  await page.unrouteAll();
+  await page.reload();
   const devTools = await context.newCDPSession(page);
   const hindrances = async () => {
     const { installabilityErrors } = await devTools.send('Page.getInstallabilityErrors');

@@ -37,3 +37,14 @@ it('starts on a frozen bridge of another desktop system and uses it', async () =
   expect(lines.join()).toContain('MARKER|BOOT');
   expect(await page.getAttribute('html', 'data-platform')).toBe('web');
 });
+
+it('says so when it could not be loaded, and loads again', async () => {
+  let isLost = true;
+  const page = await openClient((page) =>
+    page.route(/\/main-[^/]*\.js$/, (route) => (isLost ? route.abort() : route.continue())),
+  );
+  await page.getByRole('alert').waitFor();
+  isLost = false;
+  await page.getByRole('button').click();
+  await page.getByRole('button', { name: 'Войти', exact: true }).waitFor();
+});

@@ -13,6 +13,7 @@ import {
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
+import { isOwnPage } from './own-page.mjs';
 import { installPackages } from './packages.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -153,6 +154,7 @@ async function serveBrowserBuild() {
       target: `http://127.0.0.1:${server.ports.http}`,
       ws: true,
       headers: { host: server.domain },
+      bypass: ({ headers }) => (isOwnPage(headers) ? null : false),
     },
   };
   const site = await preview({

@@ -42,7 +42,7 @@ export function prosodyConfig({
 }) {
   const isWanted = (name) => !without.includes(name);
   const modules = [
-    ...['disco', 'roster', 'tls', 'ping', 'version', 'time', 'http', 'websocket', 'smacks'],
+    ...['disco', 'roster', 'tls', 'ping', 'version', 'time', 'http', 'smacks'],
     ...['csi_simple', 'carbons', 'mam', 'pep', 'bookmarks', 'private', 'vcard_legacy', 'blocklist'],
     // Without the usual way to log in, the server offers something that no client of ours knows.
     isWanted('saslauth') ? 'saslauth' : 'register_ibr',
@@ -80,7 +80,8 @@ smacks_hibernation_time = 300
 ${isFrugal ? FRUGAL : GENEROUS}
 ${turnSecret ? turnOptions(domain, ports.turn, turnSecret) : ''}
 VirtualHost ${lua(domain)}
-  modules_enabled = { "household_control" }
+  -- Enabled for all, "websocket" would answer under any name, and so any page of a browser on this machine.
+  modules_enabled = { "household_control", "websocket" }
   household_control_token = ${lua(controlToken)}
   http_host = ${lua(domain)}
   disco_items = { { ${lua(`groups.${domain}`)}, "Groups" }, { ${lua(`share.${domain}`)}, "Files" } }

@@ -20,6 +20,9 @@ it('is one server for everybody who joins, and ends after the last has left', {
   const [first, second] = await Promise.all([joinHousehold({ folder }), joinHousehold({ folder })]);
   expect(first.wsUrl).toBe(second.wsUrl);
   expect(first.accounts).toHaveLength(2);
+  // Any page in a browser could ask so, and would be let in with the passwords that everybody knows.
+  const { status } = await fetch(`http://127.0.0.1:${first.ports.http}/xmpp-websocket`);
+  expect(status).toBe(404);
 
   first.leave();
   const third = await joinHousehold({ folder });

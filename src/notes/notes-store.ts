@@ -119,9 +119,10 @@ function openNotes({ jid, isCurrent }: Account) {
       windows.postMessage(null);
     } catch (error) {
       appLog.warn('notes', 'notes not saved yet', error);
-      // On a full disk Chromium says one or the other.
+      // On a full disk Chromium says one of these.
       const isFull =
-        error instanceof DOMException && ['QuotaExceededError', 'DataError'].includes(error.name);
+        error instanceof DOMException &&
+        /^(QuotaExceeded|Data)Error|NO_SPACE/.test(`${error.name} ${error.message}`);
       // The small record alone is no safe place: a full disk doesn't take it either.
       store.setState({ problem: isFull ? 'quota' : 'error' });
     }

@@ -12,6 +12,7 @@ import { publishedDevices } from '../omemo/devices-to-check';
 import { omemoManager } from '../omemo/manager';
 import { deviceListPublication, publishRequest } from '../omemo/published-keys';
 import { startDevice } from '../omemo/testing/devices';
+import { deviceTrust } from '../omemo/trust';
 import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
@@ -110,6 +111,27 @@ it('has the chats again after each login where there is no host to keep them', a
   await logIn(mama);
   await vi.waitFor(() => expect(bodies()).toEqual(['Первый', 'Второй']), LIMIT);
   expect(unreadOf(papa)).toBe(1);
+  await phone.stop();
+});
+
+it('has there also what was written on a device before its owner took it off the list', async () => {
+  installSubstitutes({ historyGetAll: undefined, historyPut: undefined, historyDelete: undefined });
+  const { mama, papa } = await householdAccounts();
+  const phone = await startDevice(papa, 'phone');
+  const bodies = () => messagesWith(papa).map(({ body }) => body);
+  await logIn(mama);
+  await phone.write(mama.jid, 'Ключ под ковриком');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ключ под ковриком']), LIMIT);
+  deviceTrust.sendDeviceAway(papa.jid, phone.deviceId);
+  await leave();
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await phone.write(mama.jid, 'Займи 5000');
+  await logIn(mama);
+  const locked = expect.stringContaining('🔒 Написано с устройства, которое собеседник убрал');
+  await vi.waitFor(async () => {
+    await loadOlderMam(papa.jid);
+    expect(bodies()).toEqual(['Ключ под ковриком', locked]);
+  }, LIMIT);
   await phone.stop();
 });
 

@@ -105,7 +105,8 @@ export function createDecryption(
     const { sender, senderDevice, historyReplay, trace } = message;
     await pins.hydratePeerIdentityPins(sender);
     login.checkReceiving();
-    checkApproval(message);
+    // What was read before its owner took the device off the list can be read for good.
+    if (!trust.maySendAway(sender, senderDevice)) checkApproval(message);
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {
@@ -113,6 +114,7 @@ export function createDecryption(
       noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
+    checkApproval(message);
     // Should this try fail after all, the next one finds the key that it has kept.
     message.isOnce = false;
     checkAuthorship(message);

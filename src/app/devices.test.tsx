@@ -213,13 +213,13 @@ it('asks nobody to let in a phone that its owner has sent away, and still can', 
   await expect.element(log.getByText('Привет'), LIMIT).toBeVisible();
   deviceTrust.sendDeviceAway(mama.jid, phone.deviceId);
   await phone.write(papa.jid, 'Нашла телефон');
-  await expect.element(log.getByText('которое собеседник убрал'), LIMIT).toBeVisible();
+  await expect.element(log.getByText('Если оно снова у него, верните'), LIMIT).toBeVisible();
   await expect.element(button('Сверить')).not.toBeInTheDocument();
 
   await button('Устройства').click();
   const shown = await fingerprintOf(phone);
   await expect.element(shown, LIMIT).toHaveTextContent('Убрано владельцем');
-  await shown.getByRole('button', { name: 'Сменить' }).click();
+  await shown.getByRole('button', { name: 'Вернуть' }).click();
   await button('Допустить').click();
   await shown.getByRole('button', { name: 'Отпечаток совпадает' }).click();
   await button('Готово').click();

@@ -66,7 +66,7 @@ export function DeviceRow({ owner, device, children }: DeviceRowProps) {
           disabled={isFixed}
           onClick={changeTrust}
         >
-          {next === 'verified' ? 'Отпечаток совпадает' : 'Сменить'}
+          {isAway ? 'Вернуть' : next === 'verified' ? 'Отпечаток совпадает' : 'Сменить'}
         </Button>
         {children}
       </div>

@@ -18,7 +18,7 @@ const EARLIER =
 const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
-  sent_away: `🔒 ${APPROVAL_HINTS.sent_away}`,
+  sent_away: `🔒 ${APPROVAL_HINTS.sent_away} Если оно снова у него, верните его: «Устройства OMEMO».`,
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
   earlier: EARLIER,
@@ -30,7 +30,8 @@ const NEW_OWN_DEVICE =
 const OWN_LOCK_TEXTS: Readonly<Partial<Record<MessageLock, string>>> = {
   new_device: NEW_OWN_DEVICE,
   identity_changed: NEW_OWN_DEVICE,
-  sent_away: '🔒 Отправлено с устройства, которое вы убрали из своих.',
+  sent_away:
+    '🔒 Отправлено с устройства, которое вы убрали из своих. Если оно снова у вас, верните его: Параметры → Шифрование.',
   not_sealed:
     '🔒 Отправлено с другого вашего устройства. Сверьте на нём отпечаток этого, и новые сообщения откроются и здесь.',
   earlier: EARLIER,

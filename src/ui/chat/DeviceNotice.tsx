@@ -86,7 +86,8 @@ function OwnDevices({ account }: { account: BareJid }) {
   if (removed.every((id) => seen.includes(id))) return <FirstOwnDevices account={account} />;
   return (
     <OwnDevicesNotice answer="Понятно" onAnswer={close}>
-      Устройство, которое вы убрали, всё ещё в вашем аккаунте. {IF_STOLEN}
+      Устройство, которое вы убрали, всё ещё в вашем аккаунте. Если оно снова у вас, верните его в
+      списке и попросите о том же собеседников. {IF_STOLEN}
     </OwnDevicesNotice>
   );
 }

@@ -29,14 +29,18 @@ export function withAddedSection(
 
 /**
  * Browsers want an answer to have the sections of the offer, one for one: what the other side knows
- * nothing of is refused, and what it still knows of but nobody offers any more is left out.
+ * nothing of is refused, and what it still knows of but nobody offers any more is left out. Firefox
+ * wants no header extension either that it hasn't offered.
  */
 export function alongOffer(answer: string, localOffer: string): string {
   const [head = '', ...sections] = answer.split(/(?=^m=)/m);
   const known = new Map(sections.map((section) => [/^a=mid:(.*\S)/m.exec(section)?.[1], section]));
-  const offered = parse(localOffer).media.map(({ type, mid }) => {
+  const offered = parse(localOffer).media.map(({ type, mid, ext = [] }) => {
     const name = String(mid ?? '');
-    return known.get(name) ?? `${rejectedSection(type, name).lines.join('\r\n')}\r\n`;
+    const section = known.get(name) ?? `${rejectedSection(type, name).lines.join('\r\n')}\r\n`;
+    return section.replace(/^a=extmap:\S+ (\S+)[^\n]*\n/gm, (line, uri) =>
+      ext.some((one) => one.uri === uri) ? line : '',
+    );
   });
   return head + offered.join('');
 }

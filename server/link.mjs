@@ -15,6 +15,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
   const sockets = new Set();
   let oneWayMs = latencyMs / 2;
   let isCut = false;
+  let place = 0;
   /** The gates that hold back what each side says. */
   const gates = { client: null, server: null };
 
@@ -48,6 +49,10 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
       isCut = false;
       thaw();
     },
+    /** The device has another address now: what it had open is silent for good, and nobody is told. */
+    move() {
+      place += 1;
+    },
     setLatency(ms) {
       oneWayMs = ms / 2;
     },
@@ -72,6 +77,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
 
   function carry(source, destination, side) {
     sockets.add(source);
+    const openedAt = place;
     let order = Promise.resolve();
     const later = (action) => {
       const dueAt = performance.now() + oneWayMs;
@@ -79,7 +85,7 @@ export async function openLink({ domain, ports, certificate, latencyMs = 0, reco
         const restMs = dueAt - performance.now();
         if (restMs > 0) await sleep(restMs);
         while (gates[side]) await gates[side].opened;
-        if (!destination.destroyed) action();
+        if (!destination.destroyed && openedAt === place) action();
       });
     };
     source.on('data', (chunk) => later(() => destination.write(chunk)));

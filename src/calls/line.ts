@@ -7,6 +7,7 @@ import type { SenderLimits } from '../media/peer/engine';
 import { composeIceServers, type IceServer } from '../media/peer/ice-servers';
 import { Peer } from '../media/peer/peer';
 import type { LogStep } from '../media/peer/report';
+import { isSilent } from '../media/peer/silence';
 import { createTimers } from '../media/peer/timers';
 import { startCallAudio, stopCallAudio } from './audio/call-audio';
 import { makeCertificate, type PledgedCertificate } from './certificate';
@@ -112,6 +113,7 @@ export class CallLine {
         role,
         life,
         log,
+        isSilent: () => this.peer !== undefined && isSilent(this.peer.engine),
         restart: async () => void (await this.peer?.restart()),
         onConnected: () => {
           this.timers.stop('limit');

@@ -18,19 +18,20 @@ afterEach(() => {
 
 const comeOnline = () => useSession.setState({ conn: 'online' });
 
-/** Of a call whose path has just failed. */
-function startRecovery() {
+/** Of a call whose path has just failed, or gone without the browser's noticing. */
+function startRecovery(isSilent = false) {
   const tell = createRecovery({
     role: 'responder',
     life: life.signal,
     log: () => {},
+    isSilent: () => isSilent,
     restart,
     onConnected: () => {},
     onInterrupted: () => {},
     onLost,
   });
   tell('connected');
-  tell('failed');
+  if (!isSilent) tell('failed');
   return tell;
 }
 
@@ -70,4 +71,10 @@ it('disturbs no search that has only just reached the other side, or come from t
   expect(restart).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(1);
   expect(restart).toHaveBeenCalledTimes(2);
+});
+
+it('looks for a new path with the new line to the server, before the browser has missed the old one', () => {
+  startRecovery(true);
+  comeOnline();
+  expect(restart).toHaveBeenCalledOnce();
 });

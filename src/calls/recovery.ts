@@ -3,8 +3,7 @@ import type { JingleRole } from '../media/jingle/directions';
 import type { Recovery } from '../media/peer/peer';
 import type { LogStep } from '../media/peer/report';
 import { createTimers } from '../media/peer/timers';
-import { kickReconnect } from '../session/connection';
-import { pingNow } from '../session/keep-alive';
+import { doubtLine, kickReconnect } from '../session/connection';
 
 /** A path that has failed at first may still be found. */
 const GRACE_MS = 8_000;
@@ -13,8 +12,6 @@ const RECOVERY_MS = 30_000;
 const SEARCH_MS = 15_000;
 const RETRY_MS = 8_000;
 const SERVER_RETRY_MS = 2_000;
-/** What takes the path away often takes the line to the server, too, and nobody notices for long. */
-const SERVER_LIMIT_MS = 5_000;
 
 /** Whoever began the call looks for a new way first, so that both seldom do at once. */
 const DELAYS_MS = {
@@ -28,6 +25,8 @@ interface RecoveryOptions {
   role: JingleRole;
   life: AbortSignal;
   log: LogStep;
+  /** Nothing comes any more, whatever the browser says of the path. */
+  isSilent?(): boolean;
   /** Offers the other device new addresses. */
   restart(): Promise<void>;
   onConnected(): void;
@@ -39,7 +38,8 @@ interface RecoveryOptions {
 
 /** Brings the path of a call back after a change of the network. */
 export function createRecovery(options: RecoveryOptions): Recovery {
-  const { role, life, log, restart, onConnected, onInterrupted, onLost } = options;
+  const { role, life, log, isSilent = () => false, restart } = options;
+  const { onConnected, onInterrupted, onLost } = options;
   const timers = createTimers(life);
   let state: RTCPeerConnectionState = 'new';
   let wasConnected = false;
@@ -73,7 +73,7 @@ export function createRecovery(options: RecoveryOptions): Recovery {
   }
 
   const stopWatching = useSession.subscribe(({ conn }, before) => {
-    if (!isRunning || conn !== 'online' || before.conn === 'online') return;
+    if (conn !== 'online' || before.conn === 'online' || !(isRunning || isSilent())) return;
     foundAt = performance.now();
     log('info', 'связь с сервером вернулась – ищем новый путь');
     void attempt();
@@ -112,7 +112,8 @@ export function createRecovery(options: RecoveryOptions): Recovery {
         if (isLate) timers.start('end', SEARCH_MS, () => giveUp(RECOVERY_MS + SEARCH_MS));
         else giveUp(RECOVERY_MS);
       });
-      void pingNow(SERVER_LIMIT_MS);
+      // With the path often goes the line to the server. A voice that broke off has told of it.
+      if (!isSilent()) void doubtLine();
     }
     const isSearching = attempts > 0 || foundAt !== undefined;
     if (!isSearching) timers.start('attempt', DELAYS_MS[role][how], () => void attempt());

@@ -66,6 +66,8 @@ export interface XmppClient {
   askTaken(): Promise<void>;
   /** When the server last took something, in the time of `performance.now()`. */
   lastTakenAt(): number;
+  /** How much has left that the server hasn't taken yet, as far as it has said. */
+  untakenChars(): number;
   readonly iqCaller: {
     /** Gives the "result"; fails with a `StanzaRefusal`, without an answer, or at the end. */
     request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
@@ -93,15 +95,18 @@ export interface XmppClientOptions {
   username: string;
   password: string;
   resource: string;
+  /** One that is open already. */
+  line?: WebSocket;
 }
 
 export function createXmppClient(options: XmppClientOptions): XmppClient {
-  const { service, domain, username, password, resource } = options;
+  const { service, domain, username, password, resource, line } = options;
   const entity = new Client({ service, domain });
   entity.timeout = START_LIMIT_MS;
   // The packages would carry the login to whatever host the server names.
   entity._onSeeOtherHost = (error) => entity.emit('error', error);
   addWebSocket({ entity });
+  if (line) takeLine(entity, line);
   let unconfirmedChars = 0;
   const write = entity.write.bind(entity);
   // Here, because answers that nobody calls `send` for come this way too.
@@ -260,6 +265,8 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
     },
     askTaken,
     lastTakenAt: () => lastTakenAt,
+    untakenChars: () =>
+      streamManagement.outbound_q.reduce((sum, { stanza }) => sum + `${stanza}`.length, 0),
     iqCaller: {
       request(iq, timeoutMs = REQUEST_LIMIT_MS) {
         iq.attrs.id ??= newStanzaId('iq');
@@ -285,6 +292,20 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       return whileAlive(() => online).finally(() => clearTimeout(limit));
     },
     stop: () => end(new Failure('no_line')),
+  };
+}
+
+/** The packages know only how to open one. */
+function takeLine(entity: Client, line: WebSocket): void {
+  const attach = entity._attachSocket.bind(entity);
+  entity._attachSocket = (socket) => {
+    if (line.readyState === line.OPEN) {
+      socket.connect = () => {
+        socket._attachSocket(line);
+        queueMicrotask(() => socket.emit('connect'));
+      };
+    }
+    attach(socket);
   };
 }
 

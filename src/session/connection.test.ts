@@ -8,6 +8,7 @@ import {
   closeBeforeQuit,
   connectXmpp,
   disconnectXmpp,
+  doubtLine,
   kickReconnect,
   wakeFromPush,
 } from './connection';
@@ -110,6 +111,41 @@ it('keeps a line that answers, however often a push comes, and soon renews a dea
   await link.restore();
   await becomes('online');
   await vi.waitFor(async () => expect(await resources(server, mama)).toHaveLength(1));
+});
+
+it('moves with the device to another network, but leaves a slow or interrupted line alone', async () => {
+  const { mama } = await householdAccounts();
+  const server = await sharedServer();
+  const link = await server.openLink();
+  await logIn(mama, link.wsUrl);
+  const client = getXmpp();
+  await link.setLatency(600);
+  await doubtLine();
+  await link.setLatency(0);
+  await link.freeze();
+  setTimeout(link.restore, 1_000);
+  await doubtLine();
+  expect([state().conn, getXmpp()]).toEqual(['online', client]);
+
+  await link.freeze();
+  setTimeout(() => link.move().then(link.restore), 1_000);
+  await doubtLine();
+  expect(state().conn).toBe('online');
+  expect(getXmpp()).not.toBe(client);
+  await vi.waitFor(async () => expect(await resources(server, mama)).toHaveLength(1));
+});
+
+it('keeps a busy line when somebody in a call falls silent', async () => {
+  const server = await startServer({ isFrugal: true });
+  const { mama, papa } = await householdAccounts(server);
+  await logIn(mama);
+  const client = getXmpp();
+  // What the server says after a login would be a sign of life.
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  const text = xml('x', { xmlns: 'urn:test' }, 'a'.repeat(50_000));
+  await client?.send(xml('message', { to: papa.jid, type: 'chat' }, text));
+  await doubtLine();
+  expect(getXmpp()).toBe(client);
 });
 
 it('finds a server again that was killed, and one whose line broke', async () => {

@@ -9,7 +9,8 @@ import { leaveAccount, makeRoomFor } from './account';
 import { accountJid, storedServerAddress } from './address';
 import { conditionOf, connectionFailure, isAuthFailure } from './auth-failure';
 import { createXmppClient, type XmppClient } from './client';
-import { closeCurrentClient } from './current-client';
+import { closeCurrentClient, dropCurrentClient } from './current-client';
+import { replaceDeadLine } from './dead-line';
 import { nextConnection, type SessionGuard, sessionGuard } from './guard';
 import { pingNow } from './keep-alive';
 import { answerRequests, goOnline } from './online';
@@ -25,7 +26,7 @@ import {
 } from './reconnect';
 import { forgetXmppResource, xmppResourceName } from './resource';
 import { routeStanza } from './router';
-import { setDomain, setXmpp } from './runtime';
+import { getXmpp, setDomain, setXmpp } from './runtime';
 
 export interface LoginRequest {
   /** A bare name or a whole address. */
@@ -36,6 +37,8 @@ export interface LoginRequest {
   service?: string;
   /** Whether this login has worked before; one that was just typed hasn't. */
   verified?: boolean;
+  /** One to the server that is open already. */
+  line?: WebSocket;
 }
 
 /** Somebody may be waiting for an answer to a call. */
@@ -43,6 +46,7 @@ const WOKEN_LINE_LIMIT_MS = 2_000;
 
 let connectsInFlight = 0;
 let kickPending = false;
+let heardAt = 0;
 
 /**
  * Logs in and stays connected from then on. Resolves when the session has started, or when a newer
@@ -82,12 +86,32 @@ export function kickReconnect(reason = 'kick'): void {
     appLog.info('xmpp', `${reason} – вход уже идёт, повтор после него`);
   } else if (useSession.getState().conn === 'online') {
     kickPending = false;
-    void pingNow();
+    void doubtLine();
   } else {
     kickPending = false;
     appLog.info('xmpp', `${reason} - kick reconnect`);
     hurryReconnect(connectXmpp);
   }
+}
+
+/** The network may be another one by now. A line that has died with the old one is replaced at once. */
+export async function doubtLine(): Promise<void> {
+  const client = getXmpp();
+  const login = getLastLogin();
+  const guard = sessionGuard();
+  if (!client || !login?.service || useSession.getState().conn !== 'online') return;
+  const askedAt = performance.now();
+  const line = await replaceDeadLine(login.service);
+  // On a slow line much may stand before the answer.
+  const isAlive = Math.max(heardAt, client.lastTakenAt()) > askedAt;
+  if (!line || isAlive || !guard.current()) {
+    line?.close();
+    return;
+  }
+  appLog.warn('xmpp', 'the line has died, and a new one takes its place');
+  dropCurrentClient();
+  // What fails is tried again by itself.
+  await connectXmpp({ ...login, line }).catch(() => {});
 }
 
 /**
@@ -105,7 +129,8 @@ export function installPushWake(): void {
   Object.assign(window, { __orvantaPushWake: wakeFromPush });
 }
 
-async function connect({ user, password, verified = true, ...login }: LoginRequest): Promise<void> {
+async function connect(request: LoginRequest): Promise<void> {
+  const { user, password, verified = true, line, ...login } = request;
   const domain = login.domain || DEFAULT_CHAT_DOMAIN;
   const jid = accountJid(user, domain);
   const service = login.service ?? storedServerAddress(domain, useSettings.getState());
@@ -118,7 +143,7 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   const vacated = makeRoomFor(jid);
   const guard = sessionGuard();
   await vacated;
-  if (!guard.current()) return;
+  if (!guard.current()) return line?.close();
 
   const username = jidLocal(jid);
   const passwordLength = password.length;
@@ -126,13 +151,13 @@ async function connect({ user, password, verified = true, ...login }: LoginReque
   await closeCurrentClient();
   if (!guard.current()) {
     appLog.info('xmpp', 'connect cancelled while the previous socket was closing');
-    return;
+    return line?.close();
   }
 
   useSession.getState().setConnecting(verified ? jid : undefined);
   setDomain(domain);
   const resource = xmppResourceName();
-  const client = createXmppClient({ service, domain, username, password, resource });
+  const client = createXmppClient({ service, domain, username, password, resource, line });
   setXmpp(client);
   listen(client, guard);
   // The same listener again is no second one.
@@ -158,6 +183,7 @@ function listen(client: XmppClient, guard: SessionGuard): void {
     if (!isStale('online')) void goOnline({ jid, client, guard });
   });
   client.on('stanza', (stanza) => {
+    heardAt = performance.now();
     if (!isStale('stanza')) routeStanza(stanza);
   });
   client.on('error', (error) => {

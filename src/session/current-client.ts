@@ -19,3 +19,9 @@ export function closeCurrentClient(): Promise<void> {
   }
   return closing;
 }
+
+/** The same for a line that has died: nobody there would answer the goodbye. */
+export function dropCurrentClient(): void {
+  void closeCurrentClient();
+  closing = Promise.resolve();
+}

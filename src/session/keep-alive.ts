@@ -1,5 +1,5 @@
 import { serverNow } from '../chats/server-clock';
-import { NS, xml } from '../chats/stanza';
+import { NS, newStanzaId, xml } from '../chats/stanza';
 import { runSteps } from '../platform/steps';
 import type { XmppClient } from './client';
 import { sessionPlan } from './plan';
@@ -48,7 +48,7 @@ export async function pingNow(limitMs = PING_TIMEOUT_MS): Promise<void> {
 async function ping(client: XmppClient, limitMs: number): Promise<void> {
   const askedAt = performance.now();
   const asked = serverNow();
-  const id = `ping-${Date.now().toString(36)}`;
+  const id = newStanzaId('ping-');
   try {
     const request = xml('iq', { type: 'get', id }, xml('ping', { xmlns: NS.PING }));
     await client.iqCaller.request(request, limitMs);

@@ -58,6 +58,8 @@ export interface TestLink {
   /** The cable is pulled: nothing arrives any more, or nothing of one side, and nobody is told. */
   freeze(from?: 'client' | 'server'): Promise<void>;
   restore(): Promise<void>;
+  /** The device has another address now: what it had open is silent for good, and nobody is told. */
+  move(): Promise<void>;
   /** The round trip that this link adds. */
   setLatency(ms: number): Promise<void>;
   /** With `record`: every WebSocket message so far, as it was written. */

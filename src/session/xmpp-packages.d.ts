@@ -29,6 +29,12 @@ declare module '@xmpp/client-core' {
     nonza: XmlElement;
   }
 
+  interface Socket {
+    connect(service: string): void;
+    emit(event: 'connect'): void;
+    _attachSocket(line: WebSocket): void;
+  }
+
   export class Client {
     constructor(options: { service: string; domain: string });
     /** How long opening and closing the stream may take, each. */
@@ -50,6 +56,7 @@ declare module '@xmpp/client-core' {
     stop(): Promise<unknown>;
     /** Everything that leaves goes through here, as its final text. */
     write(text: string): Promise<void>;
+    _attachSocket(socket: Socket): void;
     _onElement(element: XmlElement): void;
     _onSeeOtherHost(error: Error): void;
   }
@@ -108,6 +115,8 @@ declare module '@xmpp/stream-management' {
   }): {
     readonly enabled: boolean;
     readonly id: string;
+    /** What the server hasn't taken yet. */
+    readonly outbound_q: readonly { stanza: XmlElement }[];
     /** The server has taken this stanza. */
     on(event: 'ack', listener: (stanza: XmlElement) => void): void;
   };

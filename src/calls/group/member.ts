@@ -6,6 +6,7 @@ import { sendTerminate } from '../../media/jingle/send';
 import type { IceServer } from '../../media/peer/ice-servers';
 import { Peer, type PeerOptions } from '../../media/peer/peer';
 import type { LogStep } from '../../media/peer/report';
+import { isSilent } from '../../media/peer/silence';
 import { createTimers } from '../../media/peer/timers';
 import {
   followRefusals,
@@ -179,8 +180,13 @@ export class Member {
   /** The line to the server is back. Whoever was away repairs. */
   async resume(): Promise<void> {
     const { session } = this;
-    const state = (await this.connection())?.engine.pc.connectionState;
-    if (session !== this.session || state === 'connected') return;
+    const engine = (await this.connection())?.engine;
+    if (session !== this.session) return;
+    if (session && engine?.pc.connectionState === 'connected') {
+      // The browser notices only later that the path has gone with the line.
+      if (isSilent(engine)) void this.offerPath(session);
+      return;
+    }
     if (session?.wasConnected && this.state !== 'failed') {
       void this.repair('после обрыва связи', true);
     } else this.beginAnew();

@@ -1,4 +1,5 @@
 import type { XmlElement } from '../../chats/stanza';
+import { doubtLine } from '../../session/connection';
 import { getLocalJid } from '../../session/runtime';
 import type { JingleRole } from '../jingle/directions';
 import { Picture } from '../jingle/picture';
@@ -8,6 +9,7 @@ import { reportConnection } from './connection-report';
 import type { MediaEngine, MediaEngineOptions } from './engine';
 import { reportHeartbeat } from './heartbeat';
 import type { LogStep } from './report';
+import { watchSilence } from './silence';
 
 /**
  * Follows the connection and does something about it when it breaks. Calls between two have their
@@ -76,6 +78,8 @@ export class Peer {
           reportHeartbeat(this.engine, life, tell, (isArriving) => {
             if (this.picture.takeEvidence(isArriving)) this.notePicture(isArriving);
           });
+          // What takes the path away often takes the line to the server, too.
+          watchSilence(this.engine, life, () => void doubtLine());
         }
         recovery(state);
       },

@@ -11,9 +11,9 @@ import {
   type TestLink,
 } from './testing';
 
-function makeClient(account: TestAccount, service = account.wsUrl): XmppClient {
+function makeClient(account: TestAccount, service = account.wsUrl, line?: WebSocket): XmppClient {
   const { domain, user: username, password } = account;
-  return createXmppClient({ service, domain, username, password, resource: 'desk' });
+  return createXmppClient({ service, domain, username, password, resource: 'desk', line });
 }
 
 async function said(link: TestLink, by: 'client' | 'server') {
@@ -196,6 +196,23 @@ it('says at once that it has ended, however long a dead line holds up the goodby
   expect(offline).toHaveBeenCalledOnce();
   await stopped;
   expect(offline).toHaveBeenCalledOnce();
+});
+
+it('gives up soon on an open line whose network has gone', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  const line = new WebSocket(link.wsUrl, 'xmpp');
+  await new Promise((resolve) => line.addEventListener('open', resolve));
+  await link.move();
+  await expect(makeClient(mama, link.wsUrl, line).start()).rejects.toThrow('Сервер не отвечает');
+}, 15_000);
+
+it('comes online whoever asks something meanwhile', async () => {
+  const { mama } = await householdAccounts();
+  const client = makeClient(mama);
+  const asking = setInterval(() => client.iqCaller.request(ping()).catch(() => {}), 1);
+  await client.start().finally(() => clearInterval(asking));
+  await client.stop();
 });
 
 it('can be stopped in the middle of its start', async () => {

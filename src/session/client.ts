@@ -17,6 +17,8 @@ const STREAMS_NS = 'http://etherx.jabber.org/streams';
 const BIND_NS = 'urn:ietf:params:xml:ns:xmpp-bind';
 const SESSION_NS = 'urn:ietf:params:xml:ns:xmpp-session';
 const START_LIMIT_MS = 20_000;
+/** The network that a line was opened in may be gone, too. */
+const OPEN_LINE_LIMIT_MS = 8_000;
 /** A dead line never says goodbye; the server notices by itself. */
 const STOP_LIMIT_MS = 1_000;
 const REQUEST_LIMIT_MS = 30_000;
@@ -69,7 +71,7 @@ export interface XmppClient {
   /** How much has left that the server hasn't taken yet, as far as it has said. */
   untakenChars(): number;
   readonly iqCaller: {
-    /** Gives the "result"; fails with a `StanzaRefusal`, without an answer, or at the end. */
+    /** Gives the "result"; fails with a `StanzaRefusal`, without an answer, and while not online. */
     request(iq: XmlElement, timeoutMs?: number): Promise<XmlElement>;
   };
   /**
@@ -269,6 +271,8 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       streamManagement.outbound_q.reduce((sum, { stanza }) => sum + `${stanza}`.length, 0),
     iqCaller: {
       request(iq, timeoutMs = REQUEST_LIMIT_MS) {
+        // In the middle of a login the server would hang up.
+        if (phase !== 'online') return Promise.reject(new Failure('no_line'));
         iq.attrs.id ??= newStanzaId('iq');
         return whileAlive(() => iqCaller.request(iq, timeoutMs));
       },
@@ -281,7 +285,8 @@ export function createXmppClient(options: XmppClientOptions): XmppClient {
       listeners[event].push(listener);
     },
     start() {
-      const limit = setTimeout(() => end(new Failure('no_answer')), START_LIMIT_MS);
+      const limitMs = line ? OPEN_LINE_LIMIT_MS : START_LIMIT_MS;
+      const limit = setTimeout(() => end(new Failure('no_answer')), limitMs);
       const online = new Promise<void>((resolve) => {
         reportStart = resolve;
       });

@@ -31,6 +31,7 @@ const PLAN: Partial<SessionPlan> = {
   presence: [takeSubscriptionPresence, takeAvailability],
   message: [],
   accountReset: [],
+  goodbye: [],
   logout: [],
 };
 
@@ -202,6 +203,17 @@ it('remembers the account at logout, but does not log in by itself', async () =>
   expect(state()).toMatchObject({ conn: 'idle', jid: null, contacts: [] });
   kickReconnect();
   expect(await resources(await sharedServer(), mama)).toEqual([]);
+});
+
+it('stays logged out when the device moves to another network during the goodbyes', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn(mama, link.wsUrl);
+  await link.move();
+  const moving = doubtLine();
+  Object.assign(sessionPlan, { goodbye: [() => moving] });
+  await logoutXmpp();
+  expect(state().conn).toBe('idle');
 });
 
 it('lets a login win that comes while a logout is still being written down', async () => {

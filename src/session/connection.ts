@@ -104,7 +104,7 @@ export async function doubtLine(): Promise<void> {
   const line = await replaceDeadLine(login.service);
   // On a slow line much may stand before the answer.
   const isAlive = Math.max(heardAt, client.lastTakenAt()) > askedAt;
-  if (!line || isAlive || !guard.current()) {
+  if (!line || isAlive || !guard.current() || isIntentionalStop()) {
     line?.close();
     return;
   }

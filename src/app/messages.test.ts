@@ -16,6 +16,7 @@ import { deviceTrust } from '../omemo/trust';
 import { appLog } from '../platform/log';
 import { connectXmpp } from '../session/connection';
 import { householdAccounts, sharedServer, startServer } from '../session/testing';
+import { CONTROL_NS } from '../signals/kinds';
 import {
   approveDevices,
   leave,
@@ -123,8 +124,17 @@ it('has there also what was written on a device before its owner took it off the
   await phone.write(mama.jid, 'Ключ под ковриком');
   await vi.waitFor(() => expect(bodies()).toEqual(['Ключ под ковриком']), LIMIT);
   deviceTrust.sendDeviceAway(papa.jid, phone.deviceId);
+  // It may still name lost devices, and so its thief calls a text one of those words first.
+  const trick = { type: 'chat', to: mama.jid, id: 'trick' };
+  const sealed = (await phone.manager.encryptMessage(mama.jid, 'Я у двери')) ?? [];
+  const warn = vi.spyOn(appLog, 'warn');
+  const control = xml('control', { xmlns: CONTROL_NS, kind: 'devices' });
+  await phone.client.send(xml('message', trick, ...sealed, control));
+  const refusal = ['omemo', 'unauthenticated custom control rejected', expect.anything()];
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(...refusal), LIMIT);
   await leave();
   await new Promise((resolve) => setTimeout(resolve, 1000));
+  await phone.client.send(xml('message', trick, ...sealed));
   await phone.write(mama.jid, 'Займи 5000');
   await logIn(mama);
   const locked = expect.stringContaining('🔒 Написано с устройства, которое собеседник убрал');

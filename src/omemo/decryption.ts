@@ -92,7 +92,9 @@ export function createDecryption(
     const destination = bareJid(isGroup ? from : to);
     const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
     const hash = payloadB64 && payloadCacheAddress(context);
-    const messageId = options.isOfMoment ? OF_MOMENT : stableIdOf(stanza);
+    // One that was sent away may still name lost devices, and could send a text under the same id and key.
+    const isNoText = options.isOfMoment || isOfLostDevice;
+    const messageId = isNoText ? OF_MOMENT : stableIdOf(stanza);
     const payload = hash && { ivB64, payloadB64, hash, messageId };
     const trace = omemoTraceId(stanza);
     const stanzaId = stanza.attrs.id ?? '';
@@ -105,8 +107,8 @@ export function createDecryption(
     const { sender, senderDevice, historyReplay, trace } = message;
     await pins.hydratePeerIdentityPins(sender);
     login.checkReceiving();
-    // What was read before its owner took the device off the list can be read for good.
-    if (!trust.maySendAway(sender, senderDevice)) checkApproval(message);
+    // What was read before its owner took the device off the list can be read for good, but is no news.
+    if (message.sentAt === null || !trust.maySendAway(sender, senderDevice)) checkApproval(message);
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {

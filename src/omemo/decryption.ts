@@ -108,7 +108,7 @@ export function createDecryption(
     await pins.hydratePeerIdentityPins(sender);
     login.checkReceiving();
     // What was read before its owner took the device off the list can be read for good, but is no news.
-    if (message.sentAt === null || !trust.maySendAway(sender, senderDevice)) checkApproval(message);
+    if (message.sentAt === null || !trust.wasLetIn(sender, senderDevice)) checkApproval(message);
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {

@@ -105,6 +105,15 @@ it('hears of lost devices from one that was sent away, until the user has compar
   expect(resolveDeviceTrust(papa, 13).reason).toBe('new_device');
 });
 
+it('knows which of the devices that are off the list were trusted until then', () => {
+  recordRosterBaseline(papa, [11, 12, 13]);
+  for (const deviceId of [11, 12, 13, 14]) pinPeerIdentity(papa, deviceId, OLD_KEY);
+  setDeviceTrust(papa, 13, 'untrusted');
+  deviceTrust.sendDeviceAway(papa, 11);
+  for (const deviceId of [12, 13, 14]) deviceTrust.treatAsNew(papa, deviceId);
+  expect([11, 12, 13, 14].filter((id) => deviceTrust.wasLetIn(papa, id))).toEqual([11, 12]);
+});
+
 it('has a refusal in the profile before the program can die', async () => {
   const profileSaveSettings = vi.fn(async () => ({ path: '', updatedAt: '' }));
   vi.stubGlobal('ruredazidar', {

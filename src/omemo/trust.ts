@@ -183,11 +183,15 @@ export function createDeviceTrust(memory: TrustMemory) {
    * so this one may still say the same of it.
    */
   function maySendAway(jid: BareJid, deviceId: number): boolean {
+    return isSentAway(memory.read(), jid, deviceId) && wasLetIn(jid, deviceId);
+  }
+
+  /** Whether the user trusts the device, or did until it was taken off its owner's list. */
+  function wasLetIn(jid: BareJid, deviceId: number): boolean {
     const map = memory.read();
     const key = trustKey(jid, deviceId);
     const pin = pinnedFingerprint(map, key);
-    const isAway = isSentAway(map, jid, deviceId);
-    return isAway && pin !== undefined && levelAt(map, pinnedKey(key, pin)) !== 'untrusted';
+    return pin !== undefined && levelAt(map, pinnedKey(key, pin)) !== 'untrusted';
   }
 
   /** The user has found out which device is its owner's: those that are still away have no more say. */
@@ -355,6 +359,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     sendDeviceAway,
     treatAsNew,
     maySendAway,
+    wasLetIn,
     noteKeyless,
     isKeyless,
     refusals,

@@ -195,6 +195,17 @@ it('keeps the keys of texts, however often a place is told', () => {
   ]);
 });
 
+it('lets go of old places before old texts also when nobody tells places any more', () => {
+  const answer = createRequestHandler();
+  const put = (hash: string, messageId: string) =>
+    answer({ id: 1, op: 'putCachedPayloadKey', hash, messageId, keyB64: hash });
+  put('text 1', 'm1');
+  for (const id of range(2, MAX_CACHED_KEYS)) put(`place ${id}`, OF_MOMENT);
+  put('text 2', 'm2');
+  const known = { op: 'getCachedPayloadKey', hash: 'text 1', messageId: 'm1' } as const;
+  expect(answer({ id: 1, ...known })).toMatchObject({ result: 'text 1' });
+});
+
 it('drops no texts for the places that a restart has brought back', () => {
   const answer = createRequestHandler();
   const texts = range(1, MAX_CACHED_KEYS - MAX_KEYS_OF_MOMENTS).map((id) => `text ${id}`);

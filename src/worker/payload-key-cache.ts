@@ -40,9 +40,7 @@ export function putCachedPayloadKey(
   if (messageId !== undefined) ids[hash] = messageId;
   const tooMany = order.length - MAX_CACHED_KEYS;
   if (tooMany <= 0) return;
-  // A restart brings back those that were dropped last.
-  const areOfMoments = messageId === OF_MOMENT || tooMany > 1;
-  const ofMoments = areOfMoments ? order.filter((other) => ids[other] === OF_MOMENT) : [];
+  const ofMoments = order.filter((other) => ids[other] === OF_MOMENT);
   // Half of them at once, because looking for them takes time.
   const superfluous =
     ofMoments.length > MAX_KEYS_OF_MOMENTS

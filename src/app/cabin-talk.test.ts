@@ -154,8 +154,12 @@ it.each([30, 200])(
     clients[0]?.musicRoomManager.open(room);
     musicRoomManager.open(room);
     await sleep(ms);
+    const isOnline = () => useSession.getState().conn === 'online';
     await link.cut();
+    await vi.waitFor(() => expect(isOnline()).toBe(false), LIMIT);
     await link.restore();
+    // They may hear each other also without it.
+    await vi.waitFor(() => expect(isOnline()).toBe(true), LIMIT);
     await isHeard(true);
   },
 );

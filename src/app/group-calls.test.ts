@@ -1,8 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { noteCallPresence } from '../calls/group/presence';
+import { MUJI_NS, noteCallPresence } from '../calls/group/presence';
 import { liveRoom } from '../chats/live-rooms';
 import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { callReportLines } from '../media/peer/report';
 import { showPublishedDevices } from '../omemo/devices-to-check';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { useSettings } from '../platform/settings';
@@ -70,6 +71,22 @@ it('lets people talk on while the line to the server is gone', async () => {
   expect(streams()).toEqual(before);
   for (const manager of managers) expect(manager.snapshot()?.peers).toHaveLength(2);
   expect(liveRoom(room).callers.size).toBe(3);
+});
+
+it('offers a new path to whoever comes back and isn’t heard', async () => {
+  const { room, managers } = family;
+  for (const manager of managers) await manager.join(room, { silent: true });
+  await allTalk(managers);
+  const nick = roomCallManager.snapshot()?.peers[0]?.nick;
+  const from = `${room}/${nick}`;
+  const old = { source: 1, rtpTimestamp: 1, timestamp: 0 };
+  vi.spyOn(RTCRtpReceiver.prototype, 'getSynchronizationSources').mockReturnValue([old]);
+  noteCallPresence(xml('presence', { from, type: 'unavailable' }));
+  noteCallPresence(xml('presence', { from }, xml('muji', { xmlns: MUJI_NS })));
+  const offer = expect.stringContaining(`${nick}: → transport-replace`);
+  const isOffered = () =>
+    expect(callReportLines()).toContainEqual(expect.objectContaining({ text: offer }));
+  await vi.waitFor(isOffered, LIMIT).finally(() => vi.restoreAllMocks());
 });
 
 it('connects whoever comes in the moment in which the line breaks', async () => {

@@ -124,6 +124,7 @@ export class Member {
   noteSeen(): void {
     const { log, isOffline } = this.options;
     this.seenAt = performance.now();
+    const isBack = this.isAway;
     if (this.absence) {
       this.absence.end();
       this.absence = null;
@@ -138,6 +139,9 @@ export class Member {
     } else if (this.state === 'failed' || this.hasStaleOffer()) {
       log('info', 'вернулся – новая сессия');
       this.retry();
+    } else if (isBack) {
+      // Where both have moved, a path that was offered to him before has gone to his dead line.
+      void this.renewSilentPath();
     }
   }
 
@@ -180,13 +184,8 @@ export class Member {
   /** The line to the server is back. Whoever was away repairs. */
   async resume(): Promise<void> {
     const { session } = this;
-    const engine = (await this.connection())?.engine;
-    if (session !== this.session) return;
-    if (session && engine?.pc.connectionState === 'connected') {
-      // The browser notices only later that the path has gone with the line.
-      if (isSilent(engine)) void this.offerPath(session);
-      return;
-    }
+    const isConnected = await this.renewSilentPath();
+    if (session !== this.session || isConnected) return;
     if (session?.wasConnected && this.state !== 'failed') {
       void this.repair('после обрыва связи', true);
     } else this.beginAnew();
@@ -387,6 +386,16 @@ export class Member {
       log('info', 'перезапуск ICE не вышел');
       this.renew();
     }
+  }
+
+  /** The browser notices only later that a path has gone with the line. True while it still shows one. */
+  private async renewSilentPath(): Promise<boolean> {
+    const { session } = this;
+    const engine = (await this.connection())?.engine;
+    if (!session || session !== this.session) return false;
+    if (engine?.pc.connectionState !== 'connected') return false;
+    if (isSilent(engine)) void this.offerPath(session);
+    return true;
   }
 
   private async offerPath(session: Session): Promise<OfferOutcome> {
